@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ATTACHMENT_MAX } from '../server/src/base/stored-file.ts';
+import { ATTACHMENT_MAX } from '../server/src/base/files/stored-file.ts';
 import { spreadsheetToXlsx } from '../server/src/services/office/xlsx/index.ts';
 import { runPreviewWorker } from '../server/src/services/preview/index.ts';
 import { scratchFolder } from './daemons.ts';

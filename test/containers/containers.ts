@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, vi } from 'vitest';
-import { grantContainerAccess } from '../../server/src/base/container-access.ts';
+import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
 import { containerName, keyFolder } from '../../server/src/services/computers/keys.ts';
 import { ComputerManager } from '../../server/src/services/computers/manager/index.ts';
 import type { ComputerConfig } from '../../server/src/services/computers/manager/types.ts';

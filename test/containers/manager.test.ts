@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, onTestFinished, test } from 'vitest';
-import { grantContainerAccess } from '../../server/src/base/container-access.ts';
+import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
 import { MountSourceError } from '../../server/src/services/computers/errors.ts';
 import { legacyVolumeName, volumeName } from '../../server/src/services/computers/keys.ts';
 import { ComputerManager } from '../../server/src/services/computers/manager/index.ts';

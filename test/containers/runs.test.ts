@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { grantContainerAccess } from '../../server/src/base/container-access.ts';
+import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
 import {
   type Execution,
   type RuntimeProcess,

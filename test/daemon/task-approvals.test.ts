@@ -12,7 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type ProcessMark, surelyRuns } from '../../server/src/base/process-mark.ts';
+import { type ProcessMark, surelyRuns } from '../../server/src/base/processes/mark.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */

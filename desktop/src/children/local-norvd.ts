@@ -8,7 +8,7 @@ import { createWriteStream, existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { lockHolder } from '@norv/server/base/process-lock';
+import { lockHolder } from '@norv/server/base/processes/lock';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '@norv/server/cli/launchd';
 import { DAEMON_LABEL } from '@norv/server/cli/templates/launchd';
 import { DAEMON_LOCK } from '@norv/shared/package-check';

@@ -4,7 +4,7 @@
  */
 import { accessSync, closeSync, constants, fstatSync, openSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { trustedCommand } from '@norv/server/base/trusted-path';
+import { trustedCommand } from '@norv/server/base/processes/trusted-path';
 import type { ClaudeMcpConfig } from '@norv/shared/desktop-bridge';
 import { errorCode } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';

@@ -4,7 +4,7 @@
  */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { replaceDurably } from '@norv/server/base/durable-file';
+import { replaceDurably } from '@norv/server/base/files/durable-file';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 
 export interface ProfileFields {

@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { replaceDurably } from '@norv/server/base/durable-file';
+import { replaceDurably } from '@norv/server/base/files/durable-file';
 import { moveLegacy } from '@norv/server/services/installation/legacy-data/move';
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord } from '@norv/shared/json';

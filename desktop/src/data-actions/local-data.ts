@@ -5,9 +5,9 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { removeTempFoldersOf } from '@norv/server/base/files/temp-folder';
 import { removeOrphanedLocks } from '@norv/server/base/git/locks';
-import { acquireLock, isLockHeld } from '@norv/server/base/process-lock';
-import { removeTempFoldersOf } from '@norv/server/base/temp-folder';
+import { acquireLock, isLockHeld } from '@norv/server/base/processes/lock';
 import { agentContainerIds, stopContainers } from '@norv/server/services/computers/agent-containers';
 import { instanceId } from '@norv/server/services/computers/instance';
 import { DAEMON_LOCK } from '@norv/shared/package-check';

@@ -3,7 +3,7 @@
  * computer.
  */
 import { readFileSync } from 'node:fs';
-import { replaceDurably } from '@norv/server/base/durable-file';
+import { replaceDurably } from '@norv/server/base/files/durable-file';
 import type { QuickCallSettings, WakewordSettings } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';

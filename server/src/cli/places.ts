@@ -1,7 +1,7 @@
 /** Paths of an installation outside its base folder, and functions for replacing its files. */
 import { accessSync, constants, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { InstallKind } from '#services/installation/record.ts';
 

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { Installation } from '#services/installation/record.ts';

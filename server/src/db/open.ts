@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } 
 import { dirname } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import Database from 'better-sqlite3';
-import { flushFile } from '#base/durable-file.ts';
+import { flushFile } from '#base/files/durable-file.ts';
 import { MIGRATIONS, type Migration } from './migrations/index.ts';
 import { LOCK_WAIT_MS } from './outage.ts';
 import { tx } from './tx.ts';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { KeyedQueue } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import type { Store } from '#db/store/index.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';

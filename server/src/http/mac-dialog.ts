@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 
 /** Opens a dialog in which the person at this machine chooses a folder. Resolves with null if they cancel. */
 export type FolderDialog = () => Promise<string | null>;

@@ -3,7 +3,7 @@ import { join, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Effort, Harness } from '@norv/shared/records/agent';
 import type { AttachmentKind } from '@norv/shared/records/message';
-import { makeTempFolder } from '#base/temp-folder.ts';
+import { makeTempFolder } from '#base/files/temp-folder.ts';
 
 /**
  * The contract between the engine and a harness: start a run, read its events, cancel it.

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { behind, closing, Misplaced } from '#base/safe-fs/handles.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';

@@ -7,7 +7,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { DAEMON_LOCK } from '@norv/shared/package-check';
-import { certainMarkOf, type ProcessMark, surelyRuns } from '#base/process-mark.ts';
+import { certainMarkOf, type ProcessMark, surelyRuns } from '#base/processes/mark.ts';
 
 /**
  * The prefix of the files. Because it begins with the lock's name, the files are excluded from backups and are kept

@@ -2,7 +2,7 @@ import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { accentColor } from '@norv/shared/mascots';
-import { grantContainerAccess } from '#base/container-access.ts';
+import { grantContainerAccess } from '#base/files/container-access.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';

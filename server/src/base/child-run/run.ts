@@ -3,7 +3,7 @@ import { type ChildProcess, type Serializable, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { errorText } from '@norv/shared/errors';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { type ChildEnd, type ChildExit, classifyExit, ErrorOutput, exitText, printable } from './classify.ts';
 import { tsxChildOptions } from './entries.ts';
 import { ANSWER_FD, ANSWER_MAX, type ChildLabel, FrameReader } from './frame.ts';

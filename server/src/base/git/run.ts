@@ -1,7 +1,7 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { type Identity, SYSTEM } from './authors.ts';
 import { removeOldLocks } from './locks.ts';
 

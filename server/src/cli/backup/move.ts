@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { parseUrl } from '#base/url.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { catchInterruption } from '../interruption.ts';

@@ -1,4 +1,4 @@
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { ok, warn } from '../output.ts';

@@ -5,7 +5,7 @@
 import { type BigIntStats, lstatSync, readdirSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/package-check';
-import type { TarVariant } from '#base/system-tar.ts';
+import type { TarVariant } from '#base/files/system-tar.ts';
 
 /** The beginning of the warning about an export with such entries. The desktop app searches for it. */
 export const NOT_IMPORTABLE = 'Das Paket lässt sich so nicht einspielen.';

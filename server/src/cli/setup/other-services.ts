@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeDurably } from '#base/durable-file.ts';
+import { writeDurably } from '#base/files/durable-file.ts';
 import { findInstallation, type InstallKind } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { CliError } from '../output.ts';

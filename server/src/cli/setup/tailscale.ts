@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
-import { writeDurably } from '#base/durable-file.ts';
+import { writeDurably } from '#base/files/durable-file.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { ensureServe, serveWarning, tailscale, tailscaleSelf } from '#services/installation/tailscale.ts';
 import { catchInterruption } from '../interruption.ts';

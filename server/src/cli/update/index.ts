@@ -7,8 +7,8 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSyn
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { compareVersions, VERSION } from '@norv/shared/version';
-import { childEnv } from '#base/child-env.ts';
-import { acquireLock } from '#base/process-lock.ts';
+import { childEnv } from '#base/processes/child-env.ts';
+import { acquireLock } from '#base/processes/lock.ts';
 import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';
 import { isRoot, thisMachine } from '#services/installation/machine.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';

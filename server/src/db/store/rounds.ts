@@ -12,7 +12,7 @@ import {
   type GroupWork,
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { onceEach } from '#base/once-each.ts';
+import { onceEach } from '#base/async/once-each.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';

@@ -10,7 +10,7 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';

@@ -2,7 +2,7 @@
 
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import { isAborted, limitOf, type RunEnd, withContext } from '#runtime/adapter.ts';
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';

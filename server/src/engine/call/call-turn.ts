@@ -2,7 +2,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import type { RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';

@@ -1,6 +1,6 @@
 /** The job queues of the chats, which run one turn per chat at a time. */
 
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import type { Engine } from '../index.ts';
 
 /**

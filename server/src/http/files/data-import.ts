@@ -4,9 +4,9 @@ import { finished } from 'node:stream';
 import type { ReceivedPackage } from '@norv/shared/api/system';
 import type { Device } from '@norv/shared/records/devices';
 import { VERSION } from '@norv/shared/version';
-import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
 import { HttpError } from '#base/http-error.ts';
 import { isServer } from '#base/mode.ts';
+import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import {
   assertSpaceForUnpack,
   consumeImportCode,

@@ -1,7 +1,7 @@
 import { agentOwner } from '@norv/shared/agent-owner';
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
-import { HEADER_MAX } from '#base/front-matter.ts';
+import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access/index.ts';

@@ -1,5 +1,5 @@
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
-import { readStored } from '#base/stored-file.ts';
+import { readStored } from '#base/files/stored-file.ts';
 import {
   type RunAttachment,
   type RunInput,

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { privateFileMode } from '#base/container-access.ts';
-import { KeyedQueue } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
+import { privateFileMode } from '#base/files/container-access.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '#base/safe-fs/index.ts';
 import { type Execution, rootAbove } from '../adapter.ts';
 

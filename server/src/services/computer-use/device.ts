@@ -10,7 +10,7 @@ import {
 } from '@norv/shared/computer-use/helper-result';
 import type { AccessNeed, DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import { type Fields, fields } from '@norv/shared/json';
-import { unlessStopped } from '#base/unless-stopped.ts';
+import { unlessStopped } from '#base/async/unless-stopped.ts';
 import type { HelperCommand } from './helper/protocol.ts';
 
 /**

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 
 /** Runs a small program of the operating system and returns its output. Throws if it fails or takes too long. */
 export type RunProgram = (

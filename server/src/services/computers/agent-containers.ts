@@ -1,5 +1,5 @@
 /** Finds and stops agents' containers without a manager: for the command line, and before the daemon opens its data. */
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { run } from '#services/installation/run-program.ts';
 import { INSTANCE_LABEL, ownsContainer } from './instance.ts';
 

@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type Mode, mode } from '#base/mode.ts';
 

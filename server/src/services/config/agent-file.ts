@@ -7,7 +7,7 @@ import {
   patchFrontMatter,
   serializeFrontMatter,
   type YamlReader,
-} from '#base/front-matter.ts';
+} from '#base/files/front-matter.ts';
 import { AGENT_HEADER, type AgentHeader, type AgentHeaderData } from './agent-schema.ts';
 
 /*

@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import type { YamlReader } from '#base/front-matter.ts';
+import type { YamlReader } from '#base/files/front-matter.ts';
 import { NOT_UTF8 } from '#db/text-files.ts';
 import { type ParsedAgentMd, parseAgentMd } from './agent-file.ts';
 

@@ -8,8 +8,8 @@ import { MASCOT_IDS } from '@norv/shared/mascots';
 import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
 import * as z from 'zod';
-import { HEADER_MAX } from '#base/front-matter.ts';
-import { euros, filled, headerId, shortText, text, textList, yesOrNo } from '#base/header-fields.ts';
+import { HEADER_MAX } from '#base/files/front-matter.ts';
+import { euros, filled, headerId, shortText, text, textList, yesOrNo } from '#base/files/header-fields.ts';
 import { HttpError } from '#base/http-error.ts';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { writingFiles } from '#db/outage.ts';

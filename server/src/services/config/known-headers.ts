@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { VERSION } from '@norv/shared/version';
-import { HEADER_MAX, readYaml, type YamlReader } from '#base/front-matter.ts';
+import { HEADER_MAX, readYaml, type YamlReader } from '#base/files/front-matter.ts';
 import type { Store } from '#db/store/index.ts';
 
 const KEY = 'agent-headers';

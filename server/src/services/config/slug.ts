@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { SLUG_MAX, slugOf } from '@norv/shared/slug';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import type { Store } from '#db/store/index.ts';
 
 export { slugOf };

@@ -1,9 +1,9 @@
 import { existsSync, lstatSync, mkdirSync, renameSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
+import { Slices } from '#base/async/slices.ts';
 import { GITIGNORE } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from './env-file.ts';
 
 export interface ProgramResult {

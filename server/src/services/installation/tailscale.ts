@@ -6,7 +6,7 @@
  */
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from './env-file.ts';
 import { DEFAULT_PORT, DEFAULT_RELAY_PORT, hostAndPort, reachableHost } from './record.ts';
 import { type ProgramResult, run } from './run-program.ts';

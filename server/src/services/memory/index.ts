@@ -26,9 +26,10 @@ import type {
   RecalledMemory,
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { Slices } from '#base/slices.ts';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable, NotStored, untilStored } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
@@ -317,6 +318,11 @@ export class Memory {
     if (agentId === null) return false;
     const until = this.#engine.store.readHeartbeat(incognitoKey(agentId))?.value;
     return this.incognito(agentId) || (until != null && time <= until);
+  }
+
+  /** Whether an incognito agent gave the task to a colleague, so that the title and the brief are its own words. */
+  hasIncognitoBrief({ delegatedBy, created }: Pick<Task, 'delegatedBy' | 'created'>): boolean {
+    return this.wasIncognito(delegatedBy ?? null, created);
   }
 
   // Facts

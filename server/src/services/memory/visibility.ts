@@ -2,7 +2,7 @@
 
 import { isUserId } from '@norv/shared/people';
 import type { MemoryArea } from '@norv/shared/records/memory';
-import { onceEach } from '#base/once-each.ts';
+import { onceEach } from '#base/async/once-each.ts';
 import type { ChunkFilter, ChunkMeta, FactMeta, MemoryEngine, MemoryScope } from './types.ts';
 
 /**

@@ -2,8 +2,8 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
 import { serveChild } from '#base/child-run/serve.ts';
+import { openStored } from '#base/files/stored-file.ts';
 import { readAll } from '#base/safe-fs/index.ts';
-import { openStored } from '#base/stored-file.ts';
 import { PREVIEW_DEPTH, type PreviewAnswer, type PreviewJob } from './job.ts';
 import { renderPreview } from './render.ts';
 import { ZipError } from './zip.ts';

@@ -7,7 +7,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Project } from '@norv/shared/records/project';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
 import { writingFiles } from '#db/outage.ts';

@@ -2,7 +2,7 @@
 
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
 import { escapeHtml } from '@norv/shared/text';
-import { normalized } from '#base/front-matter.ts';
+import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';

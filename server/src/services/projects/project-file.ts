@@ -9,8 +9,8 @@ import {
   parseFrontMatter,
   patchFrontMatter,
   serializeFrontMatter,
-} from '#base/front-matter.ts';
-import { euros, headerId, shortText, text, textList, yesOrNo } from '#base/header-fields.ts';
+} from '#base/files/front-matter.ts';
+import { euros, headerId, shortText, text, textList, yesOrNo } from '#base/files/header-fields.ts';
 
 export const PROJECT_NAME_MAX = 60;
 export const GOAL_MAX = 300;

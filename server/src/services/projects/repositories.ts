@@ -9,6 +9,7 @@
 import { join, posix } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { HistoryEntry } from '@norv/shared/records/agent';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import {
   FolderMissing,
   Git,
@@ -18,7 +19,6 @@ import {
   type ProjectRepository,
   SUBMODULE_KEY,
 } from '#base/git/index.ts';
-import { KeyedQueue } from '#base/keyed-queue.ts';
 import { realPath, statusOf } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';
 import { EDITOR_MESSAGE_PREFIX } from '#services/config/commits.ts';

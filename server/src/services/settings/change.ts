@@ -6,7 +6,7 @@ import {
   type SettingChange,
   type SettingField,
 } from '@norv/shared/records/agent';
-import { HEADER_MAX } from '#base/front-matter.ts';
+import { HEADER_MAX } from '#base/files/front-matter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { agentSetting } from './fields.ts';

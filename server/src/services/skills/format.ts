@@ -5,7 +5,7 @@ import { extname } from 'node:path';
 import { fields, isRecord } from '@norv/shared/json';
 import type { SkillFile, SkillTrust } from '@norv/shared/records/skills';
 import { cut, truncate } from '@norv/shared/text';
-import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/front-matter.ts';
+import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import { inertLine } from '#prompts/result-block.ts';
 

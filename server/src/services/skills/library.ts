@@ -3,7 +3,7 @@
 import type { SkillDetails } from '@norv/shared/api/skills';
 import type { Skill, SkillFile, SkillSource, SkillVersion } from '@norv/shared/records/skills';
 import { cut } from '@norv/shared/text';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';

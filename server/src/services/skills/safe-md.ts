@@ -4,7 +4,7 @@
  */
 
 import { isMap, isScalar } from 'yaml';
-import { HEADER_MAX, parseYaml } from '#base/front-matter.ts';
+import { HEADER_MAX, parseYaml } from '#base/files/front-matter.ts';
 
 /** The only front matter keys that reach the Claude command line. */
 const SAFE_FRONTMATTER: ReadonlySet<unknown> = new Set([

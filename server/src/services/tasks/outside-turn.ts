@@ -3,7 +3,7 @@
  * into the same container.
  */
 
-import { unlessStopped } from '#base/unless-stopped.ts';
+import { unlessStopped } from '#base/async/unless-stopped.ts';
 import type { OutsideMounts, TaskState } from './state.ts';
 
 export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';

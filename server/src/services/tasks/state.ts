@@ -1,7 +1,7 @@
 /** The in-memory state of the task service. Nothing here survives a restart. */
 
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
-import { KeyedQueue } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { Execution } from '#runtime/adapter.ts';
 
 export class TaskState {

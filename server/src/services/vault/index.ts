@@ -16,7 +16,7 @@ import type {
 } from '@norv/shared/records/vault';
 import { cut } from '@norv/shared/text';
 import { decrypt, encrypt } from '#base/encryption.ts';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from '#db/open.ts';
 import { tx } from '#db/tx.ts';

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import { createPrivate, makePrivate } from './private-file.ts';
 
 export interface MasterKey {

@@ -1,7 +1,7 @@
 import { chmodSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { flushFolder, replaceDurably, writeDurably } from '#base/durable-file.ts';
+import { flushFolder, replaceDurably, writeDurably } from '#base/files/durable-file.ts';
 import { writingFiles } from '#db/outage.ts';
 
 /** Restricts a file to its owner. Some file systems refuse that, and then the mode stays as it is. */

@@ -2,7 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { LANGUAGE_NAMES, type VoiceCandidate, type VoiceInfo, type VoiceLanguage } from '@norv/shared/voice';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import { MULTILINGUAL } from './languages.ts';
 
 const FRESH_MS = 600_000;

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { VoiceCandidate, VoiceConfigInfo, VoiceWish } from '@norv/shared/voice';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { assignVoice, voiceRef } from './assign.ts';
 import type { Voices } from './index.ts';
 import { languageCode, speaksLanguage } from './languages.ts';

@@ -16,8 +16,8 @@ import {
 } from '@norv/shared/approval-rules';
 import { EFFECTS } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
+import { onceEach } from '#base/async/once-each.ts';
 import { HttpError } from '#base/http-error.ts';
-import { onceEach } from '#base/once-each.ts';
 import type { Store } from '#db/store/index.ts';
 import type { StoredRule } from '#db/store/rules.ts';
 import type { Classification } from '../policy/record.ts';

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
-import { childEnv } from '#base/child-env.ts';
-import { signalGroup } from '#base/process-group.ts';
+import { childEnv } from '#base/processes/child-env.ts';
+import { signalGroup } from '#base/processes/group.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../import/secrets.ts';
 import { withDeadline } from './deadline.ts';

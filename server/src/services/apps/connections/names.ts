@@ -1,6 +1,6 @@
 /** Chooses the display names and slugs of connections. */
 import { cut, trimTrailing } from '@norv/shared/text';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { slugOf } from '#services/config/slug.ts';
 import type { CatalogAppDef } from '../catalog/index.ts';
 import type { ConnectionRows } from './rows.ts';

@@ -1,7 +1,7 @@
 /** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
 import { isOwner, memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import type { Apps } from '../index.ts';

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { cut } from '@norv/shared/text';
 import { ErrorOutput, exitText, printable } from '#base/child-run/classify.ts';
 import { childEntry, tsxChildOptions } from '#base/child-run/entries.ts';
-import { makeTempFolder } from '#base/temp-folder.ts';
+import { makeTempFolder } from '#base/files/temp-folder.ts';
 import { browserEnv, LaunchFailure } from './launch.ts';
 import { type PageReview, REVIEW_TIMEOUT_MS } from './types.ts';
 

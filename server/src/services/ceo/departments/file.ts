@@ -4,7 +4,7 @@ import { fields, isRecord } from '@norv/shared/json';
 import type { Department } from '@norv/shared/records/project';
 import { stringify } from 'yaml';
 import * as z from 'zod';
-import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/front-matter.ts';
+import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/files/front-matter.ts';
 
 export const DEPARTMENTS_FILE = 'departments.yaml';
 

@@ -15,7 +15,7 @@ import { fields } from '@norv/shared/json';
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Department } from '@norv/shared/records/project';
 import { singleLine, trimTrailing, truncate } from '@norv/shared/text';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { NOT_UTF8, readBytes, writeText } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import { DockerError, dockerWithEnv, localTarget } from './docker.ts';
 import { readyManager } from './testing.ts';
 

@@ -1,7 +1,7 @@
 /** Runs docker commands for the manager, on this machine or on a node. */
 
 import { execFile, spawn } from 'node:child_process';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 
 /** The place where docker commands run. */

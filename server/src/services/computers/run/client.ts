@@ -1,6 +1,6 @@
 /** The parts that runs and one-time containers share: the docker client's environment, and cancelling in steps. */
 
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 import type { TargetProcess } from '../manager/docker.ts';
 

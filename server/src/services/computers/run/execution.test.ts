@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import { readyManager } from '../manager/testing.ts';
 import { ENTER_FOLDER } from './scripts.ts';
 

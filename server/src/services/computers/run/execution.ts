@@ -8,7 +8,7 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import { childEnv } from '#base/child-env.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 import { type Execution, type RuntimeProcess, withSecretPath } from '#runtime/adapter.ts';
 import { PLAYWRIGHT_MCP_ENV } from '#runtime/browser-mcp.ts';
 import { explainingLongArguments, makeRunFolder } from '#runtime/host-place.ts';

@@ -4,7 +4,7 @@ import { chmodSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { parse, stringify } from 'yaml';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 import { writingFiles } from '#db/outage.ts';
 import { readText } from '#db/text-files.ts';
 

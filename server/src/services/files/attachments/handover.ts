@@ -1,6 +1,6 @@
 import { basename, join, sep } from 'node:path';
-import { Slices } from '#base/slices.ts';
-import { readStored } from '#base/stored-file.ts';
+import { Slices } from '#base/async/slices.ts';
+import { readStored } from '#base/files/stored-file.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedFile } from './read.ts';

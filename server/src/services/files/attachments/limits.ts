@@ -1,4 +1,4 @@
-export { ATTACHMENT_MAX } from '#base/stored-file.ts';
+export { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 
 export const ATTACHMENTS_PER_MESSAGE = 10;
 

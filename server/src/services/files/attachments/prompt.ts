@@ -1,6 +1,6 @@
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { readStored, type StoredFile, storedSize } from '#base/stored-file.ts';
+import { readStored, type StoredFile, storedSize } from '#base/files/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
 import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';

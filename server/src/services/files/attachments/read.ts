@@ -1,5 +1,5 @@
+import type { StoredFile } from '#base/files/stored-file.ts';
 import { symlinkOnPath } from '#base/safe-fs/index.ts';
-import type { StoredFile } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 
 /**

@@ -5,9 +5,9 @@ import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
+import { Slices } from '#base/async/slices.ts';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { readInside, statInside } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';
 import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
 import {

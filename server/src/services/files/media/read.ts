@@ -5,8 +5,8 @@
 
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { type MediaEngine, type MediaLocation, type NamedFile, SHOW_MAX_FILES } from './types.ts';
 
 export type Unreadable =

@@ -1,9 +1,9 @@
 /** The tool with which an agent shows files of its folders in the chat. */
 
 import { sizeText } from '@norv/shared/format';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { asText } from '#services/text.ts';
 import type { MediaBatch } from './place.ts';
 import { postBatch } from './post.ts';

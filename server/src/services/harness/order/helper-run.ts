@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES, modelForHarness } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
-import { grantContainerAccess } from '#base/container-access.ts';
+import { grantContainerAccess } from '#base/files/container-access.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { openFileInside, purge, removeInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';

@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
-import { flushFile } from '#base/durable-file.ts';
+import { flushFile } from '#base/files/durable-file.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
 import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../package/index.ts';
 import {

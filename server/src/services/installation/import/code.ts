@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { normalizeCode } from '@norv/shared/pairing-code';
-import { replaceDurably } from '#base/durable-file.ts';
 import { tokenHash } from '#base/encryption.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { longCode } from '#services/devices/codes.ts';
 

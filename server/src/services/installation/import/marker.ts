@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
 import type { SkippedLink } from '@norv/shared/package-check';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 
 /**
  * - `staged`: the import waits for the next start

@@ -3,8 +3,8 @@ import { createWriteStream, mkdirSync, renameSync, rmSync, statfsSync } from 'no
 import type { IncomingMessage } from 'node:http';
 import { join, resolve } from 'node:path';
 import { compareVersions } from '@norv/shared/version';
-import { flushFile } from '#base/durable-file.ts';
 import { tokenHash } from '#base/encryption.ts';
+import { flushFile } from '#base/files/durable-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import { newToken } from '#services/devices/codes.ts';
 import type { PackageInfo } from '../package/index.ts';

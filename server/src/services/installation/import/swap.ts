@@ -19,7 +19,7 @@ import {
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fileStamp, IGNORED_TOP_KEYS, isProtectedTopName, nameKey } from '@norv/shared/package-check';
-import { flushFile, flushFolder } from '#base/durable-file.ts';
+import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
 import { importDir, type SwapState } from './marker.ts';
 

@@ -2,7 +2,7 @@
 
 import { escapeRegExp } from '@norv/shared/text';
 import { type Document, isMap, isNode, isScalar, isSeq, type Node, type YAMLMap } from 'yaml';
-import { normalized, OPENING, parseYaml, splitFrontMatter, YAML_OUTPUT } from '#base/front-matter.ts';
+import { normalized, OPENING, parseYaml, splitFrontMatter, YAML_OUTPUT } from '#base/files/front-matter.ts';
 import { migrateVoiceProviderRef } from '#db/migrations/english/names.ts';
 import {
   AGENT_COMMENTS,

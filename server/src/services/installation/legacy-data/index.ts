@@ -20,7 +20,7 @@ import {
 import { join, relative } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 import { moveInside, readInside, statusOf, TRASH, writeInside } from '#base/safe-fs/index.ts';
 import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './headers.ts';
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';

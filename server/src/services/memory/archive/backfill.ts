@@ -13,7 +13,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { NotStored, untilStored } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import type { Pass } from '../harvest/index.ts';
@@ -170,6 +170,7 @@ export class Backfill {
     return await this.#write(taskId, () => {
       const finished = taskSource(this.#engine, taskId);
       if (!finished || this.#memory.wasIncognito(finished.task.agentId, finished.source.time)) return null;
+      if (this.#memory.hasIncognitoBrief(finished.task)) return null;
       return { ...finished.source, priority: 3 };
     });
   }

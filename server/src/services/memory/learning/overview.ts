@@ -2,7 +2,7 @@
 
 import { isUserId, OWNER_ID } from '@norv/shared/people';
 import type { LearnedOverview } from '@norv/shared/records/memory';
-import { onceEach } from '#base/once-each.ts';
+import { onceEach } from '#base/async/once-each.ts';
 import type { LearningEngine } from '../types.ts';
 import { taskTitles } from './task-titles.ts';
 

@@ -9,7 +9,7 @@
 
 import { setImmediate } from 'node:timers/promises';
 import type { MemoryModel } from '@norv/shared/records/memory';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { untilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { childEnv } from '#base/child-env.ts';
-import { tarCreateFlags } from '#base/system-tar.ts';
+import { tarCreateFlags } from '#base/files/system-tar.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 
 /** Packs the listed files into a gzip-compressed tar archive. The archive of an empty list is empty. */
 export function pack(root: string, files: readonly string[]): Promise<Buffer> {

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
 import { isRecord } from '@norv/shared/json';
+import { Slices } from '#base/async/slices.ts';
 import { readDirSafely, statusOf } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import type { SyncRoot } from './root.ts';
 
 /** Size in bytes, and modification time in whole seconds, because tar stores no fractions. */

@@ -1,8 +1,8 @@
 import { closeSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { packTo } from './archive.ts';
 import type { Manifest } from './manifest.ts';
 import { anchored, nameParts, openInRoot, type SyncRoot } from './root.ts';

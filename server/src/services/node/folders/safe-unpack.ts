@@ -1,8 +1,8 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Slices } from '#base/async/slices.ts';
 import { mkdirSafely, moveIntoSafely, rmdirSafely, unlinkSafely } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { unpack } from './archive.ts';
 import { entryFrom, type ManifestEntry } from './manifest.ts';
 import { anchored, nameParts, type SyncRoot } from './root.ts';

@@ -1,5 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { anchored, nameParts, openInRoot, type SyncRoot } from './root.ts';
 
 const BLOCK_BYTES = 256 * 1024;

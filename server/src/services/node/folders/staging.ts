@@ -15,7 +15,7 @@ import {
 import { chmod, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import type { Slices } from '#base/slices.ts';
+import type { Slices } from '#base/async/slices.ts';
 import type { ManifestEntry } from './manifest.ts';
 
 /** Larger files are not transferred, because their base64 form would hardly fit into a frame. */

@@ -10,9 +10,9 @@ import { closeSync, read } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { Slices } from '#base/async/slices.ts';
 import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
 import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
 

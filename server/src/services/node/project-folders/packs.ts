@@ -2,8 +2,8 @@
 
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { copyOpened, type Manifest, manifest, pack, withStaging } from '../folders/index.ts';
 import { gitState } from './device-git.ts';
 import { homeProtection } from './home.ts';

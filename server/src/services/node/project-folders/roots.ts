@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 import { realPath } from '#base/safe-fs/index.ts';
 import { FolderError } from './types.ts';
 

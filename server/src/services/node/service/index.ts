@@ -10,7 +10,7 @@
 import { dirname, join, resolve } from 'node:path';
 import { parseJson } from '@norv/shared/json';
 import type { RawData } from 'ws';
-import { acquireLock } from '#base/process-lock.ts';
+import { acquireLock } from '#base/processes/lock.ts';
 import { HelperBridge } from '#services/computer-use/helper/index.ts';
 import { clearStaging } from '../folders/index.ts';
 import { decodeFrame } from '../frames.ts';

@@ -2,7 +2,7 @@ import { lstat, open, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { atMost } from '#base/at-most.ts';
+import { atMost } from '#base/async/at-most.ts';
 import { MAC_FOLDERS, type MacFolderDef, type MacFolderId } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '../hub/answers.ts';
 

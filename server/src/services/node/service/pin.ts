@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
-import { replaceDurably } from '#base/durable-file.ts';
+import { replaceDurably } from '#base/files/durable-file.ts';
 
 /** The file that stores the path of the hub's data folder, and the pairing to which it belongs. */
 export interface PinFile {

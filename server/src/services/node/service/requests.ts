@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { grantFiles } from '#base/container-access.ts';
+import { grantFiles } from '#base/files/container-access.ts';
 import type { HelperBridge } from '#services/computer-use/helper/index.ts';
 import { answerManifest, answerPack, answerUnpack } from '../folders/index.ts';
 import { Denied, mirrorDir } from '../guard/index.ts';

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { cut } from '@norv/shared/text';
-import { grantTree } from '#base/container-access.ts';
+import { grantTree } from '#base/files/container-access.ts';
 import { realPath } from '#base/safe-fs/index.ts';
 import {
   checkStartMounts,

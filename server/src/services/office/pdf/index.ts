@@ -5,7 +5,7 @@
  */
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import { SCRIPT } from './script.ts';
 

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { projectSlug } from '@norv/shared/slug';
 import { unsafeName } from '@norv/shared/text';
-import { firstFree } from '#base/free-names.ts';
+import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { realPath, removeSafely } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Connection } from '@norv/shared/records/apps';
-import { makeTempFolder } from '#base/temp-folder.ts';
+import { makeTempFolder } from '#base/files/temp-folder.ts';
 import type { ProjectGit } from './index.ts';
 import { isOnGitHub, parseRemote, type Remote } from './remote.ts';
 import { type AccessKind, type GitAccess, REPOSITORY_NOT_FOUND } from './runner.ts';

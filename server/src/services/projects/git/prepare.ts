@@ -7,7 +7,7 @@ import { mkdirSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
-import { grantTree } from '#base/container-access.ts';
+import { grantTree } from '#base/files/container-access.ts';
 import { HASH } from '#base/git/shared-repository.ts';
 import { removeTree } from '#base/git/work-files.ts';
 import { mkdirSafely, placeSafely } from '#base/safe-fs/index.ts';

@@ -5,7 +5,8 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { grantTree } from '#base/container-access.ts';
+import { Slices } from '#base/async/slices.ts';
+import { grantTree } from '#base/files/container-access.ts';
 import { git } from '#base/git/run.ts';
 import {
   mkdirSafely,
@@ -15,7 +16,6 @@ import {
   statusOf,
   unlinkSafely,
 } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { chunks, type ManifestEntry, sameEntry, TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { safeRel } from '#services/node/project-folders/mirror-files.ts';
 import { stripUserInformation } from '#services/node/project-folders/remote.ts';

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { MirrorStatus } from '@norv/shared/records/project';
-import { replaceLarge } from '#base/durable-file.ts';
+import { replaceLarge } from '#base/files/durable-file.ts';
 import type { GitState } from '#services/node/project-folders/types.ts';
 import type { Baseline } from './decide.ts';
 

@@ -5,8 +5,8 @@
 
 import { join } from 'node:path';
 import type { SyncResult } from '@norv/shared/records/project';
+import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { describeMirrorFiles, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, GitState, MirrorEntry } from '#services/node/project-folders/types.ts';
 import { agreedFiles, decide, type FileList, nextBaseline, pendingCount, type SyncMode } from './decide.ts';

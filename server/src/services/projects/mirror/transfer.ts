@@ -9,9 +9,9 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SyncResult } from '@norv/shared/records/project';
-import { grantTree } from '#base/container-access.ts';
+import { Slices } from '#base/async/slices.ts';
+import { grantTree } from '#base/files/container-access.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
-import { Slices } from '#base/slices.ts';
 import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
 import {
   CONFLICT_SUFFIX,

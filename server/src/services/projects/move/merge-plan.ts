@@ -6,7 +6,7 @@ import { MEMORY_MAX } from '@norv/shared/memory-sections';
 import { OWNER_ID } from '@norv/shared/people';
 import { PROJECT_DEPTH_MAX, type Project, type ProjectMergePreview } from '@norv/shared/records/project';
 import { cleanName, unsafeName } from '@norv/shared/text';
-import { firstFree, uniqueName } from '#base/free-names.ts';
+import { firstFree, uniqueName } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { withoutComments } from '#services/config/templates.ts';

@@ -7,7 +7,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Project } from '@norv/shared/records/project';
-import { grantTreeSync } from '#base/container-access.ts';
+import { grantTreeSync } from '#base/files/container-access.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import type { CardChange } from '#db/store/projects.ts';

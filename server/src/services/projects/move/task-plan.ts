@@ -3,7 +3,7 @@
 import { join, posix } from 'node:path';
 import type { Project } from '@norv/shared/records/project';
 import type { Task, TaskMoveFile } from '@norv/shared/records/task';
-import { uniqueName } from '#base/free-names.ts';
+import { uniqueName } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import type { ResultFiles } from '#db/store/projects.ts';

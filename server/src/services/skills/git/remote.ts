@@ -3,9 +3,9 @@
 import { execFile } from 'node:child_process';
 import { isIP } from 'node:net';
 import { promisify } from 'node:util';
-import { childEnv } from '#base/child-env.ts';
 import { HttpError } from '#base/http-error.ts';
 import { publicTarget } from '#base/net-guard/index.ts';
+import { childEnv } from '#base/processes/child-env.ts';
 
 /** Returns all addresses of a host name. */
 export type ResolveAll = (host: string) => Promise<string[]>;

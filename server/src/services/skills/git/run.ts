@@ -11,9 +11,9 @@ import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
-import { childEnv } from '#base/child-env.ts';
 import { HttpError } from '#base/http-error.ts';
-import { signalGroup } from '#base/process-group.ts';
+import { childEnv } from '#base/processes/child-env.ts';
+import { signalGroup } from '#base/processes/group.ts';
 import { ulimitBlockBytes } from './ulimit.ts';
 
 /** The restrictions under which git runs for a member. */

@@ -5,7 +5,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { FoundSkill, SkillSource } from '@norv/shared/records/skills';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { displayName, SKILL_MD, skillFrontmatter, skillSlug, trustOf } from '../format.ts';
 import type { SkillRows } from '../rows.ts';
 import { decodeText, SKIPPED, scanFolder } from './read-folder.ts';

@@ -8,8 +8,8 @@ import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/ca
 import { errorText } from '@norv/shared/errors';
 import { accentColor, mascotLook } from '@norv/shared/mascots';
 import { isOwner } from '@norv/shared/people';
+import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
-import { unlessStopped } from '#base/unless-stopped.ts';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { toolHash } from '#prompts/context.ts';

@@ -2,7 +2,7 @@
 
 import { setTimeout } from 'node:timers/promises';
 import type { Task } from '@norv/shared/records/task';
-import { unlessStopped } from '#base/unless-stopped.ts';
+import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';

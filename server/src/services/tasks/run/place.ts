@@ -3,8 +3,8 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
+import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
-import { unlessStopped } from '#base/unless-stopped.ts';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';

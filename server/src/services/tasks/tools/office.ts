@@ -6,9 +6,9 @@
 import { join } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { unescapeNewlines } from '@norv/shared/text';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { isOutsideKey } from '#services/computers/keys.ts';

@@ -3,9 +3,9 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
+import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
-import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { OUTSIDE } from '../../media/resolve.ts';
 import { isMedium, mimeFromName } from '../../media/types.ts';
 import type { PublicLinksEngine } from '../index.ts';

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { Slices } from '#base/slices.ts';
+import { Slices } from '#base/async/slices.ts';
 import { words } from '../../text.ts';
 import { DEFAULT_DIM, type Embedder, modelId, Unreachable } from '../embedder.ts';
 import { normalizeVector } from '../quantize.ts';

@@ -14,8 +14,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { KeyedQueue } from '#base/keyed-queue.ts';
-import { Slices } from '#base/slices.ts';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
+import { Slices } from '#base/async/slices.ts';
 import {
   listFolder,
   type Manifest,

@@ -8,7 +8,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
-import { replaceLarge } from '#base/durable-file.ts';
+import { replaceLarge } from '#base/files/durable-file.ts';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */

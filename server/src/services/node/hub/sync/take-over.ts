@@ -1,7 +1,7 @@
 /** Transfers a node's changes to the hub. */
 
 import { join } from 'node:path';
-import { grantFiles } from '#base/container-access.ts';
+import { grantFiles } from '#base/files/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import {
   chunks,

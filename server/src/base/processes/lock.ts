@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
-import { markOf, mayRun, type ProcessMark } from './process-mark.ts';
+import { markOf, mayRun, type ProcessMark } from './mark.ts';
 
 const ATTEMPTS = 5;
 

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { hasPrograms } from '../../../test/programs.ts';
+import { hasPrograms } from '../../../../test/programs.ts';
 import { needsContainerAccess } from './container-access.ts';
 
 test.each([

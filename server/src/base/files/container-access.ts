@@ -12,8 +12,8 @@ import { mkdir } from 'node:fs/promises';
 import { resolve, sep } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
-import { childEnv } from './child-env.ts';
-import { anchoredCopy, openDirSafely, openFileSafely } from './safe-fs/index.ts';
+import { childEnv } from '../processes/child-env.ts';
+import { anchoredCopy, openDirSafely, openFileSafely } from '../safe-fs/index.ts';
 
 /** The user as which agents work inside their containers. */
 export const CONTAINER_UID = 1000;

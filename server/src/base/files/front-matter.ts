@@ -18,7 +18,7 @@ import {
   type YAMLError,
 } from 'yaml';
 import type { ZodType } from 'zod';
-import { HttpError } from './http-error.ts';
+import { HttpError } from '../http-error.ts';
 
 /** The longest header, in UTF-16 code units. */
 export const HEADER_MAX = 16_000;

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { childEnv } from './child-env.ts';
+import { childEnv } from '../processes/child-env.ts';
 
 export type TarVariant = 'bsd' | 'gnu';
 

@@ -13,10 +13,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import { acquireLock } from './process-lock.ts';
-import { bootTime } from './process-mark.ts';
+import { acquireLock } from './lock.ts';
+import { bootTime } from './mark.ts';
 
-const TAKER = join(import.meta.dirname, '../../../test/fakes/lock-taker.ts');
+const TAKER = join(import.meta.dirname, '../../../../test/fakes/lock-taker.ts');
 const REFUSALS = { held: (pid: number) => `held by ${pid}`, contested: 'contested' };
 
 /** The id of a process that has ended. */

@@ -25,7 +25,7 @@ it('contains all variables except the master key', () => {
 });
 
 it('is used by every file that starts processes, directly or through `claudeEnv`', () => {
-  const src = join(import.meta.dirname, '..');
+  const src = join(import.meta.dirname, '../..');
   const sources = readdirSync(src, { recursive: true, encoding: 'utf8' })
     .filter((file) => /\.ts$/.test(file) && !/(\.test|testing)\.ts$/.test(file))
     .map((file) => ({ file, text: readFileSync(join(src, file), 'utf8') }));

@@ -1,6 +1,6 @@
 /** Measures how long the CEO's tools block the event loop in a large workforce. The engine runs in this process. */
 
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { ensureCeo } from '../server/src/services/ceo/index.ts';
 import { statusTool } from '../server/src/services/ceo/tools/status.ts';
 import { closeEngine, openEngine } from './engine.ts';

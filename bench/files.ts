@@ -5,7 +5,7 @@
 
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { scratchFolder } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
 import type { Figure, Reading } from './figure.ts';

@@ -1,8 +1,8 @@
 /** A year of a busy workforce, written through the store. The owner has most of it: theirs is the hardest case. */
 
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { openDb } from '../server/src/db/open.ts';
 import { id } from '../server/src/db/store/core.ts';
 import { Store } from '../server/src/db/store/index.ts';

@@ -1,7 +1,7 @@
 /** Measures the requests of a page: the state that it loads first, and its lists. */
 
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { openDb } from '../server/src/db/open.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { FROM_OUTSIDE } from '../test/daemon/start.ts';

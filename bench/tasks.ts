@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
-import { isCeo } from '@norv/shared/people';
 import type { AppState } from '@norv/shared/records/state';
+import { isCeo } from '@norv/shared/team/people';
 import { WITH_COMMAND_LINE } from '../test/daemon/start.ts';
 import type { Figure } from './figure.ts';
 import { awaited, daemonStage, openChats, type Stage } from './talk.ts';

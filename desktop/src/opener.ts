@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { RELEASES_URL } from '@norv/shared/installation/makers';
 import { fields } from '@norv/shared/json';
-import { RELEASES_URL } from '@norv/shared/makers';
 import type { VersionInfo } from '@norv/shared/version';
 import { hasOrigin, START_PAGE } from './channels/guards.ts';
 import { push } from './channels/index.ts';

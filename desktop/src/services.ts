@@ -2,7 +2,7 @@
  * The interfaces through which the start-up and the opener use other parts of the app. `main.ts` creates the
  * implementations.
  */
-import type { ProfileKind } from '@norv/shared/desktop-bridge';
+import type { ProfileKind } from '@norv/shared/installation/desktop-bridge';
 import type { Profile, ProfileRecord } from './connection/profiles.ts';
 import type { Page } from './platform/index.ts';
 

@@ -1,10 +1,10 @@
+import { LEVEL_INFO } from './approvals/levels.ts';
 import {
   AUTONOMY_LABEL,
   COMPUTER_USE_AUTONOMIES,
   LEVEL_LABEL,
   SELECTABLE_LEVELS,
 } from './computer-use/settings.ts';
-import { LEVEL_INFO } from './levels.ts';
 
 /** One value that a field of a setting card can take. */
 export interface SettingOption {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { durationText, fmtEur, sizeText, thousands } from './format.ts';
-import { isUserId, memberOf, OWNER_ID } from './people.ts';
+import { isUserId, memberOf, OWNER_ID } from './team/people.ts';
 import {
   cleanName,
   cut,

@@ -3,11 +3,11 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import { CEO_ID } from '@norv/shared/team/people';
 import type { Locator, Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { ensureCeo } from '../../server/src/services/ceo/index.ts';

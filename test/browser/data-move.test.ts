@@ -1,5 +1,5 @@
 /** In the desktop app, the local installation is reset or moved to a server, and the app itself is updated. */
-import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/desktop-bridge';
+import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type PlayedMembers, playDesktop } from '../fakes/desktop-bridge.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { MASCOT_PALETTE, MASCOTS, mascotImageName } from '../../shared/src/mascots.ts';
+import { MASCOT_PALETTE, MASCOTS, mascotImageName } from '../../shared/src/mascots/mascots.ts';
 import { aChat, aMessage, anAgent } from '../fakes/records.ts';
 import { openGallery, openPage, startFakeWithPage } from './page.ts';
 

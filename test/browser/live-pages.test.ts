@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { build } from 'esbuild';
 import type { Frame, Page, Route } from 'playwright-core';
 import { expect, inject, onTestFinished, test, vi } from 'vitest';

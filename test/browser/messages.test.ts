@@ -1,5 +1,5 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID } from '@norv/shared/team/people';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { NewMessage } from '../../server/src/db/store/messages.ts';

@@ -5,7 +5,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inflateSync } from 'node:zlib';
-import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/desktop-bridge';
+import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';

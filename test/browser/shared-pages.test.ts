@@ -1,6 +1,6 @@
 /** Read-only links, as people without access open them. */
 
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';

@@ -1,6 +1,6 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { AppState } from '@norv/shared/records/state';
+import { CEO_ID } from '@norv/shared/team/people';
 import type { Page, Request } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { holdAnswer, recordRequests } from './held-requests.ts';

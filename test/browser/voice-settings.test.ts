@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { AgentVoice, VoiceWish } from '@norv/shared/voice';
+import type { AgentVoice, VoiceWish } from '@norv/shared/team/voice';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/speech.ts';

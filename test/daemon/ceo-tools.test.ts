@@ -3,11 +3,11 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { CEO_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import {
   answered,

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState } from '@norv/shared/records/state';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';

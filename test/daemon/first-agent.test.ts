@@ -1,8 +1,8 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 

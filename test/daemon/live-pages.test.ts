@@ -2,8 +2,8 @@
 
 import { mkdirSync } from 'node:fs';
 import type { ServerEvent } from '@norv/shared/events';
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveActivity, LiveDataset, LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';

@@ -5,7 +5,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TaskDetails } from '@norv/shared/api/tasks';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';

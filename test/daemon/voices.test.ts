@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { AgentVoice, VoicesStatus } from '@norv/shared/voice';
+import type { AgentVoice, VoicesStatus } from '@norv/shared/team/voice';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';

@@ -1,5 +1,5 @@
 /** The app's bridge script with the second platform's way to the main process. Runs in every document of the browser. */
-import type { DesktopBridge } from '@norv/shared/desktop-bridge';
+import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
 import { type ChannelClient, installBridge } from '../../desktop/src/channels/bridge.ts';
 
 declare global {

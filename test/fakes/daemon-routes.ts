@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '../../shared/src/people.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
+import { CEO_ID, OWNER_ID } from '../../shared/src/team/people.ts';
 import type { FakeDaemon, FakeRequest, Handler } from './daemon.ts';
 import { Refusal } from './daemon-answers.ts';
 import { harnessRoutes } from './daemon-harness.ts';

@@ -1,4 +1,4 @@
-import type { DesktopBridge, QuickCallBridge } from '@norv/shared/desktop-bridge';
+import type { DesktopBridge, QuickCallBridge } from '@norv/shared/installation/desktop-bridge';
 import type { Page } from 'playwright-core';
 
 type Answer = (...args: never[]) => unknown;

@@ -3,8 +3,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { openDb } from '../../server/src/db/open.ts';
 import { id } from '../../server/src/db/store/core.ts';
 import { Store } from '../../server/src/db/store/index.ts';

@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../../server/src/engine/testing.ts';
 import type { ServerOptions } from '../../server/src/http/context.ts';

@@ -1,4 +1,3 @@
-import { OWNER_ID } from '../../shared/src/people.ts';
 import type { Agent } from '../../shared/src/records/agent.ts';
 import type { Chat } from '../../shared/src/records/chat.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
@@ -6,6 +5,7 @@ import type { Department, Project } from '../../shared/src/records/project.ts';
 import { GROUP_LIMITS, type GroupInfo } from '../../shared/src/records/round.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
 import type { Step, Task } from '../../shared/src/records/task.ts';
+import { OWNER_ID } from '../../shared/src/team/people.ts';
 
 // Whole records from the few fields that matter to a test. Times go up by a second from record to record.
 

@@ -1,5 +1,5 @@
 /** Agents' tool calls through the gateway of an engine, signed in at a real authorization server. */
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { testEngine } from '../../server/src/engine/testing.ts';

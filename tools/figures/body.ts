@@ -1,4 +1,4 @@
-import type { Mascot } from '../../shared/src/mascots.ts';
+import type { Mascot } from '../../shared/src/mascots/mascots.ts';
 import { type Field, fillCushion } from './cushion.ts';
 import type { Figure } from './figures.ts';
 import { boundsOf, type Shape, smooth } from './shape.ts';

@@ -2,7 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { createServer } from 'vite';
-import type { Mascot } from '../../shared/src/mascots.ts';
+import type { Mascot } from '../../shared/src/mascots/mascots.ts';
 import { findChromium } from '../chromium.mjs';
 import { reservePort } from '../port.mjs';
 import type { Image } from './glb.ts';

@@ -1,4 +1,4 @@
-import type { MascotId } from '../../shared/src/mascots.ts';
+import type { MascotId } from '../../shared/src/mascots/mascots.ts';
 import { circle, curve, cut, ellipse, join, polygon, type Shape, stroke } from './shape.ts';
 
 /** The shapes in which figures differ from each other. Lengths are close to those of rig space. */

@@ -12,7 +12,7 @@ import {
   MASCOTS,
   type Mascot,
   mascotImageName,
-} from '../../shared/src/mascots.ts';
+} from '../../shared/src/mascots/mascots.ts';
 import { checkTint, draw, encode, openStudio, ROOT } from './browser.ts';
 import { buildModel } from './model.ts';
 import { paintEye, paintKnit } from './paint.ts';

@@ -1,4 +1,4 @@
-import type { Mascot, MascotFx } from '../../shared/src/mascots.ts';
+import type { Mascot, MascotFx } from '../../shared/src/mascots/mascots.ts';
 import { type Body, bodyOf } from './body.ts';
 import { FIGURES } from './figures.ts';
 import { type Image, type Mesh, writeGlb } from './glb.ts';

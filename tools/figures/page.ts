@@ -1,6 +1,12 @@
 /** The steps that need a browser: packing pictures, and drawing the models as the interface does. */
-import { type BuiltMascot, buildMascot, onMascotShaderError, tintMascot } from '@norv/shared/mascot-material';
-import { type MascotId, mascotById } from '@norv/shared/mascots';
+
+import { type MascotId, mascotById } from '@norv/shared/mascots/mascots';
+import {
+  type BuiltMascot,
+  buildMascot,
+  onMascotShaderError,
+  tintMascot,
+} from '@norv/shared/mascots/material';
 import { Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
 import { light } from '../../web/src/figures/stage/light.ts';
 import { loadMascotModel } from '../../web/src/figures/stage/model.ts';

@@ -1,4 +1,4 @@
-import type { Mascot } from '../../shared/src/mascots.ts';
+import type { Mascot } from '../../shared/src/mascots/mascots.ts';
 import type { Body } from './body.ts';
 import { smooth } from './shape.ts';
 import { normalAt, type Point } from './surface.ts';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { MASCOT_PALETTE, MASCOTS, type MascotId, mascotImageName } from '../../shared/src/mascots.ts';
+import { MASCOT_PALETTE, MASCOTS, type MascotId, mascotImageName } from '../../shared/src/mascots/mascots.ts';
 import { draw } from './browser.ts';
 
 const GROUNDS = ['#ffffff', '#111110'];

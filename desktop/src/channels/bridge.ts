@@ -2,7 +2,7 @@
  * The bridge objects that pages get. This code runs in the page's process, before the page's own code and apart from it,
  * so it imports nothing of the platform.
  */
-import type { DesktopBridge, QuickCallBridge, Unsubscribe } from '@norv/shared/desktop-bridge';
+import type { DesktopBridge, QuickCallBridge, Unsubscribe } from '@norv/shared/installation/desktop-bridge';
 import { isStartPage, isTrustedPath } from './guards.ts';
 import type {
   MessageChannel,

@@ -9,7 +9,7 @@ import type {
   PairedServer,
   ProfileKind,
   QuickCallSettings,
-} from '@norv/shared/desktop-bridge';
+} from '@norv/shared/installation/desktop-bridge';
 import type { Guard } from './guards.ts';
 
 /** The information that the start page requests when it loads. */

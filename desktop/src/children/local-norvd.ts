@@ -11,7 +11,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { lockHolder } from '@norv/server/base/processes/lock';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '@norv/server/cli/launchd';
 import { DAEMON_LABEL } from '@norv/server/cli/templates/launchd';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import { runCommand } from './run-command.ts';
 import { nodeForNorvd } from './runtime.ts';
 import { findBin, fixPath } from './search-path.ts';

@@ -5,10 +5,10 @@
 import { accessSync, closeSync, constants, fstatSync, openSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { trustedCommand } from '@norv/server/base/processes/trusted-path';
-import type { ClaudeMcpConfig } from '@norv/shared/desktop-bridge';
 import { errorCode } from '@norv/shared/errors';
+import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
 import { fields } from '@norv/shared/json';
-import { McpConfigError, parseJsonLoose, serverCollection, words } from '@norv/shared/mcp-config';
+import { McpConfigError, parseJsonLoose, serverCollection, words } from '@norv/shared/tools/mcp-config';
 import { folders } from '../children/search-path.ts';
 
 export const CLAUDE_CONFIG_MAX_BYTES = 100_000;

@@ -14,8 +14,8 @@ import { transportAllowed } from '@norv/nostr/transport';
 import { listTarGz } from '@norv/server/services/installation/package/index';
 import type { DataSummary, LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
+import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/installation/package-check';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/package-check';
 import { trimTrailing } from '@norv/shared/text';
 import { compareVersions } from '@norv/shared/version';
 

@@ -8,7 +8,7 @@ import {
   parseEntryName,
   type SkippedLink,
   type TarEntry,
-} from '@norv/shared/package-check';
+} from '@norv/shared/installation/package-check';
 import type { Shell } from '../shell.ts';
 import { confirmNatively, lastLine } from './frame.ts';
 

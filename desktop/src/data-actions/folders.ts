@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs';
 import { cp, lstat, mkdir, mkdtemp, readdir, readlink, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { DAEMON_LOCK, fileStamp } from '@norv/shared/package-check';
+import { DAEMON_LOCK, fileStamp } from '@norv/shared/installation/package-check';
 import { sha256File } from '../connection/move-client.ts';
 
 const DATABASE = 'norv.db';

@@ -7,16 +7,16 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { transportAllowed } from '@norv/nostr/transport';
 import { buildPath } from '@norv/shared/api/path';
+import { errorText } from '@norv/shared/errors';
 import type {
   DataInfo,
   DataResult,
   MigrationCancelled,
   MigrationCheck,
   PairedServer,
-} from '@norv/shared/desktop-bridge';
-import { errorText } from '@norv/shared/errors';
+} from '@norv/shared/installation/desktop-bridge';
+import { describeSkippedLinks } from '@norv/shared/installation/package-check';
 import { fields } from '@norv/shared/json';
-import { describeSkippedLinks } from '@norv/shared/package-check';
 import type { LocalNorvd } from '../children/local-norvd.ts';
 import { cliCommands, fetchSummary, preflight } from '../connection/move-client.ts';
 import { pairWithServer } from '../connection/pairing.ts';

@@ -10,7 +10,7 @@ import { removeOrphanedLocks } from '@norv/server/base/git/locks';
 import { acquireLock, isLockHeld } from '@norv/server/base/processes/lock';
 import { agentContainerIds, stopContainers } from '@norv/server/services/computers/agent-containers';
 import { instanceId } from '@norv/server/services/computers/instance';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import type { LocalNorvd } from '../children/local-norvd.ts';
 import { runCommand } from '../children/run-command.ts';
 import { nodeForNorvd } from '../children/runtime.ts';

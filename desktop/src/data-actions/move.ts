@@ -9,9 +9,9 @@ import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
-import type { DataResult } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
-import { describeSkippedLinks, fileStamp, type SkippedLink } from '@norv/shared/package-check';
+import type { DataResult } from '@norv/shared/installation/desktop-bridge';
+import { describeSkippedLinks, fileStamp, type SkippedLink } from '@norv/shared/installation/package-check';
 import { adoptImport } from '../connection/after-import.ts';
 import {
   checkLocalPackage,

@@ -6,7 +6,7 @@
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { fileStamp, type SkippedLink } from '@norv/shared/package-check';
+import { fileStamp, type SkippedLink } from '@norv/shared/installation/package-check';
 import { assertImportable, verifyArchive } from './archive.ts';
 import { assertDeletableDataDir, deleteDataDir, isInside, movePath } from './folders.ts';
 import { lastLine } from './frame.ts';

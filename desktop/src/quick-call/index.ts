@@ -5,8 +5,8 @@
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { QuickCallSettings } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
+import type { QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { isRecord } from '@norv/shared/json';
 import { hasOrigin, isTrustedPath } from '../channels/guards.ts';
 import { push } from '../channels/index.ts';

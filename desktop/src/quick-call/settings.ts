@@ -4,8 +4,8 @@
  */
 import { readFileSync } from 'node:fs';
 import { replaceDurably } from '@norv/server/base/files/durable-file';
-import type { QuickCallSettings, WakewordSettings } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
+import type { QuickCallSettings, WakewordSettings } from '@norv/shared/installation/desktop-bridge';
 import { fields, parseJson } from '@norv/shared/json';
 import type { PlatformName } from '../platform/index.ts';
 

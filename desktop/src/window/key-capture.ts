@@ -1,4 +1,4 @@
-import type { CapturedKey } from '@norv/shared/desktop-bridge';
+import type { CapturedKey } from '@norv/shared/installation/desktop-bridge';
 import { push } from '../channels/index.ts';
 import type { KeyInput, PlatformName } from '../platform/index.ts';
 import type { Shell } from '../shell.ts';

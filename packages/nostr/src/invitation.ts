@@ -4,8 +4,8 @@
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
+import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import { normalizeCode } from '@norv/shared/pairing-code';
 import { trimTrailing } from '@norv/shared/text';
 import { newSecretKey, pubkeyOf } from './keys.ts';
 import { pairViaRelay } from './pairing.ts';

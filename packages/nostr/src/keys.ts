@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { normalizeCode } from '@norv/shared/pairing-code';
+import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 
 /** A secp256k1 key pair, both halves as 64 lower-case hexadecimal characters. */

@@ -1,4 +1,4 @@
-import type { MachineName } from '@norv/shared/machine-name';
+import type { MachineName } from '@norv/shared/installation/machine-name';
 import { isServer } from './mode.ts';
 
 const IS_MAC = process.platform === 'darwin';

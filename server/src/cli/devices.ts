@@ -1,6 +1,6 @@
 import { clockFormat } from '@norv/shared/format';
-import { memberOf } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
+import { memberOf } from '@norv/shared/team/people';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';

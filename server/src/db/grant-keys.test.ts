@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { grantKeyFor, grantOf, memberGrantsLike } from './grant-keys.ts';

@@ -1,4 +1,4 @@
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 
 /** The prefixes of tools that belong to one person: their own computer and their own app connections. */
 const PER_PERSON = ['mcp__computer_use__', 'mcp__apps__'];

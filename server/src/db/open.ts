@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import Database from 'better-sqlite3';
 import { flushFile } from '#base/files/durable-file.ts';
 import { MIGRATIONS, type Migration } from './migrations/index.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';

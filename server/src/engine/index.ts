@@ -3,7 +3,6 @@ import type { AcceptedTeam } from '@norv/shared/api/cards';
 import type { DeletedChat } from '@norv/shared/api/chats';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { ServerEvent } from '@norv/shared/events';
-import { isCeo } from '@norv/shared/people';
 import type {
   Agent,
   AgentProposal,
@@ -16,7 +15,8 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
-import type { VoiceWish } from '@norv/shared/voice';
+import { isCeo } from '@norv/shared/team/people';
+import type { VoiceWish } from '@norv/shared/team/voice';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { NotPromise } from '#db/tx.ts';
 import type { PromptContext } from '#prompts/context.ts';

@@ -1,7 +1,7 @@
 import type { QueryName } from '@norv/shared/api/index';
-import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
-import { isCeo, isOwner } from '@norv/shared/people';
+import { approvalResultLabel, effectLabel } from '@norv/shared/approvals/effects';
 import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules';
+import { isCeo, isOwner } from '@norv/shared/team/people';
 import { onceEach } from '#base/async/once-each.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
 import type { Method } from '@norv/shared/api/index';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';

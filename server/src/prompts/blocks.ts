@@ -1,9 +1,9 @@
 /** The blocks that the prompts of chats and tasks share, and the list of open tasks for a chat turn. */
 
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { truncate } from '@norv/shared/text';
 import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';

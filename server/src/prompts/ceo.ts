@@ -3,9 +3,9 @@
  * departments. The text is part of the prompt's hash, so it must contain nothing that changes from turn to turn.
  */
 
-import type { DepartmentRef } from '@norv/shared/departments';
-import { levelsForPrompt } from '@norv/shared/levels';
+import { levelsForPrompt } from '@norv/shared/approvals/levels';
 import type { Harness } from '@norv/shared/records/agent';
+import type { DepartmentRef } from '@norv/shared/team/departments';
 import { AGENT_DESIGN_RULES, DEPARTMENT_RULES, departmentsBlock, type NamedAgent } from './design-rules.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sections, sentences } from './text.ts';

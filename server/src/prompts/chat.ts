@@ -1,6 +1,6 @@
 /** The system prompt for an agent's answers in a chat. */
 
-import { LEVEL_INFO } from '@norv/shared/levels';
+import { LEVEL_INFO } from '@norv/shared/approvals/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
 import { appsRule, colleaguesText, projectText } from './blocks.ts';

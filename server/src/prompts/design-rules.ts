@@ -1,6 +1,11 @@
 /** Rules for proposing new agents and departments. The reception and the CEO share them. */
 
-import { type AgentRef, type DepartmentRef, departmentLead, departmentTree } from '@norv/shared/departments';
+import {
+  type AgentRef,
+  type DepartmentRef,
+  departmentLead,
+  departmentTree,
+} from '@norv/shared/team/departments';
 import { inertLine } from './result-block.ts';
 import { lines } from './text.ts';
 

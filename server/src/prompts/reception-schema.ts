@@ -1,7 +1,7 @@
 /** The schema of the reception's structured answer, and the parser for proposed agents, which the CEO shares. */
 
 import { EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
-import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
+import { AGES, CHARACTERS, GENDERS } from '@norv/shared/team/voice';
 
 export const AGENT_PROPOSAL_SCHEMA = {
   type: 'object',

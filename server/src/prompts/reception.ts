@@ -1,10 +1,10 @@
 /** The prompts of the reception, which speaks as Norvd itself. It advises and proposes, but never acts. */
 
-import { type DepartmentRef, departmentPath } from '@norv/shared/departments';
+import { levelsForPrompt } from '@norv/shared/approvals/levels';
 import { HARNESSES } from '@norv/shared/harness';
-import { levelsForPrompt } from '@norv/shared/levels';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
+import { type DepartmentRef, departmentPath } from '@norv/shared/team/departments';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { EMPTY_CONTEXT, type PromptContext } from './context.ts';
 import { AGENT_DESIGN_RULES, DEPARTMENT_RULES, departmentsBlock } from './design-rules.ts';
 import { inertLine, inertText } from './result-block.ts';

@@ -6,7 +6,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import { certainMarkOf, type ProcessMark, surelyRuns } from '#base/processes/mark.ts';
 
 /**

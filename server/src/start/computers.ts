@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { accentColor } from '@norv/shared/mascots';
+import { accentColor } from '@norv/shared/mascots/mascots';
 import { grantContainerAccess } from '#base/files/container-access.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';

@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import { removeTempFoldersOf } from '#base/files/temp-folder.ts';
 import { removeOrphanedLocks } from '#base/git/locks.ts';
 import { acquireLock } from '#base/processes/lock.ts';

@@ -1,6 +1,6 @@
 import type { Agent } from '../records/agent.ts';
 import type { Chat } from '../records/chat.ts';
-import type { VoiceWish } from '../voice.ts';
+import type { VoiceWish } from '../team/voice.ts';
 import type { Done } from './answers.ts';
 
 /** Agents. Their files, memory, tools and routines have routes in other domains. */

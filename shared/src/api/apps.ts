@@ -1,4 +1,4 @@
-import type { ClaudeMcpConfig } from '../desktop-bridge.ts';
+import type { ClaudeMcpConfig } from '../installation/desktop-bridge.ts';
 import type { Effect } from '../records/approval.ts';
 import type {
   AppTemplate,

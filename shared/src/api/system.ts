@@ -1,5 +1,5 @@
-import type { MachineName } from '../machine-name.ts';
-import type { SkippedLink } from '../package-check.ts';
+import type { MachineName } from '../installation/machine-name.ts';
+import type { SkippedLink } from '../installation/package-check.ts';
 import type { AppState, RuntimeStatus, UpdateInfo } from '../records/state.ts';
 import type { Timestamp } from '../records/timestamp.ts';
 import type { RunTiming } from '../records/timing.ts';

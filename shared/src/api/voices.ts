@@ -7,7 +7,7 @@ import type {
   VoiceLanguage,
   VoicesStatus,
   VoiceWish,
-} from '../voice.ts';
+} from '../team/voice.ts';
 
 /** Speech recognition and agents' voices. */
 export interface VoiceRoutes {

@@ -1,5 +1,5 @@
 import type { ComputerUseAutonomy, ComputerUseLevel } from '../computer-use/settings.ts';
-import type { VoiceWish } from '../voice.ts';
+import type { VoiceWish } from '../team/voice.ts';
 import type { Timestamp } from './timestamp.ts';
 
 /** The levels of an agent's autonomy, from reading only to the most freedom. */

@@ -1,4 +1,4 @@
-import type { TranscriptLine, VoiceWish } from '../voice.ts';
+import type { TranscriptLine, VoiceWish } from '../team/voice.ts';
 import type { AgentProposal, DepartmentProposal, SettingChange } from './agent.ts';
 import type { ApprovalStatus, CeoApprovalEffect, Effect, GrantScope, Preview, Question } from './approval.ts';
 import type { AccessScope } from './apps.ts';

@@ -1,4 +1,4 @@
-import type { MachineName } from '../machine-name.ts';
+import type { MachineName } from '../installation/machine-name.ts';
 import type { Agent } from './agent.ts';
 import type { CeoApprovalsState } from './approval.ts';
 import type { Chat } from './chat.ts';

@@ -1,6 +1,6 @@
 /** The fixed lists behind the domain rules of web logins. */
 
-import { HOSTING } from '../broad-domains.ts';
+import { HOSTING } from '../approvals/broad-domains.ts';
 
 /** Domains that are treated like a top-level domain, because anybody can register a name below them. */
 export const PUBLIC_SUFFIXES: ReadonlySet<string> = new Set([

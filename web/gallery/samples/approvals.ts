@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { type CardSample, cardSamples, ceo, roundChat } from './workforce.ts';
 
 const MAIL = `Guten Tag Frau Weber,

@@ -1,5 +1,5 @@
-import type { HeadState } from '@norv/shared/mascot-motion';
-import { MASCOT_PALETTE, MASCOTS } from '@norv/shared/mascots';
+import { MASCOT_PALETTE, MASCOTS } from '@norv/shared/mascots/mascots';
+import type { HeadState } from '@norv/shared/mascots/motion';
 import { useState } from 'react';
 import { anAgent } from '../../../test/fakes/records.ts';
 import { AgentAvatar, type Mood } from '../../src/figures/agent-avatar.tsx';

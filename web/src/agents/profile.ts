@@ -1,4 +1,4 @@
-import { type MascotLook, mascotLook } from '@norv/shared/mascots';
+import { type MascotLook, mascotLook } from '@norv/shared/mascots/mascots';
 import type { Effort } from '@norv/shared/records/agent';
 import type { RoutineRunStatus } from '@norv/shared/records/routine';
 import type { Route, Section } from '../client/router.ts';

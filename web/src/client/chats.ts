@@ -1,10 +1,10 @@
-import { isCeo, OWNER_ID } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { startOfDay } from './format.ts';
 import { byId, grouped } from './lookup.ts';
 

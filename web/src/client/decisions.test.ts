@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cardSummary, showInNeedsYou } from '../../../shared/src/needs-you.ts';
+import { cardSummary, showInNeedsYou } from '../../../shared/src/messages/needs-you.ts';
 import type { AgentProposal } from '../../../shared/src/records/agent.ts';
 import type {
   ApprovalCard,

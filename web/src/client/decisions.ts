@@ -1,4 +1,9 @@
-import { INSTEAD_OF, type InsteadCard, type InsteadType, replaceableType } from '@norv/shared/instead';
+import {
+  INSTEAD_OF,
+  type InsteadCard,
+  type InsteadType,
+  replaceableType,
+} from '@norv/shared/messages/instead';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';

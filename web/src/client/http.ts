@@ -1,5 +1,5 @@
 import type { Method } from '@norv/shared/api/index';
-import type { DesktopBridge } from '@norv/shared/desktop-bridge';
+import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
 import { fetchOnce } from './early-answers.ts';
 
 declare global {

@@ -1,9 +1,9 @@
-import { type CardBucket, cardBucket, isOpenCard } from '@norv/shared/needs-you';
-import { RECEPTION_NAME } from '@norv/shared/reception';
+import { type CardBucket, cardBucket, isOpenCard } from '@norv/shared/messages/needs-you';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { newestFirst } from './chats.ts';
 import { byId, perList } from './lookup.ts';
 

@@ -1,10 +1,10 @@
-import { OWNER_MENTION_ID } from '@norv/shared/mentions';
-import { isCeo } from '@norv/shared/people';
+import { OWNER_MENTION_ID } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { GROUP_MAX_MEMBERS, type GroupPerson } from '@norv/shared/records/round';
+import { isCeo } from '@norv/shared/team/people';
 import { chatUserId, personLabel } from './chats.ts';
 import { byId } from './lookup.ts';
 

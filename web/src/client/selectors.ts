@@ -1,5 +1,4 @@
-import { DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
-import { OWNER_ID } from '@norv/shared/people';
+import { DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Computer } from '@norv/shared/records/computer';
@@ -7,6 +6,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { CardDensity } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { createContext, useContext } from 'react';
 import { activeProjectTask } from './chats.ts';
 import { taskDecisionMessage } from './decisions.ts';

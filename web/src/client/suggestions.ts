@@ -1,8 +1,8 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { isCeo } from '@norv/shared/team/people';
 import { newestFirst } from './chats.ts';
 import { truncateText } from './format.ts';
 

@@ -1,9 +1,9 @@
-import { departmentLead } from '@norv/shared/departments';
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department, Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { departmentLead } from '@norv/shared/team/departments';
+import { isCeo } from '@norv/shared/team/people';
 import { byId } from './lookup.ts';
 
 /** A department with its lead and its other agents. */

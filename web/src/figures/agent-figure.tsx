@@ -1,6 +1,6 @@
-import { type MascotId, mascotImageName, mascotLook, paletteColor } from '@norv/shared/mascots';
-import { CEO_ID, isCeo } from '@norv/shared/people';
+import { type MascotId, mascotImageName, mascotLook, paletteColor } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
+import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import type { CSSProperties } from 'react';
 import { useAppStore } from '../client/store.ts';
 import { cx } from '../ui/cx.ts';

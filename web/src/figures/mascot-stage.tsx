@@ -1,5 +1,5 @@
-import type { HeadState } from '@norv/shared/mascot-motion';
-import { mascotLook } from '@norv/shared/mascots';
+import { mascotLook } from '@norv/shared/mascots/mascots';
+import type { HeadState } from '@norv/shared/mascots/motion';
 import type { Agent } from '@norv/shared/records/agent';
 import { useEffect, useRef } from 'react';
 import { cx } from '../ui/cx.ts';

@@ -1,5 +1,5 @@
-import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
-import { LEVEL_INFO } from '@norv/shared/levels';
+import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { LEVEL_INFO } from '@norv/shared/approvals/levels';
 import { type CeoApprovalEffect, EFFECTS, type Effect, type Preview } from '@norv/shared/records/approval';
 import type { CardDensity } from '@norv/shared/records/settings';
 

@@ -1,4 +1,4 @@
-import { ALL_DEPARTMENTS, departmentPath, NO_DEPARTMENT } from '@norv/shared/departments';
+import { ALL_DEPARTMENTS, departmentPath, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { Select, SelectItem, SelectSeparator } from '../ui/select.tsx';
 import { DepartmentIcon, NoDepartmentIcon, useDepartments } from './departments.tsx';
 import { DepartmentItems } from './pickers/department-items.tsx';

@@ -1,6 +1,6 @@
-import { departmentPath, inheritedDepartmentId } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Department, Project } from '@norv/shared/records/project';
+import { departmentPath, inheritedDepartmentId } from '@norv/shared/team/departments';
 import { api } from '../client/api/index.ts';
 import { byId } from '../client/lookup.ts';
 import { emptyList, useAppStore } from '../client/store.ts';

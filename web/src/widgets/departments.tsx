@@ -1,11 +1,11 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Department } from '@norv/shared/records/project';
 import {
   ALL_DEPARTMENTS,
   chatDepartmentId,
   type DepartmentSymbol,
   validDepartmentFilter,
-} from '@norv/shared/departments';
-import type { Chat } from '@norv/shared/records/chat';
-import type { Department } from '@norv/shared/records/project';
+} from '@norv/shared/team/departments';
 import { useCallback } from 'react';
 import { emptyList, useAppStore } from '../client/store.ts';
 import { isAtLeast } from '../client/viewport.ts';

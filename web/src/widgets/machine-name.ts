@@ -1,4 +1,4 @@
-import type { MachineName } from '@norv/shared/machine-name';
+import type { MachineName } from '@norv/shared/installation/machine-name';
 import { type ClientState, getAppState, useAppStore } from '../client/store.ts';
 
 const select = ({ app }: ClientState): MachineName => app?.machine ?? 'Mac';

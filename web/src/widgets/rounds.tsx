@@ -1,4 +1,4 @@
-import { mapOutsideCode } from '@norv/shared/mentions';
+import { mapOutsideCode } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';

@@ -1,4 +1,4 @@
-import { CARD_DENSITY_INFO } from '@norv/shared/card-display';
+import { CARD_DENSITY_INFO } from '@norv/shared/messages/card-display';
 import { CARD_DENSITIES, type CardDensity } from '@norv/shared/records/settings';
 import type { SpeechStatus } from '@norv/shared/records/state';
 import type { ReactNode } from 'react';

@@ -7,7 +7,7 @@ import type {
   SkillTrust,
   SkillVisibility,
 } from '@norv/shared/records/skills';
-import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
+import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import type { ReactNode } from 'react';
 import type { Tone } from '../ui/badge.tsx';
 import { Badge } from '../ui/badge.tsx';

@@ -4,7 +4,7 @@
  */
 import { type BigIntStats, lstatSync, readdirSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
-import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/package-check';
+import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/installation/package-check';
 import type { TarVariant } from '#base/files/system-tar.ts';
 
 /** The beginning of the warning about an export with such entries. The desktop app searches for it. */

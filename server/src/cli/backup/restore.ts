@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import { acquireLock } from '#base/processes/lock.ts';
 import { endLeftovers } from '#runtime/leftovers.ts';
 import { helpLink } from '#services/installation/help-codes.ts';

@@ -15,7 +15,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { DAEMON_LOCK, fileStamp } from '@norv/shared/package-check';
+import { DAEMON_LOCK, fileStamp } from '@norv/shared/installation/package-check';
 import { VERSION } from '@norv/shared/version';
 import Database from 'better-sqlite3';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { fileStamp } from '@norv/shared/package-check';
+import { fileStamp } from '@norv/shared/installation/package-check';
 import { readEnv, writeEnv } from '#services/installation/env-file.ts';
 import { LEGACY_NAMES, migrateEnvRecord } from '#services/installation/legacy-env.ts';
 import { isWritable } from '../places.ts';

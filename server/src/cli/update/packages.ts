@@ -7,7 +7,7 @@ import { createWriteStream, existsSync, mkdirSync, readlinkSync, renameSync, rmS
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { errorText } from '@norv/shared/errors';
-import { RELEASE_KEY } from '@norv/shared/makers';
+import { RELEASE_KEY } from '@norv/shared/installation/makers';
 import { request } from '#base/http-client/requests.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';

@@ -1,6 +1,5 @@
 import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import { parseJson } from '@norv/shared/json';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import {
   type Agent,
   type AgentProposal,
@@ -11,6 +10,7 @@ import {
 } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { memberGrantsLike } from '../grant-keys.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';

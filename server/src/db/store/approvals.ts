@@ -1,8 +1,8 @@
 import { parseJson } from '@norv/shared/json';
-import { CEO_ID, isOwner } from '@norv/shared/people';
 import type { ApprovalStatus, Effect, GrantScope } from '@norv/shared/records/approval';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { CEO_ID, isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { mapTexts } from '#base/masking.ts';
 import { arrayStatement, statement } from '../statements.ts';

@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import type { NewArtifact } from './artifacts.ts';

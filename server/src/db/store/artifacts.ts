@@ -1,8 +1,8 @@
 import { parseJson } from '@norv/shared/json';
-import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactKind, ArtifactVersion } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { Principal } from '@norv/shared/team/people';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_ARTIFACT, cardField } from './card-sql.ts';

@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { statement, valueStatement } from '../statements.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';

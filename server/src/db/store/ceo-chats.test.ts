@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { statement } from '../statements.ts';
 import type { Store } from './index.ts';

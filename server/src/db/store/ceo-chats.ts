@@ -1,8 +1,8 @@
 import type { ChatHit } from '@norv/shared/api/chats';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';

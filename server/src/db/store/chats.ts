@@ -1,8 +1,8 @@
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat, ChatPurpose, ChatType, LastMessage } from '@norv/shared/records/chat';
 import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import type { RowSource } from '../kept-rows.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import {

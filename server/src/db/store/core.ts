@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { fields, parseJson } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { maskTexts } from '#base/masking.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';

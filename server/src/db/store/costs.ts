@@ -1,5 +1,5 @@
-import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { CostOverview } from '@norv/shared/records/state';
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import type { RunUsage } from '#runtime/adapter.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { statement } from '../statements.ts';
 import type { Store } from './index.ts';

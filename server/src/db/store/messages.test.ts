@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card, CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import { putMessage, testAgent, testRound, testStore, testTask, testVault } from './testing.ts';

@@ -1,10 +1,10 @@
 import { isRecord, parseJson } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Attachment, Author, Message, MessageStatus } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { mapTexts } from '#base/masking.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Store } from './index.ts';
 import { putMessage, testAgent, testRound, testStore, testTask } from './testing.ts';

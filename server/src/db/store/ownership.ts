@@ -1,8 +1,8 @@
-import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { statement, valueStatement } from '../statements.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
 import type { Store } from './index.ts';

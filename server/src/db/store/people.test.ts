@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';

@@ -1,8 +1,8 @@
-import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
+import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import type { Lookup } from '../lookup-cache.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
@@ -10,6 +10,7 @@ import type { Store } from './index.ts';
 import { userName } from './user-names.ts';
 
 export interface Colleague extends Pick<Agent, 'id' | 'name' | 'role'> {
+  incognito: 0 | 1;
   /** The only person who sees the agent; null for a shared one. */
   privateTo: string | null;
 }
@@ -69,11 +70,11 @@ export const COLLEAGUES: Lookup<readonly Colleague[]> = {
   name: 'colleagues',
   table: 'agents',
   keyOf: () => "''",
-  columns: ['name', 'role', 'archived', 'visibility', 'owner_user_id'],
+  columns: ['name', 'role', 'archived', 'visibility', 'owner_user_id', 'incognito'],
   read: (db) =>
     statement<Colleague>(
       db,
-      `SELECT id, name, role, CASE WHEN visibility = 'private' THEN owner_user_id END AS privateTo
+      `SELECT id, name, role, incognito, CASE WHEN visibility = 'private' THEN owner_user_id END AS privateTo
        FROM agents WHERE archived IS NULL ORDER BY created, rowid`,
     ).all(),
 };
@@ -202,13 +203,13 @@ export const people = {
    * The same agents with only the fields that prompts need. Every turn calls this, and building the whole records would
    * take most of its time.
    */
-  colleaguesFor(this: Store, principal: Principal): Pick<Agent, 'id' | 'name' | 'role'>[] {
+  colleaguesFor(this: Store, principal: Principal): Pick<Agent, 'id' | 'name' | 'role' | 'incognito'>[] {
     const [first = OWNER_ID, ...others] = peopleBehind(this, principal);
     const alone = others.every((person) => person === first) ? first : null;
     return this.colleagueRows
       .get('')
       .filter(({ privateTo }) => privateTo === null || privateTo === alone)
-      .map(({ id, name, role }) => ({ id, name, role }));
+      .map(({ id, name, role, incognito }) => ({ id, name, role, incognito: incognito === 1 }));
   },
 
   /** Whether the project exists: all people may see all projects, including archived ones. */

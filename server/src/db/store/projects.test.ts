@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';

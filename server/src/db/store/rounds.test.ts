@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { GroupInfo } from '@norv/shared/records/round';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';

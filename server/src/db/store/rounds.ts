@@ -1,5 +1,4 @@
 import { fields, parseJson } from '@norv/shared/json';
-import { isUserId } from '@norv/shared/people';
 import type { Chat, ChatPurpose } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import {
@@ -12,6 +11,7 @@ import {
   type GroupWork,
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isUserId } from '@norv/shared/team/people';
 import { onceEach } from '#base/async/once-each.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';

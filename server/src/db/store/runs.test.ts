@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Store } from './index.ts';
 import type { NewRun } from './runs.ts';

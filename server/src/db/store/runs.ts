@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { RunKind, RunTiming } from '@norv/shared/records/timing';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { id, now } from './core.ts';

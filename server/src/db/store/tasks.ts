@@ -1,8 +1,8 @@
 import { parseJson } from '@norv/shared/json';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { RowSource } from '../kept-rows.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';

@@ -1,5 +1,5 @@
 import { fields, parseJson } from '@norv/shared/json';
-import { isOwner, OWNER_NAME_MAX } from '@norv/shared/people';
+import { isOwner, OWNER_NAME_MAX } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { Store } from './index.ts';
 

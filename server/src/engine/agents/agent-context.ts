@@ -1,7 +1,7 @@
 /** The parts of an agent's prompt that depend on its person, and its settings for that person's own computer. */
 
-import { isOwner, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isOwner, isUserId } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';

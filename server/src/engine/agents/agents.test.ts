@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Harness } from '@norv/shared/records/agent';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testTask } from '#db/store/testing.ts';

@@ -9,7 +9,6 @@
 
 import type { AgentWithChat } from '@norv/shared/api/agents';
 import { HARNESSES } from '@norv/shared/harness';
-import { isCeo, isOwner, OWNER_ID } from '@norv/shared/people';
 import {
   AGENT_VISIBILITIES,
   type Agent,
@@ -18,6 +17,7 @@ import {
   HARNESS_IDS,
   LEVELS,
 } from '@norv/shared/records/agent';
+import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange, AgentField } from '#services/config/fields.ts';

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testRound, testTask } from '#db/store/testing.ts';

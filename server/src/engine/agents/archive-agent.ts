@@ -1,8 +1,8 @@
 /** Archives an agent: stops its work at once and moves its folders to the archive. Chats, tasks and costs are kept. */
 
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';

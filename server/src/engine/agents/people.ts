@@ -1,6 +1,6 @@
 /** Invites people, and removes them together with their data. */
 
-import { isCeo, isOwner } from '@norv/shared/people';
+import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';

@@ -1,10 +1,10 @@
 /** Chooses voices for new agents, and proposes voices on a card for the agents that have none. */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { VoiceWish } from '@norv/shared/voice';
+import { OWNER_ID } from '@norv/shared/team/people';
+import type { VoiceWish } from '@norv/shared/team/voice';
 import { HttpError } from '#base/http-error.ts';
 import { changeCard } from '#services/announce.ts';
 import { wishFrom } from '#services/voice/wishes.ts';

@@ -1,7 +1,7 @@
 /** A person's conversations with the CEO. Each person always has at least one that is not archived. */
 
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ensureCeo } from '#services/ceo/index.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';

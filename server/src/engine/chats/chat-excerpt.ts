@@ -1,6 +1,6 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
-import { RECEPTION_NAME } from '@norv/shared/reception';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import type { Said } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';

@@ -1,8 +1,8 @@
 /** The CEO's delegation of tasks to other agents. */
 
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
 import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';

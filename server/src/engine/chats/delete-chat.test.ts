@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';

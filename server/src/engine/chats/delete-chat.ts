@@ -1,10 +1,10 @@
 /** Deletes a chat: ends its running and planned work and hides it. Messages, tasks and costs stay in the database. */
 
 import type { DeletedChat } from '@norv/shared/api/chats';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';

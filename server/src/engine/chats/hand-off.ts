@@ -1,11 +1,11 @@
 /** Hands a person's request over to a better suited colleague, who answers in their own chat with that person. */
 
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
-import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { HandoffCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
+import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';

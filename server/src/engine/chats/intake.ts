@@ -6,9 +6,9 @@
  * instead. A refused message changes nothing, and a chat runs only one turn at a time.
  */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { tx } from '#db/tx.ts';

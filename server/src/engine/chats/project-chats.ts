@@ -1,10 +1,10 @@
 /** The chats between people and agents in a project. */
 
 import type { ArchivedProject } from '@norv/shared/api/projects';
-import { isCeo } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
+import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import type { Engine } from '../index.ts';

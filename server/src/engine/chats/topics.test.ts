@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage, testAgent, testProject } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';

@@ -1,6 +1,6 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';

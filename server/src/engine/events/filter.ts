@@ -1,6 +1,6 @@
 import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { costsFor } from '#services/budget/settings.ts';
 

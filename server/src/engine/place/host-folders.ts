@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { isOutsideKey, ownerKey } from '#services/computers/keys.ts';
 import {
   MAC_FOLDERS,

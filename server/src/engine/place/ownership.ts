@@ -1,6 +1,6 @@
 /** Finds out for whom a run, a computer or a device works. Results are not cached, because ownership can change. */
 
-import { isOwner, OWNER_ID } from '@norv/shared/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { type ComputerUseDevice, currentDevice } from '#services/computer-use/device.ts';
 import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';

@@ -1,8 +1,8 @@
 /** Determines for whom an agent runs, on which runtime, and whether it can run at all. */
 
 import { HARNESSES } from '@norv/shared/harness';
-import { OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent, Harness } from '@norv/shared/records/agent';
+import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';

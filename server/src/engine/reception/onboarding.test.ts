@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { AgentProposal } from '@norv/shared/records/agent';
 import type { Card, CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';

@@ -5,9 +5,7 @@
 
 import type { AgentWithChat } from '@norv/shared/api/agents';
 import type { AcceptedTeam } from '@norv/shared/api/cards';
-import { validParentId } from '@norv/shared/departments';
 import { errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
 import {
   AGENT_VISIBILITIES,
   type Agent,
@@ -18,6 +16,8 @@ import {
   LEVELS,
 } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
+import { validParentId } from '@norv/shared/team/departments';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';

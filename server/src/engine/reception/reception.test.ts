@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';

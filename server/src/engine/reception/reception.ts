@@ -9,11 +9,11 @@
 
 import type { AgentWithChat } from '@norv/shared/api/agents';
 import { errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { escapeRegExp } from '@norv/shared/text';
 import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
 import { indented } from '#prompts/result-block.ts';

@@ -1,6 +1,6 @@
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { singleLine } from '@norv/shared/text';
 import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -43,7 +43,7 @@ export function askColleague(
   const agents = agentsIn(engine, chat.id);
   const colleague = namedAgent(agents, args.agent);
   if (!colleague) {
-    const others = agents.filter(({ id }) => id !== agent.id && !isCeo(id));
+    const others = agents.filter(({ id, incognito }) => id !== agent.id && !isCeo(id) && !incognito);
     return refused(
       `Keinen Kollegen „${inertLine(asText(args.agent))}“ gefunden. Kollegen: ${namesOf(others)}`,
     );
@@ -113,6 +113,10 @@ function whyNot(
   if (colleague.id === agent.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
   if (isCeo(colleague.id)) {
     return 'Den CEO bittest du nicht um Teilaufträge. Gehört die ganze Bitte zu jemand anderem, nimm hand_off.';
+  }
+  // The agent would be woken without the result, because nothing of an incognito agent's work reaches other chats.
+  if (colleague.incognito) {
+    return `${colleague.name} ist inkognito und gibt keine Ergebnisse weiter. Der Nutzer kann direkt mit ${colleague.name} sprechen.`;
   }
   if (chain.includes(colleague.id)) {
     return `${colleague.name} hat dir die Bitte gerade weitergereicht — mach es selbst oder frag jemand anderen.`;

@@ -1,6 +1,6 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { AgentProposal, Level } from '@norv/shared/records/agent';
 import type { Attachment } from '@norv/shared/records/message';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';

@@ -1,9 +1,9 @@
 /** Starts rounds for the CEO, selects the harness's tools for chats, and posts and dismisses proposals of agents. */
 
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import { type Agent, type AgentProposal, type DepartmentProposal, LEVELS } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { CEO_BUILTIN, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';

@@ -4,9 +4,9 @@
  */
 
 import { join } from 'node:path';
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
+import { isCeo } from '@norv/shared/team/people';
 import { statInside } from '#base/safe-fs/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import type { Engine } from '../index.ts';

@@ -1,10 +1,10 @@
 /** Shared checks and steps of the tools with which agents give tasks to other agents. */
 
 import { MESSAGE_MAX } from '@norv/shared/limits';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { TaskDelegation } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';

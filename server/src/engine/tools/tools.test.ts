@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
@@ -216,7 +216,16 @@ describe('ask_colleague', () => {
       ],
       [() => {}, 'Das bist du selbst', { agent: 'Ada' }],
       [() => {}, 'Den CEO bittest du nicht um Teilaufträge.', { agent: 'Chef' }],
-      [() => {}, 'Ben hat dir die Bitte gerade weitergereicht', {}, { chain: [ben.agent.id] }],
+      [
+        () => store.setAgentIncognito(ben.agent.id, true),
+        'Ben ist inkognito und gibt keine Ergebnisse weiter.',
+      ],
+      [
+        () => store.setAgentIncognito(ben.agent.id, false),
+        'Ben hat dir die Bitte gerade weitergereicht',
+        {},
+        { chain: [ben.agent.id] },
+      ],
       [
         () => {
           engine.runObstacle = () => 'Kein Harness.';

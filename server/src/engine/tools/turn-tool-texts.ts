@@ -1,6 +1,6 @@
 /** Descriptions and schemas of the engine's own chat tools. Changing wording or order invalidates prompt caches. */
 
-import { LEGACY_RECEPTION_NAME, RECEPTION_NAME } from '@norv/shared/reception';
+import { LEGACY_RECEPTION_NAME, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
 
 /** `colleagues` are agent names and may contain duplicates. */

@@ -1,6 +1,6 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';

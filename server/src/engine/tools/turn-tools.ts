@@ -6,9 +6,9 @@
  * change would invalidate the prompt cache of a resumed session.
  */
 
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo } from '@norv/shared/team/people';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
@@ -75,7 +75,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
 
   const team = engine.store.colleaguesFor(engine.store.principalOf(chat.id));
   const colleagues = team.filter(({ id }) => id !== agent.id);
-  const workers = colleagues.filter(({ id }) => !isCeo(id));
+  const workers = colleagues.filter(({ id, incognito }) => !isCeo(id) && !incognito);
   const passTools = group
     ? [passTool(run), ...roundTools(engine, agent, chat, run, group)]
     : [withHandler(handOffText(colleagues.map(({ name }) => name)))];

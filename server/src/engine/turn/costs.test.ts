@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { writeText } from '#db/text-files.ts';

@@ -1,7 +1,7 @@
 /** Books the costs of runs and applies the monthly limit, which all people share. All bookings go through this file. */
 
 import { fmtEur } from '@norv/shared/format';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { migrateBudgetSettings, norvRemainingEur } from '#services/budget/settings.ts';
 import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '#services/budget/texts.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';

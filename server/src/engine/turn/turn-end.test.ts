@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';

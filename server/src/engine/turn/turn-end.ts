@@ -1,6 +1,6 @@
 /** Closes runs, finalises their messages and posts budget warnings. */
 
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { ifStorable } from '#db/outage.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';

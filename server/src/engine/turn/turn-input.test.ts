@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';

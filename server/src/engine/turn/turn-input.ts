@@ -3,11 +3,11 @@
  * These parts stay out of the system prompt so that a resumed session keeps its prompt cache.
  */
 
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { isCeo } from '@norv/shared/team/people';
 import { nowText } from '#base/time/berlin-time.ts';
 import { tasksSnapshot, withUpdate } from '#prompts/index.ts';
 import { sections } from '#prompts/text.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';

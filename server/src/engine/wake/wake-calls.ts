@@ -1,9 +1,9 @@
 /** Runs wake-ups: builds the prompt, passes them to rounds, and handles the agent's answer. */
 
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
+import { isCeo } from '@norv/shared/team/people';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { CLI_BUDGET_STOP } from '#services/budget/texts.ts';

@@ -1,5 +1,5 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { TaskStatus } from '@norv/shared/records/task';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { commitmentText, heartbeatText, type Occasion, type TaskOccasion } from './wake-texts.ts';
 

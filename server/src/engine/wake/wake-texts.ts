@@ -1,11 +1,11 @@
 /** The prompts of wake-ups. They say why the agent was woken, what to do, and how to stay silent. */
 
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { ResultCard } from '@norv/shared/records/cards';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
+import { isCeo } from '@norv/shared/team/people';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { TASK_STATUS_TEXT } from '#prompts/index.ts';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';

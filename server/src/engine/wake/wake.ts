@@ -6,9 +6,9 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';

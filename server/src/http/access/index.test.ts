@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { authOff, loopbackAllowed } from '#base/mode.ts';
 import { safeEqual } from '#base/safe-equal.ts';

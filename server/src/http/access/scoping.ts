@@ -1,4 +1,4 @@
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 

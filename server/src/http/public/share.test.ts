@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { OWNER_ID } from '@norv/shared/people';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
 import { saveLivePage } from '#services/live/testing.ts';

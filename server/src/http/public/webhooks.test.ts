@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';

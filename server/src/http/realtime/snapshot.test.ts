@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { AppState } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';

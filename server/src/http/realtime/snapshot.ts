@@ -1,12 +1,12 @@
 import type { IncomingMessage } from 'node:http';
-import { chatDepartmentId } from '@norv/shared/departments';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ComputerOverview } from '@norv/shared/records/computer';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { chatDepartmentId } from '@norv/shared/team/departments';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { machineName } from '#base/machine-name.ts';
 import { INCOMPLETE } from '#base/request-body.ts';

@@ -1,6 +1,6 @@
-import { agentOwner } from '@norv/shared/agent-owner';
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
-import { isOwner } from '@norv/shared/people';
+import { agentOwner } from '@norv/shared/team/agent-owner';
+import { isOwner } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,6 +1,6 @@
 import type { ArtifactFilter } from '@norv/shared/api/artifacts';
-import { departmentScope } from '@norv/shared/departments';
 import type { Artifact } from '@norv/shared/records/artifact';
+import { departmentScope } from '@norv/shared/team/departments';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { ArtifactQuery } from '#db/store/artifacts.ts';

@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
-import { CEO_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access/index.ts';

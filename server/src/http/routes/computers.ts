@@ -1,6 +1,6 @@
 import { HELPER_CONTROLS } from '@norv/shared/computer-use/settings';
 import { NOTE_MAX } from '@norv/shared/limits';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { deviceOf, ownDevice } from '../access/index.ts';

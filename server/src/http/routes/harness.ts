@@ -1,6 +1,6 @@
 import { CLAUDE_TOKEN, CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
-import { isOwner } from '@norv/shared/people';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access/index.ts';

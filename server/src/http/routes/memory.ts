@@ -1,5 +1,4 @@
 import type { QueryName } from '@norv/shared/api/index';
-import { IMPORT_TEXT_MAX } from '@norv/shared/people';
 import {
   ENTERED_BY_PERSON,
   MEMORY_AREAS,
@@ -9,6 +8,7 @@ import {
   type MemoryEntryKind,
   type MemoryHit,
 } from '@norv/shared/records/memory';
+import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { dayEnd, dayStart } from '#services/memory/search/dates.ts';

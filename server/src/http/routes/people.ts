@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { isOwner } from '@norv/shared/people';
 import type { OwnerProfile, User } from '@norv/shared/records/state';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '#services/people/profile.ts';

@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
 import type { RuleOverview } from '@norv/shared/records/rules';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { grantOf, ownGrant, perUserGrant } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';

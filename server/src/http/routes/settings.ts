@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '#services/approval/ceo/index.ts';

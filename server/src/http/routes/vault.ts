@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, field, nullableText, SHORTENED, text } from '../body.ts';

@@ -1,5 +1,5 @@
 import { request as send } from 'node:http';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';

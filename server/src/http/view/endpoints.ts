@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { dirname, join, resolve, sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { lazily } from '@norv/shared/lazily';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { PASTE_MAX, type PasteKind } from '#services/computers/clipboard.ts';
 import type { Computers } from '#services/computers/index.ts';

@@ -10,7 +10,6 @@
  * towards the connection's server (`target.ts`). A refused request changes neither the row nor the vault.
  */
 import type { ConnectionCheck, DetectedSignIn, ListingCounts } from '@norv/shared/api/apps';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type {
   AccessScope,
   AgentTools,
@@ -23,6 +22,7 @@ import type {
   OAuthStartResult,
   Tool,
 } from '@norv/shared/records/apps';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';

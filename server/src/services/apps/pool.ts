@@ -1,7 +1,7 @@
 /** Keeps at most one MCP client per connection, and replaces it when the connection's settings or secrets change. */
 import { createHash } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
-import { memberOf } from '@norv/shared/people';
+import { memberOf } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import type { AccessContext } from '#services/vault/index.ts';

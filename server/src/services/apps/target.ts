@@ -1,6 +1,6 @@
 /** Builds the target of a connection's MCP client. This is the only place that reads a connection's vault values. */
 import { delimiter, dirname, isAbsolute } from 'node:path';
-import { memberOf } from '@norv/shared/people';
+import { memberOf } from '@norv/shared/team/people';
 import { commandDir } from '#base/processes/trusted-path.ts';
 import type { AccessContext } from '#services/vault/index.ts';
 import { type CatalogAppDef, type CatalogOptionDef, catalogApp, optionDefault } from './catalog/index.ts';

@@ -8,8 +8,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

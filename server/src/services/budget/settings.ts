@@ -6,9 +6,9 @@
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
 import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import type { CostOverview } from '@norv/shared/records/state';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { monthKey } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';

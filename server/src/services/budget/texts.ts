@@ -1,7 +1,7 @@
 /** All texts about the cost limit, and who may read amounts. Only the owner may know what everybody spent together. */
 
 import { fmtEur } from '@norv/shared/format';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { ownerName } from '#services/people/profile.ts';
 import { type BudgetWarning, readBudgetSettings } from './settings.ts';

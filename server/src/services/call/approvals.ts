@@ -6,7 +6,7 @@
  * answers the agent.
  */
 
-import { isAppOnlyApproval } from '@norv/shared/app-only-approval';
+import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
 import { CALL_RATIONALE } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';

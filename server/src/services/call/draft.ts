@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson } from '@norv/shared/json';
-import type { TranscriptLine } from '@norv/shared/voice';
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';

@@ -13,12 +13,12 @@
 import type { CallServerMessage, CallState, CallVoice, SessionKind } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { TranscriptLine } from '@norv/shared/voice';
+import { OWNER_ID } from '@norv/shared/team/people';
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';

@@ -4,7 +4,7 @@ import { durationText } from '@norv/shared/format';
 import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { TranscriptLine } from '@norv/shared/voice';
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import type { Store } from '#db/store/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import type { CallSession } from './index.ts';

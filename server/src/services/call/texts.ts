@@ -1,7 +1,7 @@
 /** Texts of a call: its transcript, the notes about what the person heard, and the rules that the agent reads. */
 
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import { cut } from '@norv/shared/text';
-import type { TranscriptLine } from '@norv/shared/voice';
 
 const MARKER_TAIL = 140;
 const TOOL_NAME_MAX = 60;

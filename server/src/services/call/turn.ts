@@ -1,7 +1,7 @@
 /** The records of one turn of a call: an answer to the person, a fixed announcement, or a report of the daemon. */
 
 import type { CallServerMessage } from '@norv/shared/call/protocol';
-import type { TranscriptLine } from '@norv/shared/voice';
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
 import type { CallWakeResult } from '#engine/types.ts';
 import type { ResolvedVoice } from '../voice/index.ts';

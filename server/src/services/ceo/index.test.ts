@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';

@@ -6,9 +6,9 @@
  * asked. In a wake-up the CEO reads and posts cards, and in an external run it only reads.
  */
 
-import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

@@ -1,6 +1,6 @@
 /** Notifies a person, in their conversation with the CEO, that a task delegated by the CEO is waiting for them. */
 
-import { CEO_ID, isCeo } from '@norv/shared/people';
+import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { type CeoRunContext, ensureCeo } from './index.ts';

@@ -1,7 +1,7 @@
 /** Decides each tool call of a chat turn: allows it, refuses it, or waits until a person decides on a card. */
 
-import { isBroadDomain } from '@norv/shared/broad-domains';
-import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
+import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
+import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';

@@ -1,9 +1,9 @@
 /** The state behind a chat's tools: where they run, what they may access, and what has happened in the current turn. */
 
 import { join } from 'node:path';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';

@@ -1,4 +1,4 @@
-import { isAppOnlyApproval } from '@norv/shared/app-only-approval';
+import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
 import type { HelperApproval } from '@norv/shared/computer-use/helper-result';
 import { expect, test } from 'vitest';
 import { grantFor } from '#services/approval/policy/grants.ts';

@@ -3,10 +3,10 @@
  * or needs an app on the person's desktop, and when it finds that a click would send, delete or buy something.
  */
 
-import { APP_ONLY_GRANT_PREFIXES } from '@norv/shared/app-only-approval';
+import { APP_ONLY_GRANT_PREFIXES } from '@norv/shared/approvals/app-only';
+import { RISK_VISIBLE } from '@norv/shared/approvals/risk';
 import { isMessagingBundle, isScriptingBundle } from '@norv/shared/computer-use/apps';
 import type { HelperApproval } from '@norv/shared/computer-use/helper-result';
-import { RISK_VISIBLE } from '@norv/shared/risk';
 import { cut } from '@norv/shared/text';
 import type { Classification } from '#services/approval/policy/record.ts';
 

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { isMascotId, mascotImageName } from '@norv/shared/mascots';
+import { isMascotId, mascotImageName } from '@norv/shared/mascots/mascots';
 import { rootPath } from '#base/root.ts';
 
 const IMAGE_MAX = 200_000;

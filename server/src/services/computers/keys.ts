@@ -6,8 +6,8 @@
  * computers never share a browser profile, a screen or a work folder.
  */
 
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { ReadScope } from '#prompts/read-scope.ts';
 import { DEFAULT_INSTANCE, instancePrefix } from './instance.ts';
 

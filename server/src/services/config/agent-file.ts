@@ -1,4 +1,4 @@
-import { isMascotId } from '@norv/shared/mascots';
+import { isMascotId } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import {
   HEADER_MAX,

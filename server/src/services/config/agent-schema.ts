@@ -4,9 +4,9 @@ import {
   type ComputerUseSettings,
   SELECTABLE_LEVELS,
 } from '@norv/shared/computer-use/settings';
-import { MASCOT_IDS } from '@norv/shared/mascots';
+import { MASCOT_IDS } from '@norv/shared/mascots/mascots';
 import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
-import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
+import { AGES, CHARACTERS, GENDERS } from '@norv/shared/team/voice';
 import * as z from 'zod';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { euros, filled, headerId, shortText, text, textList, yesOrNo } from '#base/files/header-fields.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import { MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { modelFits, modelForHarness } from '@norv/shared/harness';
-import { isMascotId } from '@norv/shared/mascots';
-import { isCeo } from '@norv/shared/people';
+import { isMascotId } from '@norv/shared/mascots/mascots';
 import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import type { Departments } from '#services/ceo/departments/index.ts';

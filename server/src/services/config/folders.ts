@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { isOwner, isUserId } from '@norv/shared/people';
+import { isOwner, isUserId } from '@norv/shared/team/people';
 import { type RemoveResult, removeInside } from '#base/safe-fs/index.ts';
 import type { Configuration } from './index.ts';
 import { personRoot } from './layout.ts';

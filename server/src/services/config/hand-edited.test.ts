@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { parseAgentMd } from './agent-file.ts';

@@ -1,5 +1,5 @@
 import { join, relative, resolve, sep } from 'node:path';
-import { isUserId } from '@norv/shared/people';
+import { isUserId } from '@norv/shared/team/people';
 import { TRASH } from '#base/safe-fs/index.ts';
 import {
   insideKey,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
-import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
+import { isUserId } from '@norv/shared/team/people';
 import { singleLine, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { isOwner, isUserId, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { readText } from '#db/text-files.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import type { Configuration } from './index.ts';

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { OWNER_ID } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 import { attempt } from '#db/attempt.ts';
 import type { AgentConfig } from '#db/store/agents.ts';

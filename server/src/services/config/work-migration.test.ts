@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

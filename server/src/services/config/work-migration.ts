@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { type MoveCallbacks, moveInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { keyUser } from '#services/computers/keys.ts';

@@ -1,6 +1,6 @@
-import { normalizeCode } from '@norv/shared/pairing-code';
-import { OWNER_ID } from '@norv/shared/people';
+import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { machineName } from '#base/machine-name.ts';
 import { safeEqual } from '#base/safe-equal.ts';

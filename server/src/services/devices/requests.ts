@@ -1,5 +1,5 @@
-import { isOwner } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { id } from '#db/store/core.ts';
 import type { Audit, Invitations, OpenInvitation } from './invitations.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Device, PushSettings } from '@norv/shared/records/devices';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { DB } from '#db/open.ts';
 import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
 import { readPushSettings } from './push-settings.ts';

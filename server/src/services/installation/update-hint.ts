@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { UPDATE_GUIDE_URL } from '@norv/shared/installation/makers';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import { UPDATE_GUIDE_URL } from '@norv/shared/makers';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { compareVersions, VERSION } from '@norv/shared/version';
 import { isServer } from '#base/mode.ts';

@@ -1,7 +1,7 @@
 /** Work that people start from the viewer: actions of the page, and instructions to an agent. */
 
 import type { ActionResult } from '@norv/shared/api/live-artifacts';
-import { mentionOf } from '@norv/shared/mentions';
+import { mentionOf } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { inertText } from '#prompts/result-block.ts';

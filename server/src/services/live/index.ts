@@ -18,7 +18,6 @@
 
 import type { ActionResult } from '@norv/shared/api/live-artifacts';
 import type { ServerEvent } from '@norv/shared/events';
-import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
   LiveActivity,
@@ -31,6 +30,7 @@ import type {
   NorvSourceKind,
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
+import type { Principal } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';

@@ -1,7 +1,7 @@
 /** The agents that work on an artifact: one maintainer, and any number of contributors. */
 
-import { OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
+import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';

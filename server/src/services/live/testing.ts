@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';

@@ -11,7 +11,6 @@ import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
 import {
   MEMORY_AREAS,
   type MemoryArea,
@@ -20,6 +19,7 @@ import {
   type MemoryScore,
   type MemoryWeights,
 } from '@norv/shared/records/memory';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import { readText, writeText } from '#db/text-files.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';

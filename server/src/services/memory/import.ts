@@ -9,18 +9,18 @@
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord } from '@norv/shared/json';
 import {
+  ENTERED_BY_PERSON,
+  type MemoryImportFact,
+  type MemoryImportResult,
+} from '@norv/shared/records/memory';
+import {
   addToSection,
   DEFAULT_MEMORY_SECTION,
   MEMORY_FILE_MAX,
   MEMORY_SECTION_MAX,
   sectionUsed,
-} from '@norv/shared/memory-sections';
-import { IMPORT_FACTS_MAX, IMPORT_SOURCE_REF, IMPORT_TEXT_MAX } from '@norv/shared/people';
-import {
-  ENTERED_BY_PERSON,
-  type MemoryImportFact,
-  type MemoryImportResult,
-} from '@norv/shared/records/memory';
+} from '@norv/shared/team/memory-sections';
+import { IMPORT_FACTS_MAX, IMPORT_SOURCE_REF, IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { fenced } from '#prompts/result-block.ts';

@@ -13,7 +13,6 @@
 
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type {
@@ -27,6 +26,7 @@ import type {
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';

@@ -4,8 +4,8 @@
  * owner's own. Until then the shared file is hidden from all others (`services/config/prompt-context.ts`).
  */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { MemorySplitItem } from '@norv/shared/records/memory';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';

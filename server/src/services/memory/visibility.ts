@@ -1,7 +1,7 @@
 /** Which chunks a search may find. */
 
-import { isUserId } from '@norv/shared/people';
 import type { MemoryArea } from '@norv/shared/records/memory';
+import { isUserId } from '@norv/shared/team/people';
 import { onceEach } from '#base/async/once-each.ts';
 import type { ChunkFilter, ChunkMeta, FactMeta, MemoryEngine, MemoryScope } from './types.ts';
 

@@ -1,8 +1,8 @@
 /** Builds the task description and the context for the agent of a step. */
 
-import { CEO_ID } from '@norv/shared/people';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
+import { CEO_ID } from '@norv/shared/team/people';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import type { MissionsEngine } from './state.ts';

@@ -1,8 +1,8 @@
 /** The two cards of a mission, its events and its chat lines. Each function may be called inside a transaction. */
 
-import { CEO_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
+import { CEO_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { type OpenCheck, openChecks, readMission, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';

@@ -1,11 +1,11 @@
 /** People's decisions on a plan and on the questions of a running mission, and the stop of a mission. */
 
 import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
 import { isUnfinished } from '@norv/shared/tasks';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';

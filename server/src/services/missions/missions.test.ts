@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { NotStored } from '#db/outage.ts';

@@ -1,10 +1,10 @@
 /** The tool `propose_plan` with which the CEO proposes a mission, and the check of steps that a model planned. */
 
 import { type Fields, fields } from '@norv/shared/json';
-import type { Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Principal } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';

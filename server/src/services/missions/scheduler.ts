@@ -2,11 +2,11 @@
 
 import { errorText } from '@norv/shared/errors';
 import { fmtEur } from '@norv/shared/format';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { berlin } from '#base/time/berlin-time.ts';
 import { ifStorable, NotStored } from '#db/outage.ts';

@@ -1,6 +1,6 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission } from '@norv/shared/records/mission';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { vi } from 'vitest';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { talkingChat } from '#engine/turn/testing.ts';

@@ -1,5 +1,5 @@
-import { DEFAULT_CARD_DENSITY, isCardDensity } from '@norv/shared/card-display';
 import { fields } from '@norv/shared/json';
+import { DEFAULT_CARD_DENSITY, isCardDensity } from '@norv/shared/messages/card-display';
 import { CARD_DENSITIES, type CardDensity, type CardDisplay } from '@norv/shared/records/settings';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';

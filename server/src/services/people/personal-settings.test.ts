@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
 import { readCardDisplay, updateCardDisplay } from './card-display.ts';

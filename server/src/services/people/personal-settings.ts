@@ -1,5 +1,5 @@
 import { type Fields, fields, parseJson } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 
 /** A person's settings of this name; empty if there are none or they cannot be read. */

@@ -8,9 +8,9 @@
  * transcripts, prompts and the history of files identify who spoke or changed something by the name alone.
  */
 
-import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
-import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
 import type { OwnerProfile } from '@norv/shared/records/state';
+import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/team/people';
+import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { isFixedAuthor } from '#base/git/authors.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';

@@ -1,7 +1,7 @@
 /** The tool `project_note`, with which an agent adds a line to a project's memory or corrects one. */
 
-import { MEMORY_FILE_MAX, MEMORY_MAX } from '@norv/shared/memory-sections';
 import type { Agent } from '@norv/shared/records/agent';
+import { MEMORY_FILE_MAX, MEMORY_MAX } from '@norv/shared/team/memory-sections';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';

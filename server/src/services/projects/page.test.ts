@@ -1,6 +1,6 @@
 import { closeSync, existsSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { git, testProjects } from './testing.ts';

@@ -13,7 +13,7 @@
  * answered exactly once.
  */
 
-import { normalizeMentions } from '@norv/shared/mentions';
+import { normalizeMentions } from '@norv/shared/messages/mentions';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';

@@ -1,6 +1,6 @@
 /**
  * Finds the agents and people that a text in a round addresses. Mentions are tokens with an id
- * (`@norv/shared/mentions`); typed names count when only one participant has that name.
+ * (`@norv/shared/messages/mentions`); typed names count when only one participant has that name.
  */
 
 import {
@@ -11,7 +11,7 @@ import {
   normalizeMentions,
   OWNER_MENTION_ID,
   plainMentions,
-} from '@norv/shared/mentions';
+} from '@norv/shared/messages/mentions';
 import { escapeRegExp } from '@norv/shared/text';
 import { asText } from '#services/text.ts';
 

@@ -1,9 +1,9 @@
 /** Lists the people and agents of a round, with their names for texts and mentions. */
 
-import { type MentionPerson, OWNER_MENTION_ID } from '@norv/shared/mentions';
-import { isUserId, OWNER_ID } from '@norv/shared/people';
+import { type MentionPerson, OWNER_MENTION_ID } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
+import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { joinNames } from '@norv/shared/text';
 import { userLabel } from '#services/people/profile.ts';
 import type { RoundAgent } from './mentions.ts';

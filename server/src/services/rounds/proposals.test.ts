@@ -1,6 +1,6 @@
 import type { RoundDecision } from '@norv/shared/api/cards';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';

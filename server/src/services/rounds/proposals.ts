@@ -4,12 +4,12 @@
  */
 
 import type { RoundDecision } from '@norv/shared/api/cards';
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { RoundProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';

@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
 import { roundScene } from './testing.ts';

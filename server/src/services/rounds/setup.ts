@@ -1,7 +1,6 @@
 /** Creates rounds and direct messages, and changes a round's title, lead, limits and mode. */
 
 import { isRecord } from '@norv/shared/json';
-import { isCeo } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import {
   GROUP_MAX_MEMBERS,
@@ -10,6 +9,7 @@ import {
   type GroupLimits,
   type GroupWork,
 } from '@norv/shared/records/round';
+import { isCeo } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { clockTimeText } from '#base/time/berlin-time.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { roundScene } from './testing.ts';

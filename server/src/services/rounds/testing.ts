@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '#engine/testing.ts';

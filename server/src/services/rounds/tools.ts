@@ -1,6 +1,6 @@
 /** The additional tools of an agent in a round: pass, ask a colleague to do a task, and close a work round. */
 
-import { mentionTokens } from '@norv/shared/mentions';
+import { mentionTokens } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { cut, singleLine, truncate } from '@norv/shared/text';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { heldPosts, type RoundScene, roundScene, type Say } from './testing.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';

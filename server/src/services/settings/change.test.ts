@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testSettings } from './testing.ts';
 

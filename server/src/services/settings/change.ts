@@ -1,11 +1,11 @@
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
-import { OWNER_ID } from '@norv/shared/people';
 import {
   type Agent,
   SETTING_FIELDS,
   type SettingChange,
   type SettingField,
 } from '@norv/shared/records/agent';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';

@@ -1,6 +1,9 @@
-import { agentOwner } from '@norv/shared/agent-owner';
 import type { SettingDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
+import type { Agent, SettingChange } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { settingOptions } from '@norv/shared/setting-options';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import {
   addToSection,
   DEFAULT_MEMORY_SECTION,
@@ -8,11 +11,8 @@ import {
   MEMORY_FILE_MAX,
   MEMORY_SECTION_MAX,
   sectionUsed,
-} from '@norv/shared/memory-sections';
-import { isOwner, isUserId, type Principal } from '@norv/shared/people';
-import type { Agent, SettingChange } from '@norv/shared/records/agent';
-import type { Message } from '@norv/shared/records/message';
-import { settingOptions } from '@norv/shared/setting-options';
+} from '@norv/shared/team/memory-sections';
+import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';

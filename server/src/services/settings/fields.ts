@@ -1,8 +1,8 @@
 import { HARNESSES, modelFits } from '@norv/shared/harness';
-import { MEMORY_MAX } from '@norv/shared/memory-sections';
 import { type Agent, EFFORTS, type SettingField } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
 import { settingOptions } from '@norv/shared/setting-options';
+import { MEMORY_MAX } from '@norv/shared/team/memory-sections';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 import type { Engine } from '#engine/index.ts';
 import type { AgentChange } from '#services/config/fields.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import { MEMORY_SPLIT_KEY } from '#services/config/prompt-context.ts';

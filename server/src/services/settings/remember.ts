@@ -1,13 +1,13 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
 import {
   DEFAULT_MEMORY_SECTION,
   isMemorySection,
   MEMORY_MAX,
   MEMORY_SECTION_MAX,
   sectionUsed,
-} from '@norv/shared/memory-sections';
-import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Message } from '@norv/shared/records/message';
+} from '@norv/shared/team/memory-sections';
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';

@@ -1,4 +1,4 @@
-import { ruleCaveat } from '@norv/shared/approval-rules';
+import { ruleCaveat } from '@norv/shared/approvals/approval-rules';
 import type { Agent } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,11 +1,11 @@
 /** The tools with which agents propose facts, changes and rules. Each one only posts a card. */
 
 import { HARNESSES } from '@norv/shared/harness';
-import { MEMORY_SECTIONS } from '@norv/shared/memory-sections';
-import { isUserId } from '@norv/shared/people';
 import { type Agent, EFFORTS, type Harness } from '@norv/shared/records/agent';
 import { RULE_ACTIONS } from '@norv/shared/records/rules';
 import { settingOptions } from '@norv/shared/setting-options';
+import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
+import { isUserId } from '@norv/shared/team/people';
 import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,7 +1,7 @@
 /** Which agents load a skill, and who may decide that. */
 
-import { isOwner } from '@norv/shared/people';
 import type { AgentTools } from '@norv/shared/records/apps';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { tx } from '#db/tx.ts';
 import { HUMAN, mustGet, type SkillStore } from './library.ts';

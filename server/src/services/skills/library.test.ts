@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';

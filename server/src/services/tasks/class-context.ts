@@ -3,8 +3,8 @@
  */
 
 import { type ComputerUseSettings, SELECTABLE_LEVELS } from '@norv/shared/computer-use/settings';
-import { isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isOwner } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { connectorPrefixes } from '#services/approval/policy/connector.ts';
 import { FILES_ON_DISK } from '#services/approval/policy/paths.ts';

@@ -1,4 +1,4 @@
-import { CEO_ID } from '@norv/shared/people';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { taskScene } from './run/testing.ts';

@@ -1,11 +1,11 @@
 /** Creates tasks, adds people's messages to them, and determines which tasks an agent can reach from a chat. */
 
-import { plainMentions } from '@norv/shared/mentions';
-import { isCeo, OWNER_ID } from '@norv/shared/people';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';

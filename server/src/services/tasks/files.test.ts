@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';

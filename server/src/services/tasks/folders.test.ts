@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test } from 'vitest';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { classify } from '#services/approval/policy/classify.ts';

@@ -7,8 +7,8 @@
  */
 
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { isOwner, type Principal } from '@norv/shared/people';
 import type { Project } from '@norv/shared/records/project';
+import { isOwner, type Principal } from '@norv/shared/team/people';
 import { foldName, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ReadFolder } from '#prompts/task.ts';

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { NotStored } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';

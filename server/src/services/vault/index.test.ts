@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { id } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';

@@ -7,13 +7,13 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { isOwner } from '@norv/shared/people';
 import type {
   SecretAccess,
   SecretAccessResult,
   SecretConsumerType,
   SecretInfo,
 } from '@norv/shared/records/vault';
+import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { decrypt, encrypt } from '#base/encryption.ts';
 import { firstFree } from '#base/files/free-names.ts';

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { Store } from '#db/store/index.ts';
 import { testStore } from '#db/store/testing.ts';

@@ -1,4 +1,4 @@
-import type { VoiceCandidate } from '@norv/shared/voice';
+import type { VoiceCandidate } from '@norv/shared/team/voice';
 import { expect, it, test } from 'vitest';
 import { assignVoice } from './assign.ts';
 

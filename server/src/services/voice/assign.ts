@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import type { VoiceCandidate, VoiceWish } from '@norv/shared/voice';
+import type { VoiceCandidate, VoiceWish } from '@norv/shared/team/voice';
 import { languageCode, MULTILINGUAL, speaksLanguage } from './languages.ts';
 
 const CHOICES = 3;

@@ -1,7 +1,7 @@
 /** Speech providers that the owner adds: a server with OpenAI's interface, or a request template. */
 
 import type { CustomProvider } from '@norv/shared/api/voices';
-import { LOCAL_SPEECH_SERVER } from '@norv/shared/voice';
+import { LOCAL_SPEECH_SERVER } from '@norv/shared/team/voice';
 import * as z from 'zod';
 import { HttpError } from '#base/http-error.ts';
 import { parseUrl } from '#base/url.ts';

@@ -10,7 +10,6 @@ import type { CustomProvider } from '@norv/shared/api/voices';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
-import { cut } from '@norv/shared/text';
 import type {
   VoiceCandidate,
   VoiceConfigInfo,
@@ -18,7 +17,8 @@ import type {
   VoiceLanguage,
   VoicesStatus,
   VoiceWish,
-} from '@norv/shared/voice';
+} from '@norv/shared/team/voice';
+import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ElevenLabsVoice } from './adapters/elevenlabs.ts';

@@ -1,6 +1,6 @@
 /** Converts the language names of all providers to ISO 639-1 codes. */
 
-import type { VoiceGender } from '@norv/shared/voice';
+import type { VoiceGender } from '@norv/shared/team/voice';
 
 /** The language value of a voice that speaks them all. */
 export const MULTILINGUAL = 'multilingual';

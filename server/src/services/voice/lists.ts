@@ -1,7 +1,12 @@
 /** The voices of the connected providers, and the languages that they speak. */
 
 import { errorText } from '@norv/shared/errors';
-import { LANGUAGE_NAMES, type VoiceCandidate, type VoiceInfo, type VoiceLanguage } from '@norv/shared/voice';
+import {
+  LANGUAGE_NAMES,
+  type VoiceCandidate,
+  type VoiceInfo,
+  type VoiceLanguage,
+} from '@norv/shared/team/voice';
 import { atMost } from '#base/async/at-most.ts';
 import { MULTILINGUAL } from './languages.ts';
 

@@ -1,9 +1,9 @@
 /** Chooses voices for agents: for proposals, for the card with voices and for calls. */
 
 import { errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
-import type { VoiceCandidate, VoiceConfigInfo, VoiceWish } from '@norv/shared/voice';
+import { OWNER_ID } from '@norv/shared/team/people';
+import type { VoiceCandidate, VoiceConfigInfo, VoiceWish } from '@norv/shared/team/voice';
 import { Slices } from '#base/async/slices.ts';
 import { assignVoice, voiceRef } from './assign.ts';
 import type { Voices } from './index.ts';

@@ -6,7 +6,7 @@
  */
 
 import { EventEmitter } from 'node:events';
-import type { VoiceInfo } from '@norv/shared/voice';
+import type { VoiceInfo } from '@norv/shared/team/voice';
 
 /** Information about a provider. The daemon uses all providers in the same way and does not evaluate it. */
 export interface Capabilities {

@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/voice';
+import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/team/voice';
 import { languageCode, MULTILINGUAL } from './languages.ts';
 
 /** Reads a wish from a model or a client, and drops unknown values. Null if nothing is left. */

@@ -3,7 +3,7 @@
  * throws.
  */
 
-import { isCeo } from '@norv/shared/people';
+import { isCeo } from '@norv/shared/team/people';
 import { cut, trimTrailing } from '@norv/shared/text';
 import { hostOnDomain, neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
 import {

@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { NEVER_REASON } from '@norv/shared/web-logins/domains';
 import { WEB_LOGIN_PASSWORD_SHORT } from '@norv/shared/web-logins/records';
 import { describe, expect, test } from 'vitest';

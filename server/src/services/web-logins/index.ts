@@ -11,7 +11,7 @@
 
 import { randomBytes } from 'node:crypto';
 import type { Fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
 import type { WebLogin, WebLoginList, WebLoginLogEntry, WebLoginMeta } from '@norv/shared/web-logins/records';
 import { HttpError } from '#base/http-error.ts';

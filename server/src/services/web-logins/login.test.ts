@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { WebLogin } from '@norv/shared/web-logins/records';
 import type { Credentials, FillResult, LoginPage, WebLoginFiller } from './filler/types.ts';
 import type { WebLogins } from './index.ts';

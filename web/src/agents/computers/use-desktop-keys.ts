@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '@norv/shared/desktop-bridge';
+import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
 import { type RefObject, useEffect } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 

@@ -1,6 +1,6 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
+import { isCeo } from '@norv/shared/team/people';
 import { type ReactNode, Suspense, useState } from 'react';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import { byId } from '../../client/lookup.ts';

@@ -1,6 +1,6 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { isCeo } from '@norv/shared/team/people';
 import { type ReactNode, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatLastActivity, isCeoChat, newestFirst } from '../../client/chats.ts';

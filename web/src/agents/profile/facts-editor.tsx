@@ -1,4 +1,4 @@
-import { mergeMemoryText } from '@norv/shared/memory-sections';
+import { mergeMemoryText } from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';

@@ -1,6 +1,6 @@
-import { agentOwner } from '@norv/shared/agent-owner';
 import { thousands } from '@norv/shared/format';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import { useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';

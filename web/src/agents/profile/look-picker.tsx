@@ -5,7 +5,7 @@ import {
   mascotLook,
   type PaletteHex,
   randomMascot,
-} from '@norv/shared/mascots';
+} from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';

@@ -1,4 +1,4 @@
-import { addToSection } from '@norv/shared/memory-sections';
+import { addToSection } from '@norv/shared/team/memory-sections';
 import { api } from '../../client/api/index.ts';
 import { RequestError } from '../../client/http.ts';
 import { addFact } from './texts/facts.ts';

@@ -1,6 +1,6 @@
-import { agentOwner } from '@norv/shared/agent-owner';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import { useMemo } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { useIsOwner, useMyUserId } from '../../client/selectors.ts';

@@ -1,5 +1,5 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { formatEuro } from '../../client/format.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,4 +1,4 @@
-import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/desktop-bridge';
+import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { keepEqual } from '../../client/keep-equal.ts';

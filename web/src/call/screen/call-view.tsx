@@ -1,5 +1,5 @@
 import { callPalette } from '@norv/shared/call/palette';
-import { mascotLook } from '@norv/shared/mascots';
+import { mascotLook } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { replaceRoute } from '../../client/router.ts';

@@ -1,4 +1,4 @@
-import type { WakewordSettings } from '@norv/shared/desktop-bridge';
+import type { WakewordSettings } from '@norv/shared/installation/desktop-bridge';
 import type { FeatureVector } from './features.ts';
 
 export type WakeSensitivity = WakewordSettings['sensitivity'];

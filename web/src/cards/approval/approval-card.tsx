@@ -1,6 +1,6 @@
+import { asksForAccess, detailsOpenByDefault } from '@norv/shared/approvals/risk';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
-import { asksForAccess, detailsOpenByDefault } from '@norv/shared/risk';
 import { type ReactNode, Suspense, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';

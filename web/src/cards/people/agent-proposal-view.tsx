@@ -1,7 +1,7 @@
-import { departmentPath } from '@norv/shared/departments';
+import { LEVEL_INFO } from '@norv/shared/approvals/levels';
 import { HARNESSES } from '@norv/shared/harness';
-import { LEVEL_INFO } from '@norv/shared/levels';
 import type { Agent, AgentProposal } from '@norv/shared/records/agent';
+import { departmentPath } from '@norv/shared/team/departments';
 import type { ReactNode } from 'react';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { HarnessLogo } from '../../widgets/harness-logo.tsx';

@@ -1,5 +1,5 @@
-import { departmentPath } from '@norv/shared/departments';
 import type { DepartmentProposal } from '@norv/shared/records/agent';
+import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
 import { PlusIcon } from '../../ui/icons.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';

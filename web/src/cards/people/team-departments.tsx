@@ -1,5 +1,5 @@
-import { validParentId } from '@norv/shared/departments';
 import type { DepartmentProposal } from '@norv/shared/records/agent';
+import { validParentId } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';

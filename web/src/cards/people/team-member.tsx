@@ -1,6 +1,6 @@
-import { departmentPath } from '@norv/shared/departments';
 import type { Agent, AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
+import { departmentPath } from '@norv/shared/team/departments';
 import type { ReactNode } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { Badge } from '../../ui/badge.tsx';

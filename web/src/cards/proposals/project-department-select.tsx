@@ -1,4 +1,4 @@
-import { departmentPath } from '@norv/shared/departments';
+import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
 import { CornerDownRightIcon } from '../../ui/icons.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';

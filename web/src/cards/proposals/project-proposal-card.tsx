@@ -1,6 +1,6 @@
-import { inheritedDepartmentId } from '@norv/shared/departments';
 import type { CardOf } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
+import { inheritedDepartmentId } from '@norv/shared/team/departments';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';

@@ -1,6 +1,6 @@
-import { departmentPath } from '@norv/shared/departments';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Project } from '@norv/shared/records/project';
+import { departmentPath } from '@norv/shared/team/departments';
 import type { ReactNode } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { projectAncestors } from '../../client/project-tree.ts';

@@ -1,5 +1,5 @@
-import { isCeo } from '@norv/shared/people';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
+import { isCeo } from '@norv/shared/team/people';
 import { useMemo } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';

@@ -1,5 +1,5 @@
 import { durationText } from '@norv/shared/format';
-import type { TranscriptLine } from '@norv/shared/voice';
+import type { TranscriptLine } from '@norv/shared/team/voice';
 import { useState } from 'react';
 import { formatEuro } from '../../client/format.ts';
 import { selectAgent, useCostsVisible } from '../../client/selectors.ts';

@@ -1,4 +1,4 @@
-import { cardSummary } from '@norv/shared/needs-you';
+import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';

@@ -1,7 +1,7 @@
-import { agentOwner } from '@norv/shared/agent-owner';
 import type { SettingDecision } from '@norv/shared/api/cards';
-import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
+import { agentOwner } from '@norv/shared/team/agent-owner';
+import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectChat, selectProject, useIsOwner, useMyUserId } from '../../client/selectors.ts';

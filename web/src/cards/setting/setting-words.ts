@@ -1,5 +1,5 @@
-import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
 import type { CardOf } from '@norv/shared/records/cards';
+import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
 import {
   FolderIcon,
   FolderOpenIcon,

@@ -1,4 +1,4 @@
-import { MEMORY_SECTIONS } from '@norv/shared/memory-sections';
+import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-words.ts';
 

@@ -1,5 +1,5 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID } from '@norv/shared/team/people';
 import { useEffect, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { ceoChats, chatTopic, groupChatsByDate } from '../../client/chats.ts';

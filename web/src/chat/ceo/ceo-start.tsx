@@ -1,7 +1,7 @@
-import { isCeo } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { type DragEvent, useMemo } from 'react';
 import { ceoChats, chatTopic } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';

@@ -1,5 +1,5 @@
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Chat } from '@norv/shared/records/chat';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { isMainChat } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';

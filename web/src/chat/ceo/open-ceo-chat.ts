@@ -1,4 +1,4 @@
-import { isCeo } from '@norv/shared/people';
+import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../client/api/index.ts';
 import { isMainChat } from '../../client/chats.ts';
 import { openChat } from '../../client/open-chat.ts';

@@ -1,6 +1,6 @@
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { chatDisplayName, isDirectMessage, isMainChat } from '../../client/chats.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
 import { keyNames } from '../../ui/keys.ts';

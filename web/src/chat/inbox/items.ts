@@ -1,7 +1,7 @@
-import { ALL_DEPARTMENTS, departmentMatches, needsYouDepartmentId } from '@norv/shared/departments';
-import { type CardBucket, cardBucket } from '@norv/shared/needs-you';
+import { type CardBucket, cardBucket } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
+import { ALL_DEPARTMENTS, departmentMatches, needsYouDepartmentId } from '@norv/shared/team/departments';
 import { formatDayHeading, startOfDay } from '../../client/format.ts';
 import { projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
 

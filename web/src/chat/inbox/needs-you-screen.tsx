@@ -1,4 +1,4 @@
-import { type CardBucket, cardBucket } from '@norv/shared/needs-you';
+import { type CardBucket, cardBucket } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { useEffect, useMemo, useRef, useState } from 'react';

@@ -1,4 +1,4 @@
-import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/departments';
+import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';

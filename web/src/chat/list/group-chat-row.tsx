@@ -1,4 +1,4 @@
-import { plainMentions } from '@norv/shared/mentions';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';

@@ -1,5 +1,5 @@
-import { CEO_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { aChat, aDepartment, aMessage, anAgent, aProject, aRound } from '../../../../test/fakes/records.ts';
 import type { DepartmentView } from '../../widgets/departments.tsx';

@@ -1,3 +1,7 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Department, Project } from '@norv/shared/records/project';
 import {
   activeFilter,
   chatDepartmentId,
@@ -5,12 +9,8 @@ import {
   departmentTree,
   NO_DEPARTMENT,
   rootDepartmentId,
-} from '@norv/shared/departments';
-import { isCeo } from '@norv/shared/people';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
-import type { Department, Project } from '@norv/shared/records/project';
+} from '@norv/shared/team/departments';
+import { isCeo } from '@norv/shared/team/people';
 import { ceoChats, chatDisplayName, isDirectMessage, isMainChat, newestFirst } from '../../client/chats.ts';
 import { byId } from '../../client/lookup.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';

@@ -1,4 +1,9 @@
-import { allMentions, type MentionPerson, mentionTokens, normalizeMentions } from '@norv/shared/mentions';
+import {
+  allMentions,
+  type MentionPerson,
+  mentionTokens,
+  normalizeMentions,
+} from '@norv/shared/messages/mentions';
 import type { ReactNode } from 'react';
 import { navigate } from '../../client/router.ts';
 

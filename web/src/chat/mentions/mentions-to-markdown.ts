@@ -3,7 +3,7 @@ import {
   mentionTokens,
   normalizeMentions,
   OWNER_MENTION_ID,
-} from '@norv/shared/mentions';
+} from '@norv/shared/messages/mentions';
 import { allMentionsToMarkdown } from '../../widgets/rounds.tsx';
 
 /** Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. */

@@ -1,4 +1,4 @@
-import { fitsMention, mentionOf } from '@norv/shared/mentions';
+import { fitsMention, mentionOf } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { namedGroupPeople } from '../../client/rounds.ts';

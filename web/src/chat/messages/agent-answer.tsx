@@ -1,5 +1,5 @@
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { standsAtApproval } from '../../client/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';

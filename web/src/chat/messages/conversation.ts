@@ -1,8 +1,8 @@
-import type { MentionPerson } from '@norv/shared/mentions';
-import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { MentionPerson } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { createContext, use, useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rounds.ts';

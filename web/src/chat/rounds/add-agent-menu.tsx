@@ -1,7 +1,7 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
+import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../client/api/index.ts';
 import { chatUserId } from '../../client/chats.ts';
 import { useMyUserId } from '../../client/selectors.ts';

@@ -1,5 +1,5 @@
-import { isCeo } from '@norv/shared/people';
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
+import { isCeo } from '@norv/shared/team/people';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';

@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { byId } from '../../client/lookup.ts';
 import { waitingForText } from '../../client/rounds.ts';
 

@@ -1,5 +1,5 @@
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import type { ReactNode } from 'react';
 import { chatDisplayName, chatTitle, chatTopic, personLabel } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';

@@ -5,7 +5,7 @@ import type {
   OAuthClient,
   ToolChanges,
 } from '@norv/shared/api/apps';
-import type { ClaudeMcpConfig } from '@norv/shared/desktop-bridge';
+import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../http.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 

@@ -1,5 +1,5 @@
 import type { CustomProvider, VoiceSample } from '@norv/shared/api/voices';
-import type { VoiceConfigInfo, VoiceWish } from '@norv/shared/voice';
+import type { VoiceConfigInfo, VoiceWish } from '@norv/shared/team/voice';
 import { get, post, put } from './requests.ts';
 
 export const voices = {

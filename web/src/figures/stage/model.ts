@@ -1,4 +1,4 @@
-import type { MascotId } from '@norv/shared/mascots';
+import type { MascotId } from '@norv/shared/mascots/mascots';
 import type { Object3D } from 'three';
 import { MeshoptDecoder } from 'three/examples/jsm/libs/meshopt_decoder.module.js';
 import { GLTFLoader } from 'three/examples/jsm/loaders/GLTFLoader.js';

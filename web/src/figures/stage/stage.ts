@@ -1,6 +1,11 @@
-import { type BuiltMascot, buildMascot, onMascotShaderError, tintMascot } from '@norv/shared/mascot-material';
-import { bodyPose, createTalk, type HeadState, introScale, stepTalk } from '@norv/shared/mascot-motion';
-import { type MascotLook, mascotById } from '@norv/shared/mascots';
+import { type MascotLook, mascotById } from '@norv/shared/mascots/mascots';
+import {
+  type BuiltMascot,
+  buildMascot,
+  onMascotShaderError,
+  tintMascot,
+} from '@norv/shared/mascots/material';
+import { bodyPose, createTalk, type HeadState, introScale, stepTalk } from '@norv/shared/mascots/motion';
 import { Group, Mesh, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
 import { Gaze } from './gaze.ts';
 import { light } from './light.ts';

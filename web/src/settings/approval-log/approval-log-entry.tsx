@@ -1,4 +1,4 @@
-import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
+import { approvalResultLabel, effectLabel } from '@norv/shared/approvals/effects';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import { navigate, type Route } from '../../client/router.ts';
 import { closeSettings } from '../../shell/settings-page.ts';

@@ -1,4 +1,4 @@
-import type { DataInfo, ProfileKind } from '@norv/shared/desktop-bridge';
+import type { DataInfo, ProfileKind } from '@norv/shared/installation/desktop-bridge';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { bridgeErrorText } from '../../client/desktop.ts';

@@ -1,4 +1,4 @@
-import type { DataResult } from '@norv/shared/desktop-bridge';
+import type { DataResult } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { Button } from '../../ui/button.tsx';
 import { FolderOpenIcon } from '../../ui/icons.ts';

@@ -1,4 +1,4 @@
-import type { DataInfo, MigrationCheck } from '@norv/shared/desktop-bridge';
+import type { DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Alert } from '../../ui/card.tsx';

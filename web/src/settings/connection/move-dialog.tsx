@@ -1,4 +1,4 @@
-import type { DataInfo, MigrationOption } from '@norv/shared/desktop-bridge';
+import type { DataInfo, MigrationOption } from '@norv/shared/installation/desktop-bridge';
 import { type ReactNode, useReducer } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
 import { desktopBridge } from '../../client/http.ts';

@@ -1,4 +1,4 @@
-import type { MigrationCheck, PairedServer } from '@norv/shared/desktop-bridge';
+import type { MigrationCheck, PairedServer } from '@norv/shared/installation/desktop-bridge';
 import { expect, test } from 'vitest';
 import { canRun, type Move, type MoveAction, moveReducer, NEW_MOVE, pairingToUndo } from './move-steps.ts';
 

@@ -1,4 +1,9 @@
-import type { DataResult, MigrationCheck, MigrationOption, PairedServer } from '@norv/shared/desktop-bridge';
+import type {
+  DataResult,
+  MigrationCheck,
+  MigrationOption,
+  PairedServer,
+} from '@norv/shared/installation/desktop-bridge';
 
 /**
  * The state of a move to a server: first the pairing, then the choice of what happens to the local data, then the

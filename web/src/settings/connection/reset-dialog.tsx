@@ -1,4 +1,4 @@
-import type { DataInfo, DataResult } from '@norv/shared/desktop-bridge';
+import type { DataInfo, DataResult } from '@norv/shared/installation/desktop-bridge';
 import { useState } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
 import { desktopBridge } from '../../client/http.ts';

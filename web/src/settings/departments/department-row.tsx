@@ -1,6 +1,6 @@
 import type { DepartmentChanges } from '@norv/shared/api/departments';
-import { departmentLead, departmentLeadCandidates } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { departmentLead, departmentLeadCandidates } from '@norv/shared/team/departments';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';

@@ -1,5 +1,5 @@
-import { type DepartmentSymbol, departmentOptions } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { type DepartmentSymbol, departmentOptions } from '@norv/shared/team/departments';
 import { type FormEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,4 +1,4 @@
-import { DEPARTMENT_SYMBOLS, type DepartmentSymbol } from '@norv/shared/departments';
+import { DEPARTMENT_SYMBOLS, type DepartmentSymbol } from '@norv/shared/team/departments';
 import { useState } from 'react';
 import { IconButton } from '../../ui/button.tsx';
 import { Popover } from '../../ui/popover.tsx';

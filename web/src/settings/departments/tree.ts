@@ -1,4 +1,4 @@
-import type { DepartmentRef } from '@norv/shared/departments';
+import type { DepartmentRef } from '@norv/shared/team/departments';
 import { counted } from '../../widgets/format.ts';
 
 /** The departments with the same parent, including this one, in the order of the file. */

@@ -1,6 +1,6 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CeoApprovalEffect, CeoGrant } from '@norv/shared/records/approval';
+import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';

@@ -1,4 +1,4 @@
-import { DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
+import { DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
 import { Suspense } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useAppStore } from '../../client/store.ts';

@@ -1,4 +1,4 @@
-import { OWNER_NAME_MAX } from '@norv/shared/people';
+import { OWNER_NAME_MAX } from '@norv/shared/team/people';
 import { useId, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';

@@ -1,4 +1,4 @@
-import { splitMemory } from '@norv/shared/memory-sections';
+import { splitMemory } from '@norv/shared/team/memory-sections';
 import { expect, test } from 'vitest';
 import { mergeEdits, notesProblem, withEdits } from './notes.ts';
 

@@ -7,7 +7,7 @@ import {
   type MemorySection,
   mergeMemory,
   type SplitMemory,
-} from '@norv/shared/memory-sections';
+} from '@norv/shared/team/memory-sections';
 
 /** An edited section: the text from which the person started, and the current one. */
 export interface SectionEdit {

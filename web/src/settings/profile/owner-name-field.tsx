@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { OWNER_NAME_MAX } from '@norv/shared/people';
+import { OWNER_NAME_MAX } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useOwnerName } from '../../client/selectors.ts';

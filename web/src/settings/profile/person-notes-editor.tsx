@@ -7,7 +7,7 @@ import {
   MEMORY_SECTIONS,
   type MemorySection,
   splitMemory,
-} from '@norv/shared/memory-sections';
+} from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
 import { changeMemory, ownMemory } from '../../agents/profile/memory-files.ts';
 import { api } from '../../client/api/index.ts';

@@ -1,4 +1,4 @@
-import type { QuickCallSettings } from '@norv/shared/desktop-bridge';
+import type { QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { Kbd } from '../../ui/kbd.tsx';

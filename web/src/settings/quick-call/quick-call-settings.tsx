@@ -1,4 +1,4 @@
-import type { QuickCallSettings as Settings } from '@norv/shared/desktop-bridge';
+import type { QuickCallSettings as Settings } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/select.tsx';

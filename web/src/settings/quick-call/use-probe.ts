@@ -1,4 +1,4 @@
-import type { WakewordSettings } from '@norv/shared/desktop-bridge';
+import type { WakewordSettings } from '@norv/shared/installation/desktop-bridge';
 import { useEffect, useRef, useState } from 'react';
 import { quickCallBridge } from '../../call/quick/settings.ts';
 import { loadSpeechModel, type SpeechConfirmer, WAKE_CONFIRM_LEAD_MS } from '../../call/wake/confirmer.ts';

@@ -1,4 +1,4 @@
-import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/desktop-bridge';
+import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { quickCallBridge } from '../../call/quick/settings.ts';
 import { bridgeErrorText } from '../../client/desktop.ts';

@@ -1,5 +1,5 @@
 import type { NewRule } from '@norv/shared/api/rules';
-import { EFFECT_LABEL } from '@norv/shared/effects';
+import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { RuleAction } from '@norv/shared/records/rules';
 import { type FormEvent, useState } from 'react';

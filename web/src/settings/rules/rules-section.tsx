@@ -1,4 +1,4 @@
-import { EFFECT_LABEL } from '@norv/shared/effects';
+import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import type { ApprovalRule, RuleAction, RuleGrantRow, RuleOverview } from '@norv/shared/records/rules';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';

@@ -1,5 +1,5 @@
-import type { AppUpdateState } from '@norv/shared/desktop-bridge';
-import { DOWNLOAD_URL } from '@norv/shared/makers';
+import type { AppUpdateState } from '@norv/shared/installation/desktop-bridge';
+import { DOWNLOAD_URL } from '@norv/shared/installation/makers';
 import { useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { StatusDot } from '../../ui/badge.tsx';

@@ -1,4 +1,4 @@
-import type { AppUpdateState, ProfileKind } from '@norv/shared/desktop-bridge';
+import type { AppUpdateState, ProfileKind } from '@norv/shared/installation/desktop-bridge';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';

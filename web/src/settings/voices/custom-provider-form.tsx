@@ -1,6 +1,6 @@
 import type { CustomProvider } from '@norv/shared/api/voices';
 import { errorText } from '@norv/shared/errors';
-import { LOCAL_SPEECH_SERVER, type VoicesStatus } from '@norv/shared/voice';
+import { LOCAL_SPEECH_SERVER, type VoicesStatus } from '@norv/shared/team/voice';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,4 +1,4 @@
-import type { VoiceLanguage } from '@norv/shared/voice';
+import type { VoiceLanguage } from '@norv/shared/team/voice';
 import { Combobox } from '../../ui/combobox.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { languageName } from '../../widgets/voices/words.ts';

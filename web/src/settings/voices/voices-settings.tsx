@@ -1,5 +1,5 @@
 import type { CustomProvider } from '@norv/shared/api/voices';
-import type { VoiceProviderStatus, VoicesStatus } from '@norv/shared/voice';
+import type { VoiceProviderStatus, VoicesStatus } from '@norv/shared/team/voice';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';

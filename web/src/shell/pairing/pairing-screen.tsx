@@ -1,6 +1,6 @@
 import type { DaemonVersion } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
-import type { MachineName } from '@norv/shared/machine-name';
+import type { MachineName } from '@norv/shared/installation/machine-name';
 import { useEffect, useRef, useState } from 'react';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/button.tsx';

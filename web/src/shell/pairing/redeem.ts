@@ -1,5 +1,5 @@
 import type { PairingInput, WaitingPairing } from '@norv/shared/api/devices';
-import { normalizeCode } from '@norv/shared/pairing-code';
+import { normalizeCode } from '@norv/shared/installation/pairing-code';
 
 const CODE_LENGTH = { long: 12, short: 6 };
 const AGAIN_AFTER_MS = 3000;

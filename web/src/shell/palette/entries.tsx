@@ -1,10 +1,10 @@
-import { departmentOptions, departmentPath } from '@norv/shared/departments';
-import { isCeo } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import { isUnfinished } from '@norv/shared/tasks';
+import { departmentOptions, departmentPath } from '@norv/shared/team/departments';
+import { isCeo } from '@norv/shared/team/people';
 import type { ReactNode } from 'react';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import { chatDisplayName, chatTopic, isCeoChat, isDirectMessage } from '../../client/chats.ts';

@@ -1,5 +1,5 @@
-import { rootDepartmentId } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { rootDepartmentId } from '@norv/shared/team/departments';
 import { navigate } from '../../client/router.ts';
 import { isAtLeast } from '../../client/viewport.ts';
 import { scrollBehavior } from '../../ui/motion.ts';

@@ -1,5 +1,5 @@
-import { departmentPath } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
+import { departmentPath } from '@norv/shared/team/departments';
 import { memo } from 'react';
 import { activeProjectTask, type ChatActivity } from '../../client/chats.ts';
 import { byId } from '../../client/lookup.ts';

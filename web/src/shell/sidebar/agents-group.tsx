@@ -1,7 +1,12 @@
-import { ALL_DEPARTMENTS, departmentMatches, departmentTree, NO_DEPARTMENT } from '@norv/shared/departments';
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
+import {
+  ALL_DEPARTMENTS,
+  departmentMatches,
+  departmentTree,
+  NO_DEPARTMENT,
+} from '@norv/shared/team/departments';
+import { isCeo } from '@norv/shared/team/people';
 import { useMemo } from 'react';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import type { Route } from '../../client/router.ts';

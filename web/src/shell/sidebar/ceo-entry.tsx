@@ -1,6 +1,6 @@
-import { CEO_ID } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Chat } from '@norv/shared/records/chat';
+import { CEO_ID } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { memo, useMemo, useState } from 'react';
 import { ConversationMenu } from '../../chat/ceo/conversation-menu.tsx';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';

@@ -1,4 +1,4 @@
-import { showInNeedsYou } from '@norv/shared/needs-you';
+import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { hasUnread, useSeenState } from '../../chat/seen.ts';

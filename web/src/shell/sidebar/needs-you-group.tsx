@@ -1,4 +1,4 @@
-import { cardSummary } from '@norv/shared/needs-you';
+import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';

@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import type { SkillsShHit } from '@norv/shared/records/skills';
-import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
+import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { type ReactNode, useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/button.tsx';

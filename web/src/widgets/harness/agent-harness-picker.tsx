@@ -5,8 +5,8 @@ import {
   modelFits,
   modelForHarness,
 } from '@norv/shared/harness';
-import { isCeo } from '@norv/shared/people';
 import type { Agent, Harness } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';

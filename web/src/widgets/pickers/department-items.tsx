@@ -1,5 +1,5 @@
-import { departmentOptions, departmentPath } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { departmentOptions, departmentPath } from '@norv/shared/team/departments';
 import { SelectItem } from '../../ui/select.tsx';
 import { DepartmentIcon } from '../departments.tsx';
 

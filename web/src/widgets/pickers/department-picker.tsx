@@ -1,5 +1,5 @@
-import { departmentOptions, departmentPath } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { departmentOptions, departmentPath } from '@norv/shared/team/departments';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';

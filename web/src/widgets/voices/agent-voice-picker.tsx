@@ -5,7 +5,7 @@ import type {
   VoiceConfigInfo,
   VoicesStatus,
   VoiceWish,
-} from '@norv/shared/voice';
+} from '@norv/shared/team/voice';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/use-loaded.ts';

@@ -1,4 +1,4 @@
-import type { VoiceWish } from '@norv/shared/voice';
+import type { VoiceWish } from '@norv/shared/team/voice';
 import { api } from '../../client/api/index.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
 import { useLoaded } from '../../client/use-loaded.ts';

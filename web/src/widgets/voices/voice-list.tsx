@@ -1,4 +1,4 @@
-import type { VoiceGender, VoiceInfo } from '@norv/shared/voice';
+import type { VoiceGender, VoiceInfo } from '@norv/shared/team/voice';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';

@@ -1,4 +1,4 @@
-import { AGES, GENDERS, type VoiceWish } from '@norv/shared/voice';
+import { AGES, GENDERS, type VoiceWish } from '@norv/shared/team/voice';
 import { ToggleGroup } from '../../ui/toggle-group.tsx';
 import { VOICE_AGE_LABELS, VOICE_GENDER_LABELS, VOICE_TRAITS, voiceTraitLabel } from './words.ts';
 

@@ -4,7 +4,7 @@ import {
   type VoiceAge,
   type VoiceCharacter,
   type VoiceGender,
-} from '@norv/shared/voice';
+} from '@norv/shared/team/voice';
 
 export const VOICE_GENDER_LABELS: Record<VoiceGender, string> = {
   female: 'Frau',

@@ -1,5 +1,5 @@
-import { IMPORT_SOURCE_REF } from '@norv/shared/people';
 import { ENTERED_BY_PERSON, type MemoryEntry } from '@norv/shared/records/memory';
+import { IMPORT_SOURCE_REF } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectProject, useIsOwner } from '../../client/selectors.ts';

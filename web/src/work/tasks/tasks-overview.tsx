@@ -1,8 +1,8 @@
-import { ALL_DEPARTMENTS, departmentMatches, taskDepartmentId } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { ALL_DEPARTMENTS, departmentMatches, taskDepartmentId } from '@norv/shared/team/departments';
 import { useMemo, useState } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { LayoutListIcon, ListChecksIcon, SquareKanbanIcon } from '../../ui/icons.ts';

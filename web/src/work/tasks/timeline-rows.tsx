@@ -1,4 +1,4 @@
-import { plainMentions } from '@norv/shared/mentions';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
 import type { Step } from '@norv/shared/records/task';
 import { MessageCard } from '../../cards/message-card.tsx';

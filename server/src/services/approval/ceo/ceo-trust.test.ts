@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { addCeoGrant, readCeoApprovals, updateCeoApprovals } from './settings.ts';
 import { type AskingAgent, askingAgent } from './testing.ts';

@@ -1,8 +1,8 @@
-import { domainOf } from '@norv/shared/approval-rules';
-import { CEO_ID, isCeo } from '@norv/shared/people';
+import { domainOf } from '@norv/shared/approvals/approval-rules';
 import type { CeoApprovalEffect } from '@norv/shared/records/approval';
 import type { TrustSuggestionCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';

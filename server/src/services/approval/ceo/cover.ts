@@ -1,6 +1,6 @@
 /** Checks whether a person has delegated an approval to the CEO. */
 
-import { domainOf } from '@norv/shared/approval-rules';
+import { domainOf } from '@norv/shared/approvals/approval-rules';
 import type { CeoGrant, Effect } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Store } from '#db/store/index.ts';

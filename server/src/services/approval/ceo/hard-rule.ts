@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { addressesIn } from '../policy/mail-recipients.ts';
 import { mailRecipients } from './cover.ts';

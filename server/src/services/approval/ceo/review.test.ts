@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage } from '#db/store/testing.ts';

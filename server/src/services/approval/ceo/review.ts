@@ -1,7 +1,7 @@
-import { CEO_ID, isCeo } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { TaskStatus } from '@norv/shared/records/task';
+import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';

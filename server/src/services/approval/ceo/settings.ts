@@ -1,7 +1,6 @@
 /** The approvals that a person delegates to the CEO: all approvals with an effect, or grants for one mail domain or one tool. */
 
 import { fields } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
 import {
   CEO_APPROVAL_EFFECTS,
   type CeoApprovalEffect,
@@ -9,6 +8,7 @@ import {
   type CeoGrant,
   type Effect,
 } from '@norv/shared/records/approval';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { id, now } from '#db/store/core.ts';

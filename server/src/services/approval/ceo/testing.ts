@@ -1,9 +1,9 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';

@@ -1,4 +1,4 @@
-import { EFFECT_LABEL, HARD_EFFECTS as HARD } from '@norv/shared/effects';
+import { EFFECT_LABEL, HARD_EFFECTS as HARD } from '@norv/shared/approvals/effects';
 import { LEVELS, type Level } from '@norv/shared/records/agent';
 import type { Classification } from './record.ts';
 

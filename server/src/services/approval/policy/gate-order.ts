@@ -1,6 +1,6 @@
 /** The parts of the approval check that chats and tasks share. */
 
-import { HARD_EFFECTS } from '@norv/shared/effects';
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Level } from '@norv/shared/records/agent';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';

@@ -1,4 +1,4 @@
-import { HARD_EFFECTS } from '@norv/shared/effects';
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Fields } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Classification, GrantOffer } from './record.ts';

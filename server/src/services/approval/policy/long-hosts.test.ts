@@ -1,4 +1,4 @@
-import { normalizeAddress, normalizeTarget } from '@norv/shared/approval-rules';
+import { normalizeAddress, normalizeTarget } from '@norv/shared/approvals/approval-rules';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdpSocketUrl } from '#base/cdp-client.ts';
 import { localTarget } from '#base/net-guard/address.ts';

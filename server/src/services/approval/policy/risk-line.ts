@@ -1,6 +1,6 @@
-import { HARD_EFFECTS } from '@norv/shared/effects';
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { RISK_FILE, RISK_LEAK, RISK_VISIBLE } from '@norv/shared/approvals/risk';
 import type { Effect, Preview } from '@norv/shared/records/approval';
-import { RISK_FILE, RISK_LEAK, RISK_VISIBLE } from '@norv/shared/risk';
 import type { Classification } from './record.ts';
 
 export { RISK_LEAK, RISK_VISIBLE };

@@ -1,8 +1,8 @@
 /** Determines the recipients or the page of a tool call, and which of a person's rules cover them. */
 
-import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approval-rules';
-import { isBroadDomain } from '@norv/shared/broad-domains';
-import { HARD_EFFECTS } from '@norv/shared/effects';
+import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approvals/approval-rules';
+import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { parseUrl } from '#base/url.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { MailPreview } from '@norv/shared/records/approval';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
 import { classifyConnector } from '../policy/connector.ts';

@@ -13,7 +13,7 @@ import {
   ruleCaveat,
   ruleClashes,
   ruleSentence,
-} from '@norv/shared/approval-rules';
+} from '@norv/shared/approvals/approval-rules';
 import { EFFECTS } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { onceEach } from '#base/async/once-each.ts';

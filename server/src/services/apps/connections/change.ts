@@ -1,6 +1,7 @@
 /** Changes a connection's name, status, options and secrets, and whether it is shared. */
-import { isOwner, OWNER_ID } from '@norv/shared/people';
+
 import { CONNECTION_STATUSES, type ConnectionStatus } from '@norv/shared/records/apps';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';

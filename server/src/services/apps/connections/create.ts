@@ -1,5 +1,5 @@
 /** Makes a connection from a catalogue app or a remote address. Own local servers are in `local.ts`. */
-import { isOwner, memberOf } from '@norv/shared/people';
+import { isOwner, memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { localTarget } from '#base/net-guard/index.ts';
 import { type CatalogAppDef, catalogApp, optionDefault } from '../catalog/index.ts';

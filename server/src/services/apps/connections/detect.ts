@@ -2,7 +2,7 @@
 
 import type { DetectedSignIn } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
-import { memberOf } from '@norv/shared/people';
+import { memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { discardBody } from '#base/http-client/response-body.ts';
 import { HttpError } from '#base/http-error.ts';

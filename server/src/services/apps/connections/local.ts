@@ -2,8 +2,9 @@
  * Own local servers: commands that run with the daemon's rights, next to the vault's key and the database. Only the
  * owner may therefore make one, see its variables or change it.
  */
-import { isOwner } from '@norv/shared/people';
+
 import type { ConnectionEnvVar, McpImportEntry } from '@norv/shared/records/apps';
+import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { checkCommand } from '../import/command-rules.ts';

@@ -1,6 +1,7 @@
 /** Builds the `Connection` and `Tool` records that callers and clients get. They never hold an access value. */
-import { isOwner } from '@norv/shared/people';
+
 import type { AccessScope, Connection, ConnectionOAuth, Tool } from '@norv/shared/records/apps';
+import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { statement } from '#db/statements.ts';
 import { catalogApp, logoForConnection, targetOf } from '../catalog/index.ts';

@@ -1,7 +1,7 @@
 /** Removes connections, with every right and every secret that would otherwise outlive them. */
 
 import { errorText } from '@norv/shared/errors';
-import { isOwner, memberOf } from '@norv/shared/people';
+import { isOwner, memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { grantOf } from '#db/grant-keys.ts';

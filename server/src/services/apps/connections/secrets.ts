@@ -1,5 +1,5 @@
 /** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
-import { isOwner, memberOf } from '@norv/shared/people';
+import { isOwner, memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { BlockedTarget, type GuardedFetch } from '#base/net-guard/index.ts';
 import { statement } from '#db/statements.ts';

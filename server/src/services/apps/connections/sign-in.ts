@@ -3,8 +3,8 @@
  * vault bindings and pooled client afterwards.
  */
 import { errorText } from '@norv/shared/errors';
-import { memberOf } from '@norv/shared/people';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
+import { memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';

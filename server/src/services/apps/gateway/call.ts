@@ -1,7 +1,7 @@
 /** One call of a gateway tool. Every refusal and failure reaches the agent as an error result with its sentence. */
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields } from '@norv/shared/json';
-import { memberOf } from '@norv/shared/people';
+import { memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { ifStorable } from '#db/outage.ts';

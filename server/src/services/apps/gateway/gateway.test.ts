@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';

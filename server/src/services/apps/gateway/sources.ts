@@ -2,10 +2,10 @@
  * App tools as the data sources of live artifacts. The daemon calls a source without a run and without a card, so
  * only a purely reading tool that the artifact's agent may use qualifies. Ask again at every use.
  */
-import { EFFECT_LABEL } from '@norv/shared/effects';
+import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
-import { isUserId } from '@norv/shared/people';
+import { isUserId } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { ifStorable } from '#db/outage.ts';
 import { withDeadline } from '../client/deadline.ts';

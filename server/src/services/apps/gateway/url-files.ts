@@ -2,9 +2,10 @@
  * Sends files of a run's folder to tools that take files only as URLs. Before the approval each path is resolved to
  * a file with its hash, which forces a card. After it, only a file with the approved content becomes a data URL.
  */
+
+import { RISK_FILE } from '@norv/shared/approvals/risk';
 import { sizeText } from '@norv/shared/format';
 import type { Fields } from '@norv/shared/json';
-import { RISK_FILE } from '@norv/shared/risk';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { fileLines, type PlannedFile, type UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';

@@ -1,4 +1,4 @@
-import { words } from '@norv/shared/mcp-config';
+import { words } from '@norv/shared/tools/mcp-config';
 import { expect, it } from 'vitest';
 import { importEntry, readMcpEntries } from './desktop.ts';
 

@@ -3,9 +3,9 @@
  * to a full path; the daemon only examines the form of the answer. A faulty server stays in the list with its reason.
  */
 import { type Fields, fields, isRecord } from '@norv/shared/json';
-import { serverCollection } from '@norv/shared/mcp-config';
 import type { AppCommand, McpImportEntry } from '@norv/shared/records/apps';
 import { INVISIBLE, visible } from '@norv/shared/text';
+import { serverCollection } from '@norv/shared/tools/mcp-config';
 import { HttpError } from '#base/http-error.ts';
 import { isValidCommandText } from './command-rules.ts';
 import { assignedNames, envStarts, isBlockedEnvName, isUnusualEnvName, setsAsWritten } from './env-rules.ts';

@@ -7,8 +7,8 @@
  * and `review.ts`. Templates hold access values in plain text; whatever is shown or stored passes `secrets.ts`.
  */
 import { type Fields, isRecord } from '@norv/shared/json';
-import { serverCollection } from '@norv/shared/mcp-config';
 import type { AppTemplate } from '@norv/shared/records/apps';
+import { serverCollection } from '@norv/shared/tools/mcp-config';
 import { HttpError } from '#base/http-error.ts';
 import { fromCommandLine } from './command-line.ts';
 import { scalarText } from './command-rules.ts';

@@ -1,5 +1,5 @@
 /** The readers that the daemon shares with the desktop shell, with their refusals as `HttpError`. */
-import { McpConfigError, parseJsonLoose, words } from '@norv/shared/mcp-config';
+import { McpConfigError, parseJsonLoose, words } from '@norv/shared/tools/mcp-config';
 import { HttpError } from '#base/http-error.ts';
 
 const MAX_TEXT = 100_000;

@@ -1,6 +1,7 @@
 /** Chooses the OAuth client of a sign-in, registers one where needed, and owns the table `oauth_clients`. */
+
+import { PRODUCT_URL } from '@norv/shared/installation/makers';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
-import { PRODUCT_URL } from '@norv/shared/makers';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';

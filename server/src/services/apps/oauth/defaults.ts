@@ -1,7 +1,7 @@
 /** The built-in OAuth clients for Google and GitHub, and the redirect URI of a sign-in. */
 import { readFileSync } from 'node:fs';
+import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/installation/makers';
 import { fields, parseJson } from '@norv/shared/json';
-import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/makers';
 import { trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { rootPath } from '#base/root.ts';

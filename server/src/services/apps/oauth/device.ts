@@ -1,6 +1,7 @@
 /** The device flow (RFC 8628): the person types a short code at the provider while the interface polls the daemon. */
+
+import { isPlaceholder } from '@norv/shared/installation/makers';
 import { fields, parseJson } from '@norv/shared/json';
-import { isPlaceholder } from '@norv/shared/makers';
 import type { OAuthDeviceCheck, OAuthDeviceStart } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';

@@ -9,8 +9,9 @@
  * arrives after a sign-out, a removal or a newer sign-in changes nothing. Every request for a member's connection goes
  * through the network guard.
  */
-import { memberOf } from '@norv/shared/people';
+
 import type { OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
+import { memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { type GuardedFetch, guardedFetch } from '#base/net-guard/index.ts';
 import type { DB } from '#db/open.ts';

@@ -1,8 +1,9 @@
 /** Reads and changes the two kinds of card, and the rules of scopes that requests and decisions share. */
-import { OWNER_ID } from '@norv/shared/people';
+
 import type { AccessScope } from '@norv/shared/records/apps';
 import type { AppRequestCard, SignInCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 
 export type RequestsEngine = Pick<

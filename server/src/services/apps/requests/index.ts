@@ -8,9 +8,9 @@
  */
 import type { AppRequestDecision } from '@norv/shared/api/cards';
 import type { Fields } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';

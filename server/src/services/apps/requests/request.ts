@@ -1,10 +1,10 @@
 /** Handles an agent's request for an app: answers at once if nothing can or must be done, or else posts a card. */
 import type { Fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { AccessScope, Connection } from '@norv/shared/records/apps';
 import type { AppMatch, AppRequestCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { isOwner } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { asText } from '#services/text.ts';
 import { toolNamesText } from '../gateway/names.ts';

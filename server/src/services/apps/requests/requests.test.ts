@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { CatalogApp } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { appScene } from '../tools/testing.ts';

@@ -1,7 +1,8 @@
 /** The card that asks a person to sign in to an app again. A connection has at most one open card. */
-import { OWNER_ID } from '@norv/shared/people';
+
 import type { SignInCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { REASON_MAX, type RequestsEngine, updateCard } from './cards.ts';

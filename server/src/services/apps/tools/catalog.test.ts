@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startGoogle } from '../../../../../test/fakes/google.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from './testing.ts';

@@ -1,6 +1,6 @@
-import { isOwner } from '@norv/shared/people';
 import { EFFECTS } from '@norv/shared/records/approval';
 import { TOOL_RULES, type Tool } from '@norv/shared/records/apps';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';

@@ -1,8 +1,8 @@
 /** The connection check ("Testen"), and the lookup of the account with which a built-in server is signed in. */
 import type { ConnectionCheck, ListingCounts } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
-import { memberOf } from '@norv/shared/people';
 import type { ConnectionHealth } from '@norv/shared/records/apps';
+import { memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { builtinServer, toolContext } from '../builtin/index.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Tool } from '@norv/shared/records/apps';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';

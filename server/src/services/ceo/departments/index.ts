@@ -1,6 +1,6 @@
 /**
  * The list of departments. `departments.yaml` in the data folder is the source of truth, and this service holds its
- * last reading. The pure rules over the list are in `@norv/shared/departments`.
+ * last reading. The pure rules over the list are in `@norv/shared/team/departments`.
  *
  * A change first picks up hand edits, then checks its input, writes the whole file, reads it again and commits it.
  * These steps are synchronous. A refused change writes nothing, and a file that cannot be read is never overwritten.
@@ -9,11 +9,11 @@
 import { isUtf8 } from 'node:buffer';
 import { join } from 'node:path';
 import type { RemovedDepartment } from '@norv/shared/api/departments';
-import { DEPARTMENT_SYMBOLS } from '@norv/shared/departments';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Department } from '@norv/shared/records/project';
+import { DEPARTMENT_SYMBOLS } from '@norv/shared/team/departments';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { singleLine, trimTrailing, truncate } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';

@@ -1,5 +1,5 @@
-import { departmentPath } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { departmentPath } from '@norv/shared/team/departments';
 import { singleLine } from '@norv/shared/text';
 
 /**

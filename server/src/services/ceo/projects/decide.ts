@@ -5,9 +5,9 @@
  * outdated and nothing else happens. No `await` lies between the last check and the change itself.
  */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { PROJECT_MD } from '#services/projects/paths.ts';
 import type { MergeResult, ProjectMergePlan } from '#services/projects/types.ts';

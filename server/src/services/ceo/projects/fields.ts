@@ -3,9 +3,9 @@
  * the check that turns a given value into a change. A tool call and a person's click use the same checks.
  */
 
-import { departmentPath } from '@norv/shared/departments';
 import type { Agent, SettingField } from '@norv/shared/records/agent';
 import type { Department, Project } from '@norv/shared/records/project';
+import { departmentPath } from '@norv/shared/team/departments';
 import { singleLine, truncate, unsafeName } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { SettingDecision } from '@norv/shared/api/cards';
-import { OWNER_ID } from '@norv/shared/people';
 import type { ProjectMergePreview } from '@norv/shared/records/project';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { type ProjectHeader, serializeProjectMd } from '#services/projects/project-file.ts';

@@ -1,10 +1,10 @@
 /** The CEO's four tools for projects. A refusal is returned as the tool's answer, and then nothing has changed. */
 
-import { isOwner } from '@norv/shared/people';
 import type { Agent, SettingChange } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { isOwner } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';

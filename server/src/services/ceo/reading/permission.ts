@@ -4,7 +4,7 @@
  */
 
 import { parseJson } from '@norv/shared/json';
-import { isCeo, isOwner } from '@norv/shared/people';
+import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 

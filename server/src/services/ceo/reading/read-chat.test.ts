@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { putMessage, testAgent, testProject, testStore } from '#db/store/testing.ts';
 import { cardWording } from './card-wording.ts';

@@ -6,10 +6,10 @@
  * cannot look like the person's words. A block that is too long loses its oldest messages.
  */
 
-import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';

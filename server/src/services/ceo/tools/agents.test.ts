@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { commits } from '#services/projects/testing.ts';
 import { FROM_NORVD } from '../index.ts';

@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { userName } from '#services/people/profile.ts';
 import { CEO_TOOLS, FROM_NORVD } from '../index.ts';

@@ -1,8 +1,8 @@
 /** The agents that the CEO may name in a conversation: those that its person sees, and never any others. */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { Agent, Level } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { asText, loose } from '#services/text.ts';

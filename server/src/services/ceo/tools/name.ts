@@ -1,7 +1,7 @@
 /** The tool with which the CEO stores the name of the person it talks to. */
 
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';

@@ -1,7 +1,7 @@
 /** The tool with which the CEO reads along in a person's chats with other agents. */
 
-import { isCeo, isUserId } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo, isUserId } from '@norv/shared/team/people';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { TaskStatus } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';

@@ -1,13 +1,13 @@
 /** The tool with which the CEO reads the state of the workforce, as far as the person it talks to may see it. */
 
-import { departmentLead, departmentPath } from '@norv/shared/departments';
 import { fmtEur } from '@norv/shared/format';
 import { HARNESSES } from '@norv/shared/harness';
-import { isCeo, isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { departmentLead, departmentPath } from '@norv/shared/team/departments';
+import { isCeo, isOwner } from '@norv/shared/team/people';
 import { Slices } from '#base/async/slices.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';

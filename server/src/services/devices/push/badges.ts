@@ -1,4 +1,4 @@
-import { showInNeedsYou } from '@norv/shared/needs-you';
+import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Store } from '#db/store/index.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
 

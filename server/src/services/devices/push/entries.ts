@@ -1,12 +1,17 @@
-import { isAppOnlyApproval } from '@norv/shared/app-only-approval';
-import { plainMentions } from '@norv/shared/mentions';
-import { type CardBucket, CONFIRM_LABEL_CATEGORY, cardBucket, cardSummary } from '@norv/shared/needs-you';
-import { OWNER_ID } from '@norv/shared/people';
-import { RECEPTION_NAME } from '@norv/shared/reception';
+import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
+import { plainMentions } from '@norv/shared/messages/mentions';
+import {
+  type CardBucket,
+  CONFIRM_LABEL_CATEGORY,
+  cardBucket,
+  cardSummary,
+} from '@norv/shared/messages/needs-you';
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PushLevel } from '@norv/shared/records/devices';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { userLabel } from '#services/people/profile.ts';

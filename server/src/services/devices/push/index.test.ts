@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
 import type { Attachment } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';

@@ -9,10 +9,10 @@
 import type { PushOutcome } from '@norv/shared/api/devices';
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
-import { isOpenCard } from '@norv/shared/needs-you';
-import { OWNER_ID } from '@norv/shared/people';
+import { isOpenCard } from '@norv/shared/messages/needs-you';
 import type { Device, PushTestResult } from '@norv/shared/records/devices';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { badgeNumber } from './badges.ts';

@@ -1,7 +1,7 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
 import type { Device, PushSettings } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

@@ -1,4 +1,4 @@
-import { isOpenCard } from '@norv/shared/needs-you';
+import { isOpenCard } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { Store } from '#db/store/index.ts';
 import { cardEntry, type Entry, filesOf, messageEntry } from './entries.ts';

@@ -7,7 +7,7 @@ import { KIND } from '@norv/nostr/envelope';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import type { EventBatch } from '@norv/nostr/messages';
 import type { ServerEvent } from '@norv/shared/events';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { rootPath } from '#base/root.ts';

@@ -1,7 +1,7 @@
 import type { EventBatch } from '@norv/nostr/messages';
 import type { Numbered, ServerEvent } from '@norv/shared/events';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 
 /** The event as a person may see it, or null. */

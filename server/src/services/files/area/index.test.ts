@@ -1,6 +1,6 @@
 import { closeSync, existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import type { HttpError } from '#base/http-error.ts';
 import * as safeFs from '#base/safe-fs/index.ts';

@@ -2,8 +2,8 @@
 
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { isOwner } from '@norv/shared/people';
 import type { FileEntry, FileListing } from '@norv/shared/records/files';
+import { isOwner } from '@norv/shared/team/people';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import { statInside } from '#base/safe-fs/index.ts';

@@ -1,6 +1,6 @@
 /** Decides to whom a path belongs, and therefore who sees it. */
 
-import { isOwner, OWNER_ID } from '@norv/shared/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { foldName } from '#base/safe-fs/index.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { TaskHead } from '#db/store/tasks.ts';

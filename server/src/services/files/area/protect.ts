@@ -2,8 +2,8 @@
 
 import { existsSync } from 'node:fs';
 import { dirname, relative } from 'node:path';
-import { isOwner } from '@norv/shared/people';
 import type { TaskStatus } from '@norv/shared/records/task';
+import { isOwner } from '@norv/shared/team/people';
 import type { Slices } from '#base/async/slices.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';

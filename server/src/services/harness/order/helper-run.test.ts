@@ -10,8 +10,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Harness } from '@norv/shared/records/agent';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testEngine } from '#engine/testing.ts';

@@ -1,6 +1,6 @@
 import { fmtUntil } from '@norv/shared/harness';
-import { CEO_ID } from '@norv/shared/people';
 import type { Agent, Harness } from '@norv/shared/records/agent';
+import { CEO_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { statement } from '#db/statements.ts';

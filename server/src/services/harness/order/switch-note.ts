@@ -1,6 +1,6 @@
 import { HARNESSES } from '@norv/shared/harness';
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { OWNER_ONLY_HARNESSES } from './settings.ts';
 import { storedObject, storeObject } from './stored.ts';

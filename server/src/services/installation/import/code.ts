@@ -2,8 +2,8 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import { isRecord, parseJson } from '@norv/shared/json';
-import { normalizeCode } from '@norv/shared/pairing-code';
 import { tokenHash } from '#base/encryption.ts';
 import { replaceDurably } from '#base/files/durable-file.ts';
 import { safeEqual } from '#base/safe-equal.ts';

@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
-import type { SkippedLink } from '@norv/shared/package-check';
+import type { SkippedLink } from '@norv/shared/installation/package-check';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { replaceDurably } from '#base/files/durable-file.ts';
 

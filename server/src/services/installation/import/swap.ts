@@ -18,7 +18,12 @@ import {
 } from 'node:fs';
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { fileStamp, IGNORED_TOP_KEYS, isProtectedTopName, nameKey } from '@norv/shared/package-check';
+import {
+  fileStamp,
+  IGNORED_TOP_KEYS,
+  isProtectedTopName,
+  nameKey,
+} from '@norv/shared/installation/package-check';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
 import { importDir, type SwapState } from './marker.ts';

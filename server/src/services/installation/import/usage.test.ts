@@ -1,4 +1,4 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testStore, testTask } from '#db/store/testing.ts';
 import { versionAllowed } from './receive.ts';

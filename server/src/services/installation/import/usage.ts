@@ -1,5 +1,5 @@
 import type { UsageCounts } from '@norv/shared/api/system';
-import { CEO_ID } from '@norv/shared/people';
+import { CEO_ID } from '@norv/shared/team/people';
 import type { DB } from '#db/open.ts';
 import { valueStatement } from '#db/statements.ts';
 

@@ -6,7 +6,7 @@ import {
   normalizeEntryName,
   type SkippedLink,
   type TarEntry,
-} from '@norv/shared/package-check';
+} from '@norv/shared/installation/package-check';
 import { listTarGz, walkTarGz } from './read.ts';
 import { TarFormatError } from './tar-header.ts';
 import { DEFAULT_TAR_LIMITS, type EntrySink, type TarLimits } from './tar-parser.ts';

@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
+import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/installation/package-check';
 import { fields } from '@norv/shared/json';
-import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/package-check';
 import { HttpError } from '#base/http-error.ts';
 import { listTarGz, type TarListing } from './read.ts';
 import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { createGunzip } from 'node:zlib';
 import { errorText } from '@norv/shared/errors';
-import { parseEntryName, type TarEntry } from '@norv/shared/package-check';
+import { parseEntryName, type TarEntry } from '@norv/shared/installation/package-check';
 import { TarFormatError } from './tar-header.ts';
 import { DEFAULT_TAR_LIMITS, type OnEntry, type TarLimits, TarParser } from './tar-parser.ts';
 

@@ -1,5 +1,5 @@
 /** Decodes the headers of a tar archive, and refuses all variants that Norvd's packages do not use. */
-import { NAME_MAX_BYTES } from '@norv/shared/package-check';
+import { NAME_MAX_BYTES } from '@norv/shared/installation/package-check';
 
 export const BLOCK_BYTES = 512;
 

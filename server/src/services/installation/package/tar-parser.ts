@@ -3,7 +3,7 @@
  * anything unexpected is refused, because a reader that skips or repairs something could miss an entry that another
  * reader finds.
  */
-import { MAX_UNPACKED_BYTES, type TarEntry } from '@norv/shared/package-check';
+import { MAX_UNPACKED_BYTES, type TarEntry } from '@norv/shared/installation/package-check';
 import { trimTrailing } from '@norv/shared/text';
 import {
   BLOCK_BYTES,

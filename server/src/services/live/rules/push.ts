@@ -2,8 +2,8 @@
 
 import type { Fields } from '@norv/shared/json';
 import { LIVE_LIMITS, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
-import { OWNER_ID } from '@norv/shared/people';
 import type { LivePushRuleSpec, LivePushRuleState } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
 import { statement } from '#db/statements.ts';

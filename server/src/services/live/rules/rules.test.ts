@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';

@@ -1,7 +1,7 @@
 /** Confirms an app source for a person. The daemon then queries the app regularly without asking again. */
 
-import { isOwner } from '@norv/shared/people';
 import type { LiveDataset } from '@norv/shared/records/live';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { announceState } from '../datasets.ts';

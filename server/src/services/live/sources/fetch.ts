@@ -9,8 +9,8 @@
 import { errorText } from '@norv/shared/errors';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound } from '@norv/shared/live/rules';
-import { isOwner } from '@norv/shared/people';
 import type { LiveDataset } from '@norv/shared/records/live';
+import { isOwner } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { maskTexts } from '#base/masking.ts';

@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema, NorvSourceKind } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { liveScene } from '../testing.ts';

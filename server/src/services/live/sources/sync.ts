@@ -1,7 +1,7 @@
 /** Updates the stored sources to match a schema, and tells the person which of them need a confirmation. */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { statement } from '#db/statements.ts';
 import { id } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';

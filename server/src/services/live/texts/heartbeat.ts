@@ -1,8 +1,8 @@
 import { formatRelative } from '@norv/shared/format';
 import { HEARTBEAT_MAX } from '@norv/shared/live/limits';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveFreshness, LiveTriggerState } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { clip } from '../text.ts';

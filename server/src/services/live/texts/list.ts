@@ -1,5 +1,5 @@
-import type { Principal } from '@norv/shared/people';
 import type { LiveDatasetSpec } from '@norv/shared/records/live';
+import type { Principal } from '@norv/shared/team/people';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { clip } from '../text.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -92,6 +92,24 @@ test('the post of an incognito agent is not archived as the question of the next
   memory.indexPass(round, post(secret.id, 'Quittenernte geheim'), post(agent.id, `Quittenernte. ${BODY}`));
   expect(await find('Quittenernte', OWNER_ID)).toEqual([`Ada: Quittenernte. ${BODY}`]);
   expect(harvested).not.toHaveBeenCalled();
+});
+
+test("the task that an incognito agent gave to a colleague is not archived, because the brief is the agent's", async () => {
+  const { engine, store, agent, chat, memory, find } = withAda();
+  const secret = testAgent(store, { name: 'Ida' }).agent;
+  const taskOf = (delegatedBy: string | null, content: string) => {
+    const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+    statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(delegatedBy, taskId);
+    const card = { type: 'result', taskId, title: 'Obst', content, files: [], links: [] };
+    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+    memory.indexTask(taskId);
+  };
+  engine.setAgentPrivacy(secret.id, { incognito: true }, OWNER_ID);
+  taskOf(secret.id, `Mispel heimlich. ${BODY}`);
+  taskOf(null, `Mispel offen. ${BODY}`);
+  expect(await find('Mispel', OWNER_ID)).toEqual([expect.stringContaining('offen')]);
+  await memory.rebuild();
+  expect(await find('Mispel', OWNER_ID)).toEqual([expect.stringContaining('offen')]);
 });
 
 test('a newer version or a restart replaces a long source that is only partly written', async () => {

@@ -1,6 +1,6 @@
 /** Builds the text that the archive keeps of a chat turn, a task and an artifact. */
 
-import { plainMentions } from '@norv/shared/mentions';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { MemoryHit } from '@norv/shared/records/memory';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';

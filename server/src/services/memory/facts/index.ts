@@ -7,9 +7,9 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
+import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';

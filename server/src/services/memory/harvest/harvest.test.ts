@@ -1,6 +1,6 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';

@@ -1,6 +1,6 @@
 /** The input of a harvest: the turns of a chat, or a finished task with its result. */
 
-import { plainMentions } from '@norv/shared/mentions';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';

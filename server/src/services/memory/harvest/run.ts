@@ -1,13 +1,13 @@
 /** One run of the harvest: a small model compares a conversation with what is known, and its decisions are applied. */
 
 import { fields } from '@norv/shared/json';
-import { isUserId } from '@norv/shared/people';
 import {
   ENTERED_BY_PERSON,
   type MemoryEntry,
   type MemoryEntryKind,
   type MemoryEntryScope,
 } from '@norv/shared/records/memory';
+import { isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { userName } from '#services/people/profile.ts';
 import type { Memory } from '../index.ts';

@@ -1,6 +1,6 @@
-import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
+import { isUserId } from '@norv/shared/team/people';
 import type { LearningEngine } from '../types.ts';
 
 /** A task that an agent may learn from. */
@@ -10,11 +10,11 @@ export interface Finished {
 }
 
 /** Returns the task if the agent may learn from it. Null if not, or if its chat has no people left. */
-export function finishedTask({ store, learning }: LearningEngine, taskId: string): Finished | null {
+export function finishedTask({ store, learning, memory }: LearningEngine, taskId: string): Finished | null {
   const task = store.task(taskId);
   if (!task?.chatId || !task.agentId || task.status !== 'done' || !learning.retroOn) return null;
   const agent = store.agent(task.agentId);
-  if (!agent || agent.incognito || store.archived(agent.id)) return null;
+  if (!agent || agent.incognito || store.archived(agent.id) || memory.hasIncognitoBrief(task)) return null;
   const { chatId } = task;
   const principal = store.principalOf(chatId);
   if (store.chatDeleted(chatId) || (isUserId(principal) && !store.user(principal))) return null;

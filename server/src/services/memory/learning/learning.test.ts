@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

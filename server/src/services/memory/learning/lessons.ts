@@ -1,10 +1,10 @@
 /** Lessons as memory facts: their topics, their undo, and the block with which they reach the agent's runs. */
 
 import { fields, parseJson } from '@norv/shared/json';
-import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import { isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ifStorable } from '#db/outage.ts';

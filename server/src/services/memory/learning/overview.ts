@@ -1,7 +1,7 @@
 /** The data of the profile page "Gelernt": an agent's lessons, and how well its work went lately. */
 
-import { isUserId, OWNER_ID } from '@norv/shared/people';
 import type { LearnedOverview } from '@norv/shared/records/memory';
+import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { onceEach } from '#base/async/once-each.ts';
 import type { LearningEngine } from '../types.ts';
 import { taskTitles } from './task-titles.ts';

@@ -1,9 +1,9 @@
 /** The retrospective of a finished task: what went wrong, and what the agent learns from it. */
 
 import { fields } from '@norv/shared/json';
-import { isUserId } from '@norv/shared/people';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import { isUserId } from '@norv/shared/team/people';
 import { singleLine } from '@norv/shared/text';
 import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';

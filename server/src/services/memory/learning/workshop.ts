@@ -1,9 +1,9 @@
 /** Proposes a skill when an agent has done several similar tasks well for the same person. */
 
 import { fields, parseJson } from '@norv/shared/json';
-import { isOwner, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
+import { isOwner, isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { onceEach } from '#base/async/once-each.ts';
 import { serializeFrontMatter } from '#base/files/front-matter.ts';

@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
 import { testAgent } from '#db/store/testing.ts';

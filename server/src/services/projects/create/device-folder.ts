@@ -7,8 +7,8 @@
 import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Project, ProjectFolderCheck, ProjectFolderList } from '@norv/shared/records/project';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { id as newId } from '#db/store/core.ts';

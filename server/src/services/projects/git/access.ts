@@ -6,8 +6,8 @@
 import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
 import type { Connection } from '@norv/shared/records/apps';
+import { isOwner } from '@norv/shared/team/people';
 import { makeTempFolder } from '#base/files/temp-folder.ts';
 import type { ProjectGit } from './index.ts';
 import { isOnGitHub, parseRemote, type Remote } from './remote.ts';

@@ -2,9 +2,9 @@
 
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import { MEMORY_MAX } from '@norv/shared/memory-sections';
-import { OWNER_ID } from '@norv/shared/people';
 import { PROJECT_DEPTH_MAX, type Project, type ProjectMergePreview } from '@norv/shared/records/project';
+import { MEMORY_MAX } from '@norv/shared/team/memory-sections';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cleanName, unsafeName } from '@norv/shared/text';
 import { firstFree, uniqueName } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';

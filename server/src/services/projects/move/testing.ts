@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { type Dirent, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { testAgent } from '#db/store/testing.ts';
 import { testProjects } from '../testing.ts';
 

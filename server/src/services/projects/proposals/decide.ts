@@ -5,10 +5,10 @@
 
 import type { ProjectDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
-import { OWNER_ID } from '@norv/shared/people';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ifStorable } from '#db/outage.ts';

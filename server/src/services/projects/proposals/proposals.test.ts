@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs';
 import type { ProjectDecision } from '@norv/shared/api/cards';
-import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent } from '#db/store/testing.ts';

@@ -1,10 +1,10 @@
 /** The tool with which an agent proposes a project on a card. Every refusal is an answer to the agent. */
 
-import { departmentPath } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import { departmentPath } from '@norv/shared/team/departments';
 import { cleanName, cut, singleLine, truncate, unescapeNewlines } from '@norv/shared/text';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { schema, text } from '#base/mcp/schema.ts';

@@ -1,8 +1,8 @@
 /** The operations with which people control a pass: stop, pause, continue, and dismiss a question. */
 
-import { isOwner } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_WORK_HOURS } from '@norv/shared/records/round';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { GroupCycle } from '#db/store/cycles.ts';
 import { norvLimitText } from '#services/budget/texts.ts';

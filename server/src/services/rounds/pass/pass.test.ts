@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';

@@ -1,6 +1,6 @@
 /** Converts a round's messages into text for its agents, its moderator and its summary. */
 
-import { plainMentions } from '@norv/shared/mentions';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { Attachments } from '#services/files/attachments/index.ts';

@@ -3,7 +3,7 @@
  * people and mode, because every change between posts makes the agent's prompt cache useless.
  */
 
-import { fitsMention, mentionOf } from '@norv/shared/mentions';
+import { fitsMention, mentionOf } from '@norv/shared/messages/mentions';
 import type { Chat } from '@norv/shared/records/chat';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';

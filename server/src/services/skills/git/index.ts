@@ -6,8 +6,8 @@
  */
 
 import type { SkillUpdateCheck } from '@norv/shared/api/skills';
-import { memberOf } from '@norv/shared/people';
 import type { FoundSkill, GitCheck, Skill, SkillTrust } from '@norv/shared/records/skills';
+import { memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { now } from '#db/store/core.ts';

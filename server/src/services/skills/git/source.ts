@@ -1,7 +1,7 @@
 /** Reads what people paste as the source of a skill: a repository's address, a link into it, or a short form. */
 
-import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { cut } from '@norv/shared/text';
+import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { HttpError } from '#base/http-error.ts';
 import { parseUrl } from '#base/url.ts';
 import type { SkillRow } from '../rows.ts';

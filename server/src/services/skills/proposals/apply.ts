@@ -1,8 +1,8 @@
 /** Applies one item of a proposal. Each part is checked again, because much may have changed since the proposal. */
 
 import { errorText } from '@norv/shared/errors';
-import { isOwner } from '@norv/shared/people';
 import type { Skill, SkillProposalItem, SkillTrust } from '@norv/shared/records/skills';
+import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { RepositoryMoved } from '../git/index.ts';

@@ -1,5 +1,5 @@
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';

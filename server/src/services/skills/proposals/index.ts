@@ -7,12 +7,12 @@
  */
 
 import type { SkillDecision } from '@norv/shared/api/cards';
-import { isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { changeCard } from '#services/announce.ts';

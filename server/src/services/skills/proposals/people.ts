@@ -1,7 +1,7 @@
-import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { SkillVisibility } from '@norv/shared/records/skills';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { asText, loose } from '#services/text.ts';
 

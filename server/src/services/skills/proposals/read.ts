@@ -3,8 +3,8 @@
 import { errorText } from '@norv/shared/errors';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Skill } from '@norv/shared/records/skills';
-import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { cut } from '@norv/shared/text';
+import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { asText } from '#services/text.ts';

@@ -5,8 +5,8 @@
  */
 
 import type { Skill, SkillsShHit } from '@norv/shared/records/skills';
-import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { cut } from '@norv/shared/text';
+import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import * as z from 'zod';
 import { HttpError } from '#base/http-error.ts';
 import { limitedText, parseBody } from '#services/apps/client/body.ts';

@@ -3,8 +3,8 @@
 import { realpathSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { isOwner } from '@norv/shared/people';
 import type { Skill } from '@norv/shared/records/skills';
+import { isOwner } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';

@@ -2,11 +2,11 @@
  * Closes cards after an answer, a decided app request, a seen result or expiry. Approvals are decided in `approval.ts`.
  */
 
-import { replaceableType } from '@norv/shared/instead';
-import { OWNER_ID } from '@norv/shared/people';
+import { replaceableType } from '@norv/shared/messages/instead';
 import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { masked } from '../status.ts';

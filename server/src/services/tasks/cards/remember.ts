@@ -1,7 +1,7 @@
 /** Stores permissions that go beyond the approved call: for the rest of the task, or for always. */
 
-import { OWNER_ID } from '@norv/shared/people';
 import type { GrantScope } from '@norv/shared/records/approval';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
 import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';

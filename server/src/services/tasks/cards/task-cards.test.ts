@@ -1,5 +1,5 @@
-import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';

@@ -1,6 +1,6 @@
 /** Posts the approval card of a task's call and waits for its decision. */
 
-import { EFFECT_LABEL } from '@norv/shared/effects';
+import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Engine } from '#engine/index.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
-import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Level } from '@norv/shared/records/agent';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';

@@ -1,8 +1,8 @@
 /** Determines how a task's origin limits its agent's level, and whether the CEO may decide the task's cards. */
 
-import { HARD_EFFECTS } from '@norv/shared/effects';
-import { CEO_ID, isCeo } from '@norv/shared/people';
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Agent, Level } from '@norv/shared/records/agent';
+import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { ceoMayHandle } from '#services/approval/ceo/cover.ts';
 import { levelForTask } from '#services/approval/policy/decide.ts';

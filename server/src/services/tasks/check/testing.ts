@@ -1,7 +1,7 @@
 import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
-import { OWNER_ID } from '@norv/shared/people';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';

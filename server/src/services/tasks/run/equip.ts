@@ -6,8 +6,8 @@
 
 import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
 import { errorText } from '@norv/shared/errors';
-import { accentColor, mascotLook } from '@norv/shared/mascots';
-import { isOwner } from '@norv/shared/people';
+import { accentColor, mascotLook } from '@norv/shared/mascots/mascots';
+import { isOwner } from '@norv/shared/team/people';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { ifStorable } from '#db/outage.ts';

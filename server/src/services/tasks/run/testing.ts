@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished, vi } from 'vitest';
 import type { AgentValues } from '#db/store/agents.ts';
 import { testAgent } from '#db/store/testing.ts';

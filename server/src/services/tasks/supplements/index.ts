@@ -9,11 +9,11 @@
  */
 
 import { randomUUID } from 'node:crypto';
-import { INSTEAD_OF } from '@norv/shared/instead';
-import { OWNER_ID } from '@norv/shared/people';
+import { INSTEAD_OF } from '@norv/shared/messages/instead';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';

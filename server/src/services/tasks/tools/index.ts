@@ -5,7 +5,7 @@
  * session. `guarded` makes each tool obey `PAUSE` and return the person's supplements with its result.
  */
 
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';

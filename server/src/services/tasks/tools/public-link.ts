@@ -1,6 +1,6 @@
 /** The tool `public_link` of a task's run. */
 
-import { isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { PUBLIC_LINK_CHECK } from '#services/files/public-links/tool/run.ts';

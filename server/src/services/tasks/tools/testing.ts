@@ -1,4 +1,4 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testProject, testRound } from '#db/store/testing.ts';

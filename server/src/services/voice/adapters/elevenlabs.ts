@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import type { VoiceCharacter, VoiceInfo } from '@norv/shared/voice';
+import type { VoiceCharacter, VoiceInfo } from '@norv/shared/team/voice';
 import { jsonAnswer, request, urlPart, withoutKey } from '#base/http-client/requests.ts';
 import { pcmFromResponse } from '../audio/response.ts';
 import { languageCode, MULTILINGUAL } from '../languages.ts';

@@ -1,8 +1,8 @@
 /** The adapter for OpenAI's speech interface, which many other speech servers offer too. */
 
 import { fields, isRecord } from '@norv/shared/json';
+import type { VoiceInfo } from '@norv/shared/team/voice';
 import { trimTrailing } from '@norv/shared/text';
-import type { VoiceInfo } from '@norv/shared/voice';
 import { jsonAnswer, request } from '#base/http-client/requests.ts';
 import { pcmFromResponse } from '../audio/response.ts';
 import { kokoroTraits, languageCode, MULTILINGUAL } from '../languages.ts';

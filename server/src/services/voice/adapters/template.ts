@@ -1,6 +1,6 @@
 /** The adapter for any HTTP speech service that the owner describes with a request template. */
 
-import type { VoiceInfo } from '@norv/shared/voice';
+import type { VoiceInfo } from '@norv/shared/team/voice';
 import { request, urlPart } from '#base/http-client/requests.ts';
 import { pcmFromResponse, type ResponseFormat } from '../audio/response.ts';
 import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider } from '../tts-session.ts';

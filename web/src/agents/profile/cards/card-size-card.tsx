@@ -1,4 +1,4 @@
-import { CARD_DENSITY_INFO, DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
+import { CARD_DENSITY_INFO, DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardDensity } from '@norv/shared/records/settings';
 import { api } from '../../../client/api/index.ts';

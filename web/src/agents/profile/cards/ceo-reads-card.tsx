@@ -1,5 +1,5 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
 import { setCeoReadsState } from '../../../client/loaders.ts';
 import { useAppStore } from '../../../client/store.ts';

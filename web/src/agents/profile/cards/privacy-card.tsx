@@ -1,6 +1,6 @@
-import { agentOwner } from '@norv/shared/agent-owner';
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { agentOwner } from '@norv/shared/team/agent-owner';
+import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
 import { useIsMultiUser, useMyUserId } from '../../../client/selectors.ts';
 import { toast } from '../../../ui/toast.tsx';

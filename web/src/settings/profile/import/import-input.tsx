@@ -1,4 +1,4 @@
-import { IMPORT_TEXT_MAX } from '@norv/shared/people';
+import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { type ReactNode, useRef } from 'react';
 import { Button, IconButton } from '../../../ui/button.tsx';
 import { Textarea } from '../../../ui/field.tsx';

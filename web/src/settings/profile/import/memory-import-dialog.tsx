@@ -1,5 +1,5 @@
 import { thousands } from '@norv/shared/format';
-import { IMPORT_TEXT_MAX } from '@norv/shared/people';
+import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useIsMounted } from '../../../client/use-is-mounted.ts';

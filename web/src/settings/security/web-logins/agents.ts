@@ -1,5 +1,5 @@
-import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { useMemo } from 'react';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 

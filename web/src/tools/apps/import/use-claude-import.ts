@@ -1,5 +1,5 @@
-import type { ClaudeMcpConfig } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
+import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
 import type { McpImportEntry } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';

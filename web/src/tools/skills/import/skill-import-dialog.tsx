@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import type { GitCheck } from '@norv/shared/records/skills';
-import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
+import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';

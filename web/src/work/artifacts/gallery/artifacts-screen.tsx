@@ -1,6 +1,6 @@
-import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
+import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/team/departments';
 import { memo, useState } from 'react';
 import { byId } from '../../../client/lookup.ts';
 import { projectAncestors } from '../../../client/project-tree.ts';

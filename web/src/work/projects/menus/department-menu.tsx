@@ -1,4 +1,4 @@
-import { departmentOptions } from '@norv/shared/departments';
+import { departmentOptions } from '@norv/shared/team/departments';
 import { byId } from '../../../client/lookup.ts';
 import { openSettings } from '../../../shell/settings-page.ts';
 import { SettingsIcon } from '../../../ui/icons.ts';

@@ -1,6 +1,6 @@
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
-import { isCeo } from '@norv/shared/people';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import { isCeo } from '@norv/shared/team/people';
 import { useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';

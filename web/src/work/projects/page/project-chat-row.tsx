@@ -1,5 +1,5 @@
-import { plainMentions } from '@norv/shared/mentions';
-import { showInNeedsYou } from '@norv/shared/needs-you';
+import { plainMentions } from '@norv/shared/messages/mentions';
+import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ReactNode } from 'react';

@@ -1,4 +1,4 @@
-import { cardSummary } from '@norv/shared/needs-you';
+import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';

@@ -1,5 +1,5 @@
-import { mergeMemoryText } from '@norv/shared/memory-sections';
 import type { Project } from '@norv/shared/records/project';
+import { mergeMemoryText } from '@norv/shared/team/memory-sections';
 import { changeMemory } from '../../../agents/profile/memory-files.ts';
 import { api } from '../../../client/api/index.ts';
 import { Button } from '../../../ui/button.tsx';

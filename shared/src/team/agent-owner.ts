@@ -1,5 +1,5 @@
+import type { Agent } from '../records/agent.ts';
 import { OWNER_ID } from './people.ts';
-import type { Agent } from './records/agent.ts';
 
 /**
  * Returns the id of the person who decides about an agent's settings and memory: the person of a private agent, and the

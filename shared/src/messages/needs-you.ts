@@ -3,9 +3,9 @@
  * cards.
  */
 
-import type { CardType } from './records/cards.ts';
-import type { Message } from './records/message.ts';
-import { cut } from './text.ts';
+import type { CardType } from '../records/cards.ts';
+import type { Message } from '../records/message.ts';
+import { cut } from '../text.ts';
 
 /** Whether a message contains a card that still needs a person. */
 export function isOpenCard({ card }: Message): boolean {

@@ -1,4 +1,4 @@
-import type { Level } from './records/agent.ts';
+import type { Level } from '../records/agent.ts';
 
 /** The description of a level for people. */
 export interface LevelInfo {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bodyPose, createTalk, type HeadState, introScale, stepTalk, VISEMES } from './mascot-motion.ts';
+import { bodyPose, createTalk, type HeadState, introScale, stepTalk, VISEMES } from './motion.ts';
 
 const FRAME = 1 / 60;
 

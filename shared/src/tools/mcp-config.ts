@@ -1,7 +1,7 @@
 /** Reads the configuration texts of MCP servers. The daemon and the desktop shell must read them alike. */
 import stripJsonComments from 'strip-json-comments';
-import { errorText } from './errors.ts';
-import { type Fields, fields, isRecord } from './json.ts';
+import { errorText } from '../errors.ts';
+import { type Fields, fields, isRecord } from '../json.ts';
 
 /**
  * A configuration text that can't be parsed. The message is German and never quotes the text, which may contain keys.

@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from 'vitest';
+import { EFFECTS } from '../records/approval.ts';
 import {
   canTrust,
   checkRuleSpec,
@@ -9,7 +10,6 @@ import {
   targetMatches,
 } from './approval-rules.ts';
 import { BROAD_DOMAINS } from './broad-domains.ts';
-import { EFFECTS } from './records/approval.ts';
 
 const NO_DOMAIN = 'Das ist keine gültige Adresse oder Domain.';
 const NO_ADDRESS = 'Das ist keine gültige Mail-Adresse.';

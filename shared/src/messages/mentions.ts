@@ -1,4 +1,4 @@
-import { escapeRegExp } from './text.ts';
+import { escapeRegExp } from '../text.ts';
 
 /** A person or agent who can be mentioned. */
 export interface MentionPerson {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { isAppOnlyApproval } from './app-only-approval.ts';
+import type { GrantScope } from '../records/approval.ts';
+import { isAppOnlyApproval } from './app-only.ts';
 import { approvalResultLabel, effectLabel } from './effects.ts';
 import { levelsForPrompt } from './levels.ts';
-import type { GrantScope } from './records/approval.ts';
 import { detailsOpenByDefault, RISK_LEAK } from './risk.ts';
 
 const grant = (key: string) => ({ key, label: '', scopes: ['once'] as GrantScope[] });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { CEO_ID } from '../team/people.ts';
 import {
   accentColor,
   MASCOT_IDS,
@@ -8,7 +9,6 @@ import {
   paletteColor,
   randomMascot,
 } from './mascots.ts';
-import { CEO_ID } from './people.ts';
 
 const EVERY_LOOK = MASCOT_IDS.flatMap((id) => MASCOT_PALETTE.map(({ hex }) => ({ id, color: hex })));
 

@@ -1,6 +1,6 @@
 /** The cards of a task that a person's message can replace. */
 
-import type { Card, CardType } from './records/cards.ts';
+import type { Card, CardType } from '../records/cards.ts';
 
 /** The names of these cards in steps, prompts and the interface. */
 export const INSTEAD_OF = {

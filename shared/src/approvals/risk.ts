@@ -1,6 +1,6 @@
-import { isAppOnlyApproval } from './app-only-approval.ts';
+import type { CardOf } from '../records/cards.ts';
+import { isAppOnlyApproval } from './app-only.ts';
 import { HARD_EFFECTS } from './effects.ts';
-import type { CardOf } from './records/cards.ts';
 
 /** Shown on the card of a call that could send files of the person's Mac to the internet. */
 export const RISK_LEAK = 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.';

@@ -1,4 +1,4 @@
-import type { Timestamp } from './records/timestamp.ts';
+import type { Timestamp } from '../records/timestamp.ts';
 
 export const GENDERS = ['female', 'male', 'neutral'] as const;
 export type VoiceGender = (typeof GENDERS)[number];

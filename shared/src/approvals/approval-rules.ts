@@ -1,11 +1,11 @@
 /** The content, scope and wording of approval rules. Daemon, pages and phones share this code. */
 
+import { fields } from '../json.ts';
+import type { Effect } from '../records/approval.ts';
+import { type ApprovalRule, RULE_ACTIONS } from '../records/rules.ts';
+import { cut, singleLine } from '../text.ts';
 import { isBroadDomain } from './broad-domains.ts';
 import { EFFECT_LABEL, HARD_EFFECTS } from './effects.ts';
-import { fields } from './json.ts';
-import type { Effect } from './records/approval.ts';
-import { type ApprovalRule, RULE_ACTIONS } from './records/rules.ts';
-import { cut, singleLine } from './text.ts';
 
 /** A validated rule as entered by a person. Its target has the normalised form that is used for comparisons. */
 export type RuleSpec = Pick<ApprovalRule, 'action' | 'effect' | 'target' | 'agentId' | 'note'>;

@@ -1,4 +1,4 @@
-import { isCeo } from './people.ts';
+import { isCeo } from '../team/people.ts';
 
 export const MASCOT_IDS = [
   '01',

@@ -1,4 +1,4 @@
-import type { ApprovalStatus, Effect } from './records/approval.ts';
+import type { ApprovalStatus, Effect } from '../records/approval.ts';
 
 export const EFFECT_LABEL: Readonly<Record<Effect, string>> = {
   read: 'Lesen',

@@ -1,4 +1,4 @@
-import { CARD_DENSITIES, type CardDensity } from './records/settings.ts';
+import { CARD_DENSITIES, type CardDensity } from '../records/settings.ts';
 
 /** The density that applies while a person has set none. */
 export const DEFAULT_CARD_DENSITY: CardDensity = 'compact';

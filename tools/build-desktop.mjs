@@ -1,12 +1,14 @@
 /**
  * Builds the desktop app: `node tools/build-desktop.mjs FOLDER`. The folder gets the main process (`main.cjs`), the
- * bridge script (`bridge.js`), the start page, the loading page and the icon. Electron itself is not needed.
+ * bridge script (`bridge.js`), the start page, the loading page, the icon and the licences of the bundled packages.
+ * Electron itself is not needed.
  */
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { licencesOf } from './licences.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const PAGES = join(ROOT, 'desktop/src/start/page');
@@ -28,6 +30,9 @@ const NO_DATABASE = {
   },
 };
 
+/** The folder of the package to which a file belongs. */
+const PACKAGE_FOLDER = /^.*node_modules\/(@[^/]+\/)?[^/]+/;
+
 /** @type {import('esbuild').BuildOptions} */
 const OPTIONS = {
   absWorkingDir: ROOT,
@@ -44,9 +49,10 @@ const OPTIONS = {
 /** @param {string} folder */
 export async function buildDesktop(folder) {
   mkdirSync(folder, { recursive: true });
-  await Promise.all([
+  const [{ metafile }] = await Promise.all([
     build({
       ...OPTIONS,
+      metafile: true,
       entryPoints: ['desktop/src/platform/electron/main.ts'],
       outfile: join(folder, 'main.cjs'),
       platform: 'node',
@@ -62,6 +68,8 @@ export async function buildDesktop(folder) {
     }),
     buildPages(folder),
   ]);
+  const packages = Object.keys(metafile.inputs).flatMap((file) => PACKAGE_FOLDER.exec(file)?.[0] ?? []);
+  writeFileSync(join(folder, 'LICENSES.txt'), licencesOf(packages.map((path) => join(ROOT, path))));
 }
 
 /**

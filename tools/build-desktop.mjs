@@ -87,7 +87,7 @@ export async function buildPages(folder) {
     charset: 'utf8',
     logLevel: 'warning',
   });
-  const font = readFileSync(join(ROOT, 'web/src/ui/geist.woff2'), 'base64');
+  const font = readFileSync(join(ROOT, 'web/src/ui/theme/geist.woff2'), 'base64');
   const face = `@font-face { font-family: Geist; src: url(data:font/woff2;base64,${font}); font-weight: 100 900; }\n`;
   writePage(join(folder, 'start.html'), 'start', face, outputFiles[0]?.text ?? '');
   writePage(join(folder, 'loading.html'), 'loading', '', '');
@@ -119,10 +119,10 @@ function writePage(file, name, fontFace, script) {
 
 /** The interface's colours and sizes. Its dark theme is a class there; these pages follow the system. */
 function designTokens() {
-  const css = readFileSync(join(ROOT, 'web/src/ui/tokens.css'), 'utf8');
+  const css = readFileSync(join(ROOT, 'web/src/ui/theme/tokens.css'), 'utf8');
   const light = /^:root \{[^}]*\}/m.exec(css)?.[0];
   const dark = /^:root\.dark \{[^}]*\}/m.exec(css)?.[0].replace('.dark', '');
-  if (!light || !dark) throw new Error('web/src/ui/tokens.css has no colours in the expected form.');
+  if (!light || !dark) throw new Error('web/src/ui/theme/tokens.css has no colours in the expected form.');
   return `${light}\n@media (prefers-color-scheme: dark) {\n${dark}\n}\n`;
 }
 

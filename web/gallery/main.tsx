@@ -8,9 +8,15 @@ import { type ReactNode, StrictMode, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { startClient } from '../src/client/start.ts';
 import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts';
-import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../src/ui/sidebar.tsx';
-import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme.ts';
-import { Toaster } from '../src/ui/toaster.tsx';
+import { Toaster } from '../src/ui/layers/toaster.tsx';
+import {
+  Sidebar,
+  SidebarFrame,
+  SidebarGroup,
+  SidebarItem,
+  SidebarToggle,
+} from '../src/ui/layout/sidebar.tsx';
+import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme/theme.ts';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';

@@ -14,12 +14,12 @@ import { showPairingRequest } from './shell/pairing-request.ts';
 import { showPushNotice } from './shell/push-notice.ts';
 import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
-import { applyTheme } from './ui/theme.ts';
+import { applyTheme } from './ui/theme/theme.ts';
 import { applyAppearance } from './widgets/appearance.ts';
 
 const ANSWER_TIMEOUT_MS = 5000;
 
-const Toaster = lazyView(async () => (await import('./ui/toaster.tsx')).Toaster);
+const Toaster = lazyView(async () => (await import('./ui/layers/toaster.tsx')).Toaster);
 
 applyAppearance();
 applyTheme();

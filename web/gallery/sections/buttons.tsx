@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Button, type ButtonSize, type ButtonVariant, IconButton } from '../../src/ui/button.tsx';
 import { ClickGuard } from '../../src/ui/click-guard.tsx';
+import { Button, type ButtonSize, type ButtonVariant, IconButton } from '../../src/ui/controls/button.tsx';
 import { CopyIcon, EllipsisIcon, MonitorIcon, PhoneIcon, PlusIcon, Trash2Icon } from '../../src/ui/icons.ts';
 import { Sample, Samples } from '../sample.tsx';
 

@@ -1,11 +1,17 @@
 import { useState } from 'react';
-import { Checkbox } from '../../src/ui/checkbox.tsx';
-import { Field } from '../../src/ui/field.tsx';
+import { Checkbox } from '../../src/ui/controls/checkbox.tsx';
+import { Field } from '../../src/ui/controls/field.tsx';
+import { RadioGroup } from '../../src/ui/controls/radio-group.tsx';
+import {
+  LazySelect,
+  Select,
+  SelectGroup,
+  SelectItem,
+  SelectSeparator,
+} from '../../src/ui/controls/select.tsx';
+import { Switch } from '../../src/ui/controls/switch.tsx';
+import { ToggleGroup } from '../../src/ui/controls/toggle-group.tsx';
 import { BotIcon, FolderIcon, LinkIcon } from '../../src/ui/icons.ts';
-import { RadioGroup } from '../../src/ui/radio-group.tsx';
-import { LazySelect, Select, SelectGroup, SelectItem, SelectSeparator } from '../../src/ui/select.tsx';
-import { Switch } from '../../src/ui/switch.tsx';
-import { ToggleGroup } from '../../src/ui/toggle-group.tsx';
 import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
 import { CARD_DENSITY_OPTIONS } from '../../src/widgets/settings.tsx';
 import { Sample, Samples } from '../sample.tsx';

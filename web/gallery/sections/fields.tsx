@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { CodeInput } from '../../src/ui/code-input.tsx';
-import { Field, Input, SearchInput, Textarea } from '../../src/ui/field.tsx';
+import { CodeInput } from '../../src/ui/controls/code-input.tsx';
+import { Field, Input, SearchInput, Textarea } from '../../src/ui/controls/field.tsx';
 import { isEnter } from '../../src/ui/keys.ts';
-import { toast } from '../../src/ui/toast.tsx';
+import { toast } from '../../src/ui/layers/toast.tsx';
 import { Sample, Samples } from '../sample.tsx';
 
 export function Fields() {

@@ -8,7 +8,7 @@ import { ChatAvatar, ChatAvatarStack } from '../../src/figures/chat-avatar.tsx';
 import { MascotStage } from '../../src/figures/mascot-stage.tsx';
 import { NorvIcon } from '../../src/figures/norv-icon.tsx';
 import { supportsWebGl } from '../../src/figures/webgl.ts';
-import { Button } from '../../src/ui/button.tsx';
+import { Button } from '../../src/ui/controls/button.tsx';
 import { cx } from '../../src/ui/cx.ts';
 import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
 import { Sample, Samples } from '../sample.tsx';

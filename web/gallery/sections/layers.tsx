@@ -1,10 +1,7 @@
 import { useState } from 'react';
-import { AlertDialog } from '../../src/ui/alert-dialog.tsx';
-import { Button, IconButton } from '../../src/ui/button.tsx';
-import { CommandGroup, CommandItem, CommandMenu } from '../../src/ui/command.tsx';
-import { CommandDialog } from '../../src/ui/command-dialog.tsx';
-import { Dialog, DialogClose } from '../../src/ui/dialog.tsx';
-import { Field, Input, SearchInput } from '../../src/ui/field.tsx';
+import { Button, IconButton } from '../../src/ui/controls/button.tsx';
+import { Field, Input, SearchInput } from '../../src/ui/controls/field.tsx';
+import { Select } from '../../src/ui/controls/select.tsx';
 import {
   ArchiveIcon,
   EllipsisIcon,
@@ -15,6 +12,10 @@ import {
   SettingsIcon,
   Trash2Icon,
 } from '../../src/ui/icons.ts';
+import { AlertDialog } from '../../src/ui/layers/alert-dialog.tsx';
+import { CommandGroup, CommandItem, CommandMenu } from '../../src/ui/layers/command.tsx';
+import { CommandDialog } from '../../src/ui/layers/command-dialog.tsx';
+import { Dialog, DialogClose } from '../../src/ui/layers/dialog.tsx';
 import {
   ContextMenu,
   DropdownMenu,
@@ -22,12 +23,11 @@ import {
   MenuItem,
   MenuSeparator,
   MenuSub,
-} from '../../src/ui/menu.tsx';
-import { Popover } from '../../src/ui/popover.tsx';
-import { Select } from '../../src/ui/select.tsx';
-import { Sheet } from '../../src/ui/sheet.tsx';
-import { toast } from '../../src/ui/toast.tsx';
-import { Tooltip } from '../../src/ui/tooltip.tsx';
+} from '../../src/ui/layers/menu.tsx';
+import { Popover } from '../../src/ui/layers/popover.tsx';
+import { Sheet } from '../../src/ui/layers/sheet.tsx';
+import { toast } from '../../src/ui/layers/toast.tsx';
+import { Tooltip } from '../../src/ui/layers/tooltip.tsx';
 import { ActionList } from '../../src/widgets/action-list.tsx';
 import { ConfirmButton } from '../../src/widgets/confirm-button.tsx';
 import { KeyValue } from '../../src/widgets/panel.tsx';

@@ -1,9 +1,9 @@
-import { Avatar } from '../../src/ui/avatar.tsx';
-import { Badge, CountBadge, StatusDot } from '../../src/ui/badge.tsx';
-import { Kbd } from '../../src/ui/kbd.tsx';
-import { Progress } from '../../src/ui/progress.tsx';
-import { Skeleton } from '../../src/ui/skeleton.tsx';
-import { Spinner } from '../../src/ui/spinner.tsx';
+import { Avatar } from '../../src/ui/display/avatar.tsx';
+import { Badge, CountBadge, StatusDot } from '../../src/ui/display/badge.tsx';
+import { Kbd } from '../../src/ui/display/kbd.tsx';
+import { Progress } from '../../src/ui/display/progress.tsx';
+import { Skeleton } from '../../src/ui/display/skeleton.tsx';
+import { Spinner } from '../../src/ui/display/spinner.tsx';
 import { BrandLogo } from '../../src/widgets/brand-logo.tsx';
 import { TypingDots } from '../../src/widgets/panel.tsx';
 import { InitialsAvatar } from '../../src/widgets/people.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Button } from '../../src/ui/button.tsx';
-import { MessageScroller, ScrollerItem } from '../../src/ui/scroller.tsx';
+import { Button } from '../../src/ui/controls/button.tsx';
+import { MessageScroller, ScrollerItem } from '../../src/ui/layout/scroller.tsx';
 import { numbers, Sample } from '../sample.tsx';
 
 const WORDS =

@@ -1,10 +1,16 @@
-import { Avatar } from '../../src/ui/avatar.tsx';
-import { CountBadge, StatusDot } from '../../src/ui/badge.tsx';
-import { IconButton } from '../../src/ui/button.tsx';
+import { IconButton } from '../../src/ui/controls/button.tsx';
+import { Avatar } from '../../src/ui/display/avatar.tsx';
+import { CountBadge, StatusDot } from '../../src/ui/display/badge.tsx';
+import { Kbd } from '../../src/ui/display/kbd.tsx';
 import { ChevronRightIcon, EllipsisIcon, PlusIcon, SearchIcon, UsersIcon } from '../../src/ui/icons.ts';
-import { Kbd } from '../../src/ui/kbd.tsx';
-import { DropdownMenu, MenuItem } from '../../src/ui/menu.tsx';
-import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../../src/ui/sidebar.tsx';
+import { DropdownMenu, MenuItem } from '../../src/ui/layers/menu.tsx';
+import {
+  Sidebar,
+  SidebarFrame,
+  SidebarGroup,
+  SidebarItem,
+  SidebarToggle,
+} from '../../src/ui/layout/sidebar.tsx';
 import { PageHeader } from '../../src/widgets/page.tsx';
 import { Sample } from '../sample.tsx';
 

@@ -1,7 +1,7 @@
-import { Avatar } from '../../src/ui/avatar.tsx';
-import { Badge, StatusDot } from '../../src/ui/badge.tsx';
-import { Button, IconButton } from '../../src/ui/button.tsx';
-import { Card } from '../../src/ui/card.tsx';
+import { Button, IconButton } from '../../src/ui/controls/button.tsx';
+import { Avatar } from '../../src/ui/display/avatar.tsx';
+import { Badge, StatusDot } from '../../src/ui/display/badge.tsx';
+import { Progress } from '../../src/ui/display/progress.tsx';
 import {
   ArrowUpIcon,
   EllipsisIcon,
@@ -11,7 +11,7 @@ import {
   PhoneIcon,
   PlusIcon,
 } from '../../src/ui/icons.ts';
-import { Progress } from '../../src/ui/progress.tsx';
+import { Card } from '../../src/ui/layout/card.tsx';
 import { MarkdownView } from '../../src/widgets/markdown/markdown-view.tsx';
 import { PageHeader } from '../../src/widgets/page.tsx';
 import { Sample } from '../sample.tsx';

@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { Button, IconButton } from '../../src/ui/button.tsx';
-import { Alert } from '../../src/ui/card.tsx';
-import { Chip } from '../../src/ui/chip.tsx';
+import { Button, IconButton } from '../../src/ui/controls/button.tsx';
+import { Switch } from '../../src/ui/controls/switch.tsx';
+import { Chip } from '../../src/ui/display/chip.tsx';
+import { Spinner } from '../../src/ui/display/spinner.tsx';
 import {
   CircleAlertIcon,
   FileTextIcon,
@@ -10,8 +11,7 @@ import {
   RotateCwIcon,
   TriangleAlertIcon,
 } from '../../src/ui/icons.ts';
-import { Spinner } from '../../src/ui/spinner.tsx';
-import { Switch } from '../../src/ui/switch.tsx';
+import { Alert } from '../../src/ui/layout/card.tsx';
 import { DetailLine, HintLine, InsteadNote } from '../../src/widgets/card-parts.tsx';
 import { DiffBox } from '../../src/widgets/diff.tsx';
 import { EmptyState, ErrorNote, LoadingSkeleton, SectionCard } from '../../src/widgets/page.tsx';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Button } from '../../src/ui/button.tsx';
+import { Button } from '../../src/ui/controls/button.tsx';
 import { MarkdownView } from '../../src/widgets/markdown/markdown-view.tsx';
 import { Sample } from '../sample.tsx';
 

@@ -7,7 +7,7 @@ import type {
 import { api } from '../client/api/index.ts';
 import { useAppStore } from '../client/store.ts';
 import { useLoaded } from '../client/use-loaded.ts';
-import { toast } from '../ui/toast.tsx';
+import { toast } from '../ui/layers/toast.tsx';
 import { toastError } from '../widgets/toast-error.ts';
 
 interface AccessOption<Id> {

@@ -1,9 +1,9 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ReactNode, Ref } from 'react';
-import { Card } from '../ui/card.tsx';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
+import { Card } from '../ui/layout/card.tsx';
 
 /** The props of a card's component. Components that need only the card omit `message`. */
 export interface MessageCardProps<T extends CardType> {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Button } from '../ui/button.tsx';
-import { Input } from '../ui/field.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { Input } from '../ui/controls/field.tsx';
 import { isEnter } from '../ui/keys.ts';
 
 /** The title of a card, which says in one line what it is about. */

@@ -1,5 +1,5 @@
 import { api } from '../client/api/index.ts';
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/controls/button.tsx';
 import { CheckIcon } from '../ui/icons.ts';
 import { toastError } from '../widgets/toast-error.ts';
 import { useDecision } from './use-decision.ts';

@@ -1,5 +1,5 @@
 import { navigate, useRoute } from '../client/router.ts';
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/controls/button.tsx';
 import { useTasksWording } from '../widgets/tasks-wording.ts';
 
 /** Opens the task that the card belongs to. Renders nothing on the page of that task. */

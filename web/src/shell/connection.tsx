@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { NO_ANSWER } from '../client/http.ts';
 import { loadAppState } from '../client/loaders.ts';
 import { useAppStore } from '../client/store.ts';
+import { Spinner } from '../ui/display/spinner.tsx';
 import { WifiOffIcon } from '../ui/icons.ts';
-import { Spinner } from '../ui/spinner.tsx';
 import { EmptyState } from '../widgets/page.tsx';
 
 /**

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Spinner } from '../ui/spinner.tsx';
+import { Spinner } from '../ui/display/spinner.tsx';
 
 const SHOW_AFTER_MS = 300;
 const EXPLAIN_AFTER_MS = 5000;

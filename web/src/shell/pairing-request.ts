@@ -1,6 +1,6 @@
 import type { ServerEvent } from '@norv/shared/events';
 import { api } from '../client/api/index.ts';
-import { toast } from '../ui/toast.tsx';
+import { toast } from '../ui/layers/toast.tsx';
 import { toastError } from '../widgets/toast-error.ts';
 
 const SHOWN_MS = 60_000;

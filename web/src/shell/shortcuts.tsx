@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useSidebar } from '../ui/sidebar.tsx';
+import { useSidebar } from '../ui/layout/sidebar.tsx';
 import { toggleSettings } from './settings/settings-host.tsx';
 
 /** Keyboard shortcuts that work everywhere, also in text fields. */

@@ -1,7 +1,7 @@
 import { Component, type ReactNode, Suspense } from 'react';
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/controls/button.tsx';
 import { TriangleAlertIcon } from '../ui/icons.ts';
-import { toast } from '../ui/toast.tsx';
+import { toast } from '../ui/layers/toast.tsx';
 import { EmptyState } from '../widgets/page.tsx';
 import { OutdatedPage } from './lazy-view.tsx';
 

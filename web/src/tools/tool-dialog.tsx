@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/layers/dialog.tsx';
 import { ErrorNote } from '../widgets/page.tsx';
 
 export interface ToolDialogProps {

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
-import { MenuItem, MenuKindProvider, MenuSeparator } from '../ui/menu.tsx';
-import type { MenuKind } from '../ui/menu-context.ts';
+import { MenuItem, MenuKindProvider, MenuSeparator } from '../ui/layers/menu.tsx';
+import type { MenuKind } from '../ui/layers/menu-context.ts';
 
 /** An action on a record, independent of the menu that shows it. */
 export interface Action {

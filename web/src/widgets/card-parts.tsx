@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from 'react';
 import { cx } from '../ui/cx.ts';
-import { Tooltip } from '../ui/tooltip.tsx';
+import { Tooltip } from '../ui/layers/tooltip.tsx';
 
 /** A note under a card that the person answered with a message instead of its buttons. */
 export function InsteadNote({ text, label = 'Stattdessen geschrieben' }: { text: string; label?: string }) {

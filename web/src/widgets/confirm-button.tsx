@@ -1,5 +1,5 @@
 import type { ReactElement, ReactNode } from 'react';
-import { AlertDialog } from '../ui/alert-dialog.tsx';
+import { AlertDialog } from '../ui/layers/alert-dialog.tsx';
 
 export interface ConfirmButtonProps {
   title: ReactNode;

@@ -1,4 +1,4 @@
-import { IconButton } from '../ui/button.tsx';
+import { IconButton } from '../ui/controls/button.tsx';
 import { CheckIcon, CopyIcon } from '../ui/icons.ts';
 import { useCopy } from './copy.ts';
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { toast } from '../ui/toast.tsx';
+import { toast } from '../ui/layers/toast.tsx';
 
 /** Copies a text to the clipboard. Returns whether it worked, and shows a message if it didn't. */
 export async function copyText(text: string): Promise<boolean> {

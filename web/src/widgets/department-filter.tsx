@@ -1,5 +1,5 @@
 import { ALL_DEPARTMENTS, departmentPath, NO_DEPARTMENT } from '@norv/shared/team/departments';
-import { Select, SelectItem, SelectSeparator } from '../ui/select.tsx';
+import { Select, SelectItem, SelectSeparator } from '../ui/controls/select.tsx';
 import { DepartmentIcon, NoDepartmentIcon, useDepartments } from './departments.tsx';
 import { DepartmentItems } from './pickers/department-items.tsx';
 

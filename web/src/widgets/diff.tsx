@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { cx } from '../ui/cx.ts';
-import { focusableWhileScrolling } from '../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../ui/layout/scroll-focus.ts';
 
 export interface DiffTextLine {
   kind: 'same' | 'added' | 'removed';

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { Input } from '../ui/controls/field.tsx';
 import { cx } from '../ui/cx.ts';
-import { Input } from '../ui/field.tsx';
 
 export interface KeyFormProps {
   /** The accessible name of the field. */

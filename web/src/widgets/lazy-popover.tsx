@@ -1,8 +1,8 @@
 import { cloneElement, type MouseEventHandler, type ReactElement, Suspense, useState } from 'react';
 import { lazyView } from '../shell/lazy-view.tsx';
-import type { PopoverProps } from '../ui/popover.tsx';
+import type { PopoverProps } from '../ui/layers/popover.tsx';
 
-const Popover = lazyView(async () => (await import('../ui/popover.tsx')).Popover);
+const Popover = lazyView(async () => (await import('../ui/layers/popover.tsx')).Popover);
 
 export interface LazyPopoverProps extends Omit<PopoverProps, 'open' | 'onOpenChange' | 'trigger'> {
   open: boolean;

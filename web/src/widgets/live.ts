@@ -1,7 +1,7 @@
 import type { LiveFreshness, LiveSummary } from '@norv/shared/records/live';
 import { useSyncExternalStore } from 'react';
 import { newestFirst } from '../client/chats.ts';
-import type { StatusDotProps } from '../ui/badge.tsx';
+import type { StatusDotProps } from '../ui/display/badge.tsx';
 
 /** The colour of the dot that shows how current live data is. */
 export const FRESHNESS_TONES: Record<LiveFreshness, StatusDotProps['tone']> = {

@@ -1,4 +1,4 @@
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/controls/button.tsx';
 import { ErrorNote } from './page.tsx';
 
 export interface LoadFailureProps {

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import { useCostsVisible } from '../client/selectors.ts';
-import { IconButton } from '../ui/button.tsx';
-import { Alert, Card } from '../ui/card.tsx';
+import { IconButton } from '../ui/controls/button.tsx';
 import { cx } from '../ui/cx.ts';
+import { Skeleton } from '../ui/display/skeleton.tsx';
 import { ArrowLeftIcon, CircleAlertIcon } from '../ui/icons.ts';
-import { SidebarToggle, useSidebar } from '../ui/sidebar.tsx';
-import { Skeleton } from '../ui/skeleton.tsx';
-import { Tooltip } from '../ui/tooltip.tsx';
+import { Tooltip } from '../ui/layers/tooltip.tsx';
+import { Alert, Card } from '../ui/layout/card.tsx';
+import { SidebarToggle, useSidebar } from '../ui/layout/sidebar.tsx';
 
 export interface PageHeaderProps {
   title: ReactNode;

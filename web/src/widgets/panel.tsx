@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
+import { Input } from '../ui/controls/field.tsx';
 import { cx } from '../ui/cx.ts';
-import { Input } from '../ui/field.tsx';
 import { isEnter } from '../ui/keys.ts';
 
 /** A small heading above a block of a panel. */

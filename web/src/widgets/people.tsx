@@ -6,7 +6,7 @@ import { listOf } from '../client/http.ts';
 import { openChat } from '../client/open-chat.ts';
 import { personInitials } from '../client/rounds.ts';
 import { useMyUserId } from '../client/selectors.ts';
-import { Avatar } from '../ui/avatar.tsx';
+import { Avatar } from '../ui/display/avatar.tsx';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { toastError } from './toast-error.ts';
 

@@ -1,6 +1,6 @@
 import type { PlanStep } from '@norv/shared/records/task';
-import { StatusDot } from '../ui/badge.tsx';
 import { cx } from '../ui/cx.ts';
+import { StatusDot } from '../ui/display/badge.tsx';
 import { CheckIcon } from '../ui/icons.ts';
 
 export interface PlanStepsProps {

@@ -1,4 +1,4 @@
-import { Progress } from '../ui/progress.tsx';
+import { Progress } from '../ui/display/progress.tsx';
 
 export interface ShareBarProps {
   /** The used share of a limit, from 0 to 1. */

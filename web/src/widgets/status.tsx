@@ -3,8 +3,8 @@ import type { MissionStatus, MissionStepStatus } from '@norv/shared/records/miss
 import type { CommitmentStatus } from '@norv/shared/records/routine';
 import type { TaskStatus } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
-import { Badge, StatusDot, type Tone } from '../ui/badge.tsx';
 import { cx } from '../ui/cx.ts';
+import { Badge, StatusDot, type Tone } from '../ui/display/badge.tsx';
 import { HatGlassesIcon, LockIcon } from '../ui/icons.ts';
 
 export interface StatusInfo {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Switch } from '../ui/switch.tsx';
+import { Switch } from '../ui/controls/switch.tsx';
 
 export interface SwitchLineProps {
   title: ReactNode;

@@ -9,8 +9,8 @@ import type {
 } from '@norv/shared/records/skills';
 import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import type { ReactNode } from 'react';
-import type { Tone } from '../ui/badge.tsx';
-import { Badge } from '../ui/badge.tsx';
+import type { Tone } from '../ui/display/badge.tsx';
+import { Badge } from '../ui/display/badge.tsx';
 import { LockIcon, UsersIcon } from '../ui/icons.ts';
 import { agentNames } from './format.ts';
 

@@ -1,7 +1,7 @@
 import { type DragEvent, type ReactNode, useEffect, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { cx } from '../../ui/cx.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { guardPageFromDrops, hasFiles } from '../../widgets/file-drops.ts';
 import { useDesktopKeys } from './use-desktop-keys.ts';
 import { useIsVisible } from './use-is-visible.ts';

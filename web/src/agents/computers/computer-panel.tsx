@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
-import type { Tone } from '../../ui/badge.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import type { Tone } from '../../ui/display/badge.tsx';
 import { computerStatusText, useAgentComputer } from '../../widgets/computers.ts';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { ErrorNote, SectionCard } from '../../widgets/page.tsx';

@@ -1,7 +1,7 @@
 import { NOTE_MAX } from '@norv/shared/limits';
 import { useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 
 export interface HandBackFormProps {

@@ -3,8 +3,8 @@ import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatClock } from '../../client/format.ts';
-import { useFocusReturn } from '../../ui/focus-return.ts';
 import { ChevronLeftIcon, ChevronRightIcon, XIcon } from '../../ui/icons.ts';
+import { useFocusReturn } from '../../ui/layers/focus-return.ts';
 
 export interface ScreenshotViewerProps {
   screens: readonly Screen[];

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { formatEuro } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Badge } from '../../ui/badge.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { trustLevelName } from '../../widgets/approvals.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';

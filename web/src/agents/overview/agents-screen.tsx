@@ -9,7 +9,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Loading } from '../../shell/loading.tsx';
 import { ViewBoundary } from '../../shell/view-boundary.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import {
   type Icon,
   LayoutListIcon,

@@ -1,8 +1,8 @@
 import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import { useId, useRef, useState } from 'react';
-import { Chip } from '../../ui/chip.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
+import { Chip } from '../../ui/display/chip.tsx';
 import { AppWindowIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
 import { AppPicker } from './app-picker.tsx';
 import { appKey, useInstalledApps } from './use-installed-apps.ts';
 

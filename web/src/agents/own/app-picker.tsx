@@ -1,10 +1,10 @@
 import type { InstalledApps } from '@norv/shared/api/computers';
 import type { InstalledApp } from '@norv/shared/computer-use/settings';
 import { useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { CommandGroup, CommandItem, CommandMenu, matchScore } from '../../ui/command.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon, PlusIcon } from '../../ui/icons.ts';
-import { Popover } from '../../ui/popover.tsx';
+import { CommandGroup, CommandItem, CommandMenu, matchScore } from '../../ui/layers/command.tsx';
+import { Popover } from '../../ui/layers/popover.tsx';
 import { appKey } from './use-installed-apps.ts';
 
 export interface AppPickerProps {

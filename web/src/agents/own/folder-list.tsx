@@ -1,7 +1,7 @@
 import { type FormEvent, useRef, useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { Chip } from '../../ui/chip.tsx';
-import { Field, Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { Chip } from '../../ui/display/chip.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
 
 export interface FolderListProps {

@@ -3,7 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { desktopBridge } from '../../client/http.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { toastError } from '../../widgets/toast-error.ts';

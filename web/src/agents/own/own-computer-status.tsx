@@ -4,7 +4,7 @@ import type {
   HelperControl,
 } from '@norv/shared/computer-use/settings';
 import { useState } from 'react';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
 import { controlOwnComputer } from '../own-computer.ts';
 

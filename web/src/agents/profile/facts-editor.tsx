@@ -1,12 +1,12 @@
 import { mergeMemoryText } from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Input, Textarea } from '../../ui/field.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { PlusIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { Skeleton } from '../../ui/skeleton.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
 import { DashedNote } from '../../widgets/tools.tsx';
 import { type QueuedChanges, useQueuedChanges } from '../../widgets/use-queued-changes.ts';

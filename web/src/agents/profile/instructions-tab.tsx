@@ -1,9 +1,9 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
-import { Textarea } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Textarea } from '../../ui/controls/field.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
 import { useEdits } from '../../widgets/use-edits.ts';
 

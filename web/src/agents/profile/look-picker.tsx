@@ -11,10 +11,10 @@ import type { KeyboardEvent, ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { AgentFigure } from '../../figures/agent-figure.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DicesIcon } from '../../ui/icons.ts';
-import { Popover } from '../../ui/popover.tsx';
+import { Popover } from '../../ui/layers/popover.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { otherAgentLooks } from '../profile.ts';
 

@@ -1,9 +1,9 @@
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Input } from '../../ui/field.tsx';
 import { ChevronDownIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
 
 export interface SuggestionInputProps {
   value: string;

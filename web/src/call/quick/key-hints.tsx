@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Kbd } from '../../ui/kbd.tsx';
+import { Kbd } from '../../ui/display/kbd.tsx';
 
 export interface KeyHintsProps {
   /** The Tab key switches to another agent. */

@@ -9,7 +9,7 @@ import { MascotStage } from '../../figures/mascot-stage.tsx';
 import type { Mood } from '../../figures/mood.ts';
 import { supportsWebGl } from '../../figures/webgl.ts';
 import { cx } from '../../ui/cx.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { pickQuickCallAgent } from './agents.ts';
 import { type HeadInput, QuickCallCard } from './quick-call-card.tsx';
 import { quickCallBridge, usePanelSettings } from './settings.ts';

@@ -4,9 +4,9 @@ import { useEffect, useRef } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { navigate } from '../../client/router.ts';
 import { CardDisplayContext } from '../../client/selectors.ts';
-import { StatusDot } from '../../ui/badge.tsx';
-import { scrollBehavior } from '../../ui/motion.ts';
-import { Progress } from '../../ui/progress.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
+import { Progress } from '../../ui/display/progress.tsx';
+import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import type { CallProgress } from './call-state.ts';
 

@@ -1,6 +1,6 @@
-import { Badge } from '../../ui/badge.tsx';
 import { cx } from '../../ui/cx.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { Badge } from '../../ui/display/badge.tsx';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import type { TranscriptLine } from './call-state.ts';
 
 export interface CallSubtitlesProps {

@@ -5,7 +5,7 @@ import { desktopBridge } from '../../client/http.ts';
 import { type Route, replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectChat, selectDirectChat } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { CallClient, CallClose } from '../pipeline/client.ts';
 import { readCallMode, writeCallMode } from './call-mode.ts';
 import { type CallProgress, NEW_CALL, nextProgress } from './call-state.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useCardDisplay, useTasksView } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';

@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react';
 import { api } from '../../client/api/index.ts';
 import { fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
 import { openViewer } from '../../client/loaders.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
 import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';

@@ -3,7 +3,7 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { MousePointerClickIcon } from '../../ui/icons.ts';
 import { InsteadNote } from '../../widgets/card-parts.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';

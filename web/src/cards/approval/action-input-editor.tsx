@@ -2,7 +2,7 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import { holdsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import { useState } from 'react';
-import { Field, Input, Textarea } from '../../ui/field.tsx';
+import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { Fields } from './action-preview.tsx';
 
 type ActionInput = Record<string, unknown>;

@@ -2,7 +2,7 @@ import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shar
 import type { ReactNode } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { FileTextIcon } from '../../ui/icons.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 

@@ -1,8 +1,8 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { CheckIcon, ChevronDownIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 
 export interface ApproveButtonProps {

@@ -3,7 +3,7 @@ import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { AppSearchHits } from '../../tools/apps/catalog/app-search-hits.tsx';
-import { Skeleton } from '../../ui/skeleton.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { CardError } from '../parts.tsx';
 
 export interface AppRequestSearchProps {

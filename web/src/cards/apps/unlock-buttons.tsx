@@ -1,5 +1,5 @@
 import type { AppMatch } from '@norv/shared/records/cards';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { LockOpenIcon, LogInIcon } from '../../ui/icons.ts';
 
 export interface UnlockButtonsProps {

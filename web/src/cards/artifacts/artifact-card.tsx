@@ -1,7 +1,7 @@
 import { api } from '../../client/api/index.ts';
 import { openViewer } from '../../client/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { DownloadIcon, EllipsisIcon, ExternalLinkIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';

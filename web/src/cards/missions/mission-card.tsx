@@ -4,7 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { type MissionMarker, missionMarkers } from '../../client/decisions.ts';
 import { formatEuro } from '../../client/format.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon, CalendarIcon, CheckIcon, EuroIcon } from '../../ui/icons.ts';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { formatLongDate } from '../../widgets/format.ts';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { openSettings } from '../../shell/settings-page.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CHECKPOINT_ICONS, CHECKPOINT_RESULT_LABELS } from '../../widgets/missions.ts';
 import { ToneBadge } from '../../widgets/status.tsx';

@@ -2,7 +2,7 @@ import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FlagIcon } from '../../ui/icons.ts';
 import { ToneBadge } from '../../widgets/status.tsx';

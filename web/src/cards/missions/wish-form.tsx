@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { Textarea } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Textarea } from '../../ui/controls/field.tsx';
 import type { Decision } from '../use-decision.ts';
 
 export interface WishFormProps {

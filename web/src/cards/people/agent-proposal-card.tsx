@@ -5,7 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';

@@ -1,7 +1,7 @@
 import { HARNESS_LIST } from '@norv/shared/harness';
 import type { AgentProposal } from '@norv/shared/records/agent';
-import { Field, Input, Textarea } from '../../ui/field.tsx';
-import { Select } from '../../ui/select.tsx';
+import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
 import { LevelSelect } from './level-select.tsx';
 

@@ -1,8 +1,8 @@
 import type { DepartmentProposal } from '@norv/shared/records/agent';
 import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
+import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.tsx';
 import { PlusIcon } from '../../ui/icons.ts';
-import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
 import {
   DepartmentIcon,
   NO_DEPARTMENT_VALUE,

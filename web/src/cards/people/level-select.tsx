@@ -1,5 +1,5 @@
 import type { Level } from '@norv/shared/records/agent';
-import { Select } from '../../ui/select.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 import { trustLevelName, trustLevelOptions } from '../../widgets/approvals.ts';
 
 const OPTIONS = trustLevelOptions.map(({ id, text }) => ({ value: id, label: levelText(id), text }));

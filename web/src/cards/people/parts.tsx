@@ -2,8 +2,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Avatar, type AvatarSize } from '../../ui/avatar.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Avatar, type AvatarSize } from '../../ui/display/avatar.tsx';
 import { directChatIdOf } from '../../widgets/chats.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
 

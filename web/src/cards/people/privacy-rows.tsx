@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { HatGlassesIcon, LockIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
 
 export interface PrivacyRowsProps {
   isPrivate: boolean;

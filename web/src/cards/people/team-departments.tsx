@@ -1,12 +1,12 @@
 import type { DepartmentProposal } from '@norv/shared/records/agent';
 import { validParentId } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
-import { Badge } from '../../ui/badge.tsx';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Input } from '../../ui/field.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { PlusIcon, XIcon } from '../../ui/icons.ts';
-import { Select } from '../../ui/select.tsx';
 import { DepartmentIcon, NO_DEPARTMENT_VALUE, useDepartments } from '../../widgets/departments.tsx';
 import { newDepartment } from './proposal-rules.ts';
 

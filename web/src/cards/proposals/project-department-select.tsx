@@ -1,7 +1,7 @@
 import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
+import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.tsx';
 import { CornerDownRightIcon } from '../../ui/icons.ts';
-import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
 import { INHERIT_VALUE, useDepartments } from '../../widgets/departments.tsx';
 import { DepartmentItems } from '../../widgets/pickers/department-items.tsx';
 

@@ -8,7 +8,7 @@ import { openChat } from '../../client/open-chat.ts';
 import { navigate } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';

@@ -1,4 +1,4 @@
-import { Field, Input, Textarea } from '../../ui/field.tsx';
+import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { AgentMultiPicker } from '../../widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';

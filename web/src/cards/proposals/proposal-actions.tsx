@@ -1,4 +1,4 @@
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import type { Decision } from '../use-decision.ts';
 

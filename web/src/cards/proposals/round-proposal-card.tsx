@@ -8,7 +8,7 @@ import { navigate } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon, CrownIcon, FolderIcon } from '../../ui/icons.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';

@@ -3,7 +3,7 @@ import { isCeo } from '@norv/shared/team/people';
 import { useMemo } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Field, Input, Textarea } from '../../ui/field.tsx';
+import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
 import { ChoiceChips } from '../../widgets/pickers/choice-chips.tsx';
 

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';

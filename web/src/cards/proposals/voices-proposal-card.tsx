@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useSampleSentence, VoicePreviewButton } from '../../widgets/voices/preview.tsx';

@@ -4,11 +4,11 @@ import { useState } from 'react';
 import { formatEuro } from '../../client/format.ts';
 import { selectAgent, useCostsVisible } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Badge } from '../../ui/badge.tsx';
-import { Card } from '../../ui/card.tsx';
 import { cx } from '../../ui/cx.ts';
+import { Badge } from '../../ui/display/badge.tsx';
 import { ChevronDownIcon, PhoneIcon, ZapIcon } from '../../ui/icons.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { Card } from '../../ui/layout/card.tsx';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CallDuringList } from './call-during-list.tsx';
 

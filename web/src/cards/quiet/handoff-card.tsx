@@ -3,7 +3,7 @@ import { openChat } from '../../client/open-chat.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import { CardFrame } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';

@@ -1,9 +1,9 @@
 import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { GraduationCapIcon, Undo2Icon } from '../../ui/icons.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { useDecision } from '../use-decision.ts';

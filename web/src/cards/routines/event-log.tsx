@@ -4,7 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { formatBytes, formatDateTime } from '../../client/format.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';

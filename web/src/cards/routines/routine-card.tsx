@@ -5,10 +5,10 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
-import { Checkbox } from '../../ui/checkbox.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Checkbox } from '../../ui/controls/checkbox.tsx';
+import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Field, Input, Textarea } from '../../ui/field.tsx';
 import {
   ArrowRightIcon,
   ClockIcon,
@@ -17,7 +17,7 @@ import {
   WebhookIcon,
   ZapIcon,
 } from '../../ui/icons.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';

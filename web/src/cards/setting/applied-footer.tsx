@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { navigate } from '../../client/router.ts';
 import { openSettings } from '../../shell/settings-page.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import type { SettingCardRecord } from './setting-words.ts';
 

@@ -1,8 +1,8 @@
 import type { SettingChange } from '@norv/shared/records/agent';
 import { settingOptions, settingValueLabel } from '@norv/shared/setting-options';
-import { Input, Textarea } from '../../ui/field.tsx';
+import { Input, Textarea } from '../../ui/controls/field.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
-import { Select } from '../../ui/select.tsx';
 import { DiffBox, DiffLine, diffWithContext, lineDiff } from '../../widgets/diff.tsx';
 import { AGENT_FILE_FIELDS } from '../../widgets/tools.tsx';
 

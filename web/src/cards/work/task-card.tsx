@@ -16,11 +16,11 @@ import {
 } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
-import { Card } from '../../ui/card.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
+import { Progress, type ProgressProps } from '../../ui/display/progress.tsx';
 import { ArrowRightIcon, CheckIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
-import { Progress, type ProgressProps } from '../../ui/progress.tsx';
+import { Card } from '../../ui/layout/card.tsx';
 import { MonoNumber } from '../../widgets/page.tsx';
 import { PlanSteps } from '../../widgets/plan-steps.tsx';
 import { TaskStatusBadge, taskStatusInfo } from '../../widgets/status.tsx';

@@ -4,8 +4,8 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, type TouchEvent, u
 import { api } from '../../client/api/index.ts';
 import { formatBytes } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
-import { useFocusReturn } from '../../ui/focus-return.ts';
 import { ChevronLeftIcon, ChevronRightIcon, DownloadIcon, ExternalLinkIcon, XIcon } from '../../ui/icons.ts';
+import { useFocusReturn } from '../../ui/layers/focus-return.ts';
 
 /** The distance of a swipe that changes the picture, in pixels. */
 const SWIPE = 50;

@@ -4,7 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
 import { formatBytes } from '../../client/format.ts';
 import { openViewer } from '../../client/loaders.ts';
-import { Chip } from '../../ui/chip.tsx';
+import { Chip } from '../../ui/display/chip.tsx';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { FileTypeIcon, fileExtension, fileTypeLabel } from './file-type.tsx';
 

@@ -1,5 +1,5 @@
 import { durationText } from '@norv/shared/format';
-import { StatusDot } from '../../ui/badge.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
 import { LEVELS } from './use-voice-recorder.ts';
 
 /** Shows that a recording is running, with its duration and the latest audio levels. */

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'react';
 import { formatBytes } from '../../client/format.ts';
-import { Chip } from '../../ui/chip.tsx';
 import { cx } from '../../ui/cx.ts';
+import { Chip } from '../../ui/display/chip.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
 import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
-import { Spinner } from '../../ui/spinner.tsx';
 import { FileTypeIcon } from './file-type.tsx';
 import type { QueueItem } from './queue.ts';
 

@@ -10,10 +10,10 @@ import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { isTouchScreen, useAtLeast } from '../../client/viewport.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
-import { Badge, StatusDot } from '../../ui/badge.tsx';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { SearchInput } from '../../ui/field.tsx';
+import { Badge, StatusDot } from '../../ui/display/badge.tsx';
 import {
   ArchiveIcon,
   EllipsisIcon,

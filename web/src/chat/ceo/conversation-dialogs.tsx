@@ -9,11 +9,11 @@ import { isMissionOpen } from '../../client/decisions.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
-import { Button } from '../../ui/button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Input } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
+import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
+import { Dialog } from '../../ui/layers/dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 interface DialogProps {

@@ -11,8 +11,8 @@ import {
   PinOffIcon,
   Trash2Icon,
 } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 const RenameDialog = lazyView(async () => (await import('./conversation-dialogs.tsx')).RenameDialog);

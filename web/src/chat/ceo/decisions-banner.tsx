@@ -6,10 +6,10 @@ import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
-import { StatusDot } from '../../ui/badge.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
 import { ChevronDownIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 
 const LISTED = 8;

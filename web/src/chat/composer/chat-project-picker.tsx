@@ -5,10 +5,10 @@ import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { selectDirectChat, selectProject } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, FolderIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /** Opens the chat with the same agent in another project, whose folder and briefing then apply. */

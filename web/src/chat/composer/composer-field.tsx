@@ -8,10 +8,10 @@ import {
   useRef,
 } from 'react';
 import { isTouchScreen } from '../../client/viewport.ts';
-import { isCommandDialogOpen } from '../../ui/command-field.tsx';
+import { Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Textarea } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
+import { isCommandDialogOpen } from '../../ui/layers/command-field.tsx';
 import { useMentionNames } from '../../widgets/rounds.tsx';
 import { MentionHighlight } from '../mentions/mention-highlight.tsx';
 import { useMentionAutocomplete } from '../mentions/use-mention-autocomplete.tsx';

@@ -1,9 +1,9 @@
 import type { MouseEvent, ReactNode, RefObject } from 'react';
 import { useRef } from 'react';
-import { Button } from '../../ui/button.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { MicIcon, PaperclipIcon } from '../../ui/icons.ts';
-import { Tooltip } from '../../ui/tooltip.tsx';
+import { Tooltip } from '../../ui/layers/tooltip.tsx';
 
 export interface ComposerToolsProps {
   field: RefObject<HTMLTextAreaElement | null>;

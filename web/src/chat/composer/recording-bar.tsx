@@ -1,4 +1,4 @@
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { ArrowUpIcon, Trash2Icon } from '../../ui/icons.ts';
 import { RecordingIndicator } from '../attachments/recording-indicator.tsx';
 import type { VoiceMemo } from './use-voice-memo.ts';

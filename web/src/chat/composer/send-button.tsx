@@ -1,7 +1,7 @@
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
 import { ArrowUpIcon, SquareIcon } from '../../ui/icons.ts';
-import { Spinner } from '../../ui/spinner.tsx';
-import { Tooltip } from '../../ui/tooltip.tsx';
+import { Tooltip } from '../../ui/layers/tooltip.tsx';
 
 const ROUND = 'ui-icon-button rounded-full';
 

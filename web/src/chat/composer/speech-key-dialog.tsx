@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadAppState } from '../../client/loaders.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Field, Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
-import { toast } from '../../ui/toast.tsx';
+import { Dialog } from '../../ui/layers/dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 export interface SpeechKeyDialogProps {

@@ -1,5 +1,5 @@
 import type { SuggestionChip } from '../../client/suggestions.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 
 export interface SuggestionsProps {

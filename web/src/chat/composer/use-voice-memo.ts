@@ -1,7 +1,7 @@
 import type { Attachment } from '@norv/shared/records/message';
 import { useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { attachmentQueue } from '../attachments/queue.ts';
 import {
   canRecordAudio,

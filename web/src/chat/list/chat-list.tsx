@@ -3,9 +3,9 @@ import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { SearchInput } from '../../ui/field.tsx';
 import { ListTreeIcon, MessagesSquareIcon, TagIcon, UserPlusIcon } from '../../ui/icons.ts';
 import {
   DepartmentIcon,

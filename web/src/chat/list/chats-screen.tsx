@@ -4,7 +4,7 @@ import { selectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
 import { isAtLeast, useIsNarrow } from '../../client/viewport.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
 
 // Three separate bundles, because the page first shows only one of these views.

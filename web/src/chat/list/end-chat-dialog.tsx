@@ -5,8 +5,8 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { useMyUserId, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 export interface EndChatDialogProps extends DialogProps {

@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon } from '../../ui/icons.ts';
 import { useChatDepartment, useDepartments } from '../../widgets/departments.tsx';
 import { DepartmentBadge } from '../../widgets/pickers/department-badge.tsx';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { formatShortDate } from '../../client/format.ts';
 import { type Route, routeHash } from '../../client/router.ts';
-import { StatusDot } from '../../ui/badge.tsx';
 import { cx } from '../../ui/cx.ts';
+import { StatusDot } from '../../ui/display/badge.tsx';
 
 export interface RowProps {
   to: Route;

@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Avatar } from '../../ui/avatar.tsx';
+import { Avatar } from '../../ui/display/avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { InitialsAvatar } from '../../widgets/people.tsx';

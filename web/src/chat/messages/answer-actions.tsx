@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckIcon, CopyIcon, MessagesSquareIcon } from '../../ui/icons.ts';
 import { useCopy } from '../../widgets/copy.ts';

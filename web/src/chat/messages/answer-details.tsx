@@ -1,6 +1,6 @@
 import { Suspense, useState } from 'react';
 import { lazyView } from '../../shell/lazy-view.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon, InfoIcon } from '../../ui/icons.ts';
 import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import type { AnswerFiguresProps } from './answer-figures.tsx';

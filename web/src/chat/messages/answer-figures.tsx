@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ReactNode } from 'react';
 import { formatClock, formatEuro, formatTokens } from '../../client/format.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { CopyIcon } from '../../ui/icons.ts';
 
 export interface AnswerFiguresProps {

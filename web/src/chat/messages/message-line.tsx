@@ -1,12 +1,12 @@
 import type { Message } from '@norv/shared/records/message';
 import { REACTION_EMOJI } from '../../client/chats.ts';
 import { formatClock } from '../../client/format.ts';
-import { Badge } from '../../ui/badge.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
+import { Badge } from '../../ui/display/badge.tsx';
 import { CopyIcon, EllipsisIcon, MessagesSquareIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { copyText } from '../../widgets/copy.ts';
 import { InitialsAvatar } from '../../widgets/people.tsx';
 import { AttachmentList } from '../attachments/attachment-list.tsx';

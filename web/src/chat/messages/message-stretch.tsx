@@ -2,7 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import { Fragment, memo, Suspense, useEffect, useState } from 'react';
 import { formatClock, formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
-import { ScrollerItem } from '../../ui/scroller.tsx';
+import { ScrollerItem } from '../../ui/layout/scroller.tsx';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { messageElementId, showWanted } from '../../widgets/show-message.ts';
 import { isOutgoing } from '../composer/outbox.ts';

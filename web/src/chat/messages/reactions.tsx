@@ -5,10 +5,10 @@ import { api } from '../../client/api/index.ts';
 import { REACTION_EMOJI } from '../../client/chats.ts';
 import { speakerLabel } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SmilePlusIcon } from '../../ui/icons.ts';
-import { Tooltip } from '../../ui/tooltip.tsx';
+import { Tooltip } from '../../ui/layers/tooltip.tsx';
 import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 

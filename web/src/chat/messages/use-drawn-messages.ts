@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { useScrollKeeper } from '../../ui/scroller.tsx';
+import { useScrollKeeper } from '../../ui/layout/scroller.tsx';
 import { messageElementId, registerMessageList, showWanted } from '../../widgets/show-message.ts';
 import { cutIntoStretches, type Stretch } from './stretches.ts';
 

@@ -7,9 +7,9 @@ import { chatUserId } from '../../client/chats.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { PlusIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/layers/menu.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /** The agents that this person can add to the round. */

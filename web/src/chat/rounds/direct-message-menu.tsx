@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react';
-import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/layers/menu.tsx';
 import { InitialsAvatar, loadPeople, openDirectMessage, usePeople } from '../../widgets/people.tsx';
 
 export interface DirectMessageMenuProps {

@@ -4,7 +4,7 @@ import { CardFrame } from '../../cards/card-frame.tsx';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectChat, useBudgetsEnabled } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { CircleHelpIcon, CrownIcon, PauseIcon, PlayIcon, SquareIcon } from '../../ui/icons.ts';
 import { ROUND_PAUSE_TITLES } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';

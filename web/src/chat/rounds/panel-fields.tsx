@@ -1,7 +1,7 @@
 import { singleLine } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Input } from '../../ui/field.tsx';
+import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { KeyValue } from '../../widgets/panel.tsx';
 import { toastError } from '../../widgets/toast-error.ts';

@@ -5,9 +5,9 @@ import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { CrownIcon, EllipsisIcon, VolumeOffIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 

@@ -6,7 +6,7 @@ import { chatUserId, isMultiPersonChat } from '../../client/chats.ts';
 import { formatEuro } from '../../client/format.ts';
 import { waitingForText } from '../../client/rounds.ts';
 import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
-import { Progress } from '../../ui/progress.tsx';
+import { Progress } from '../../ui/display/progress.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { parseHours, useGroupAgents } from '../../widgets/rounds.tsx';

@@ -1,4 +1,4 @@
-import { Field, Input } from '../../ui/field.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
 import type { RoundForm } from '../../widgets/rounds.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 

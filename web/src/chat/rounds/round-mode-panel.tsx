@@ -5,8 +5,8 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { isMultiPersonChat } from '../../client/chats.ts';
 import { formatClock, formatEuro } from '../../client/format.ts';
-import { Button } from '../../ui/button.tsx';
-import { Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { BlurSaveInput, KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { roundWaitsForMe } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { PlayIcon, XIcon } from '../../ui/icons.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 

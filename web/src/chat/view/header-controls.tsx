@@ -3,8 +3,8 @@ import { activeProjectTask } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
 import { selectProjectCard } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { StatusDot } from '../../ui/badge.tsx';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
 import {
   EllipsisIcon,
   FolderOpenIcon,
@@ -14,7 +14,7 @@ import {
   PhoneIcon,
   PlusIcon,
 } from '../../ui/icons.ts';
-import { MenuItem } from '../../ui/menu.tsx';
+import { MenuItem } from '../../ui/layers/menu.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { ConversationMenu } from '../ceo/conversation-menu.tsx';
 import { openCeoChat } from '../ceo/open-ceo-chat.ts';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { loadOlderMessages } from '../../client/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
-import { StartMark } from '../../ui/scroller.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { StartMark } from '../../ui/layout/scroller.tsx';
 
 /** Stands before the first loaded message and loads older ones when the person scrolls near. */
 export function OlderMessages({ chatId }: { chatId: string }) {

@@ -6,11 +6,11 @@ import { addableAgents } from '../../client/chats.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { UserPlusIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSub } from '../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSub } from '../../ui/layers/menu.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
-import { toast } from '../../ui/toast.tsx';
 
 export interface RoundFromChatProps {
   chat: Chat;

@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import { useMemo } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { MessagesSquareIcon } from '../../ui/icons.ts';
-import { MessageScroller } from '../../ui/scroller.tsx';
+import { MessageScroller } from '../../ui/layout/scroller.tsx';
 import { useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { MessageList } from '../messages/message-list.tsx';

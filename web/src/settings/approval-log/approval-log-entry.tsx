@@ -2,8 +2,8 @@ import { approvalResultLabel, effectLabel } from '@norv/shared/approvals/effects
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import { navigate, type Route } from '../../client/router.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
-import type { Tone } from '../../ui/badge.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import type { Tone } from '../../ui/display/badge.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 
 const RESULT_TONES: Record<ApprovalLogRow['status'], Tone> = {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
-import { Alert } from '../../ui/card.tsx';
-import { Spinner } from '../../ui/spinner.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
+import { Alert } from '../../ui/layout/card.tsx';
 
 /** The latest progress text of a reset or move. Null before the first one. */
 function useDataProgress(): string | null {

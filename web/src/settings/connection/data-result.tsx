@@ -1,6 +1,6 @@
 import type { DataResult } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { FolderOpenIcon } from '../../ui/icons.ts';
 import { showInFolderLabel } from './machine-words.ts';
 

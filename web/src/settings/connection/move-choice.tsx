@@ -1,11 +1,11 @@
 import type { DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Alert } from '../../ui/card.tsx';
-import { Checkbox } from '../../ui/checkbox.tsx';
-import { Field, Input } from '../../ui/field.tsx';
-import { RadioGroup } from '../../ui/radio-group.tsx';
-import { Spinner } from '../../ui/spinner.tsx';
+import { Checkbox } from '../../ui/controls/checkbox.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { RadioGroup } from '../../ui/controls/radio-group.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
+import { Alert } from '../../ui/layout/card.tsx';
 import { SettingsList } from '../../widgets/settings.tsx';
 import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { thisMachineName } from './machine-words.ts';

@@ -2,10 +2,10 @@ import type { DataInfo, MigrationOption } from '@norv/shared/installation/deskto
 import { type ReactNode, useReducer } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
 import { desktopBridge } from '../../client/http.ts';
-import { Button } from '../../ui/button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Field, Input } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { Dialog } from '../../ui/layers/dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { DataNotices, DataProgress, useDataNotices } from './data-messages.tsx';
 import { DataActionResult } from './data-result.tsx';

@@ -2,10 +2,10 @@ import type { DataInfo, DataResult } from '@norv/shared/installation/desktop-bri
 import { useState } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
 import { desktopBridge } from '../../client/http.ts';
-import { Button } from '../../ui/button.tsx';
-import { Checkbox } from '../../ui/checkbox.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Field, Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Checkbox } from '../../ui/controls/checkbox.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { Dialog } from '../../ui/layers/dialog.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { DataNotices, DataProgress, useDataNotices } from './data-messages.tsx';
 import { DataActionResult } from './data-result.tsx';

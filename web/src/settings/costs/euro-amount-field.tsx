@@ -1,4 +1,4 @@
-import { Input } from '../../ui/field.tsx';
+import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { useSavedText } from '../use-saved-text.ts';
 import { amountText, parseAmount } from './amount.ts';

@@ -4,13 +4,13 @@ import { departmentLead, departmentLeadCandidates } from '@norv/shared/team/depa
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Input } from '../../ui/field.tsx';
 import { ChevronDownIcon, ChevronUpIcon, Trash2Icon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { Select } from '../../ui/select.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { MoveButton } from '../../widgets/move-button.tsx';
 import { toastError } from '../../widgets/toast-error.ts';

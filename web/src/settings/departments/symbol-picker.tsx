@@ -1,7 +1,7 @@
 import { DEPARTMENT_SYMBOLS, type DepartmentSymbol } from '@norv/shared/team/departments';
 import { useState } from 'react';
-import { IconButton } from '../../ui/button.tsx';
-import { Popover } from '../../ui/popover.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Popover } from '../../ui/layers/popover.tsx';
 import { DepartmentIcon } from '../../widgets/departments.tsx';
 
 export interface SymbolPickerProps {

@@ -5,8 +5,8 @@ import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Badge } from '../../ui/badge.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import {
   BellIcon,
   BellOffIcon,
@@ -16,7 +16,7 @@ import {
   SmartphoneIcon,
   Trash2Icon,
 } from '../../ui/icons.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { PUSH_LEVEL_LABELS } from '../../widgets/devices.ts';
 import { useActions } from '../../widgets/use-actions.ts';

@@ -1,6 +1,6 @@
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { ReactNode } from 'react';
-import { QrCode } from '../../ui/qr-code.tsx';
+import { QrCode } from '../../ui/display/qr-code.tsx';
 
 export interface PairingCodePanelProps {
   code: PairingCode;

@@ -2,10 +2,10 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { Button } from '../../ui/button.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 

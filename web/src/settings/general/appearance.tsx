@@ -1,8 +1,8 @@
-import { Badge } from '../../ui/badge.tsx';
+import { RadioGroup } from '../../ui/controls/radio-group.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { MonitorIcon, MoonIcon, SunIcon } from '../../ui/icons.ts';
-import { PalettePreview } from '../../ui/palette-preview.tsx';
-import { RadioGroup } from '../../ui/radio-group.tsx';
-import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
+import { PalettePreview } from '../../ui/theme/palette-preview.tsx';
+import { setTheme, type Theme, useTheme } from '../../ui/theme/theme.ts';
 import { setFigureMotion, setPalette, useFigureMotion, usePalette } from '../../widgets/appearance.ts';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { PALETTE_OPTIONS, SettingsGroup, SettingsList } from '../../widgets/settings.tsx';

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { useActions } from '../../widgets/use-actions.ts';

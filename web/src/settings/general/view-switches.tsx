@@ -2,7 +2,7 @@ import type { ViewSettings } from '@norv/shared/records/settings';
 import { api } from '../../client/api/index.ts';
 import { useCostsVisible, useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Switch } from '../../ui/switch.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 

@@ -1,9 +1,9 @@
 import type { MemoryMeasurement, MemoryScore, MemoryWeights } from '@norv/shared/records/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';

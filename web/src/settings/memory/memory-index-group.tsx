@@ -1,7 +1,7 @@
 import type { MemoryModel, MemoryStatus } from '@norv/shared/records/memory';
 import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { RotateCwIcon } from '../../ui/icons.ts';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { MEMORY_INDEX_STATES } from '../../widgets/memory.tsx';

@@ -2,11 +2,11 @@ import { fmtUntil, HARNESSES, type HarnessOrderState } from '@norv/shared/harnes
 import type { Harness } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, ChevronUpIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../../widgets/harness/state.ts';
 import { HarnessLogo } from '../../widgets/harness-logo.tsx';
 import { MoveButton, useFocusAfterMove } from '../../widgets/move-button.tsx';

@@ -1,8 +1,8 @@
 import { OWNER_NAME_MAX } from '@norv/shared/team/people';
 import { useId, useRef, useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
+import { Dialog } from '../../ui/layers/dialog.tsx';
 
 export interface NameDialogProps {
   title: string;

@@ -2,7 +2,7 @@ import type { User } from '@norv/shared/records/state';
 import { useEffect, useState } from 'react';
 import { loadAppState } from '../../client/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { UserPlusIcon } from '../../ui/icons.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { DashedNote } from '../../widgets/tools.tsx';

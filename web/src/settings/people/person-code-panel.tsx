@@ -2,7 +2,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatClock } from '../../client/format.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { DashedNote } from '../../widgets/tools.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { PairingCodePanel } from '../devices/pairing-code-panel.tsx';

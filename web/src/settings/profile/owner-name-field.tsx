@@ -3,11 +3,11 @@ import { OWNER_NAME_MAX } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useOwnerName } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
-import { Field, Input } from '../../ui/field.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { useSavedText } from '../use-saved-text.ts';
 
 /** The name by which agents address the person. Saved on Enter and when the field loses the focus. */

@@ -13,11 +13,11 @@ import { changeMemory, ownMemory } from '../../agents/profile/memory-files.ts';
 import { api } from '../../client/api/index.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Field, Textarea } from '../../ui/field.tsx';
-import { Spinner } from '../../ui/spinner.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import {

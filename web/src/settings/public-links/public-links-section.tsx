@@ -2,10 +2,10 @@ import { type PublicLinksStatus, publicLinksTarget } from '@norv/shared/public-l
 import { api } from '../../client/api/index.ts';
 import { usePolled } from '../../client/polling.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { Trash2Icon, TriangleAlertIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';

@@ -9,13 +9,13 @@ import {
 } from '@norv/shared/public-links';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Field, Input } from '../../ui/field.tsx';
 import { CircleAlertIcon, CircleCheckIcon, ZapIcon } from '../../ui/icons.ts';
-import { Switch } from '../../ui/switch.tsx';
-import { toast } from '../../ui/toast.tsx';
-import { Tooltip } from '../../ui/tooltip.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
+import { Tooltip } from '../../ui/layers/tooltip.tsx';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import type { Actions } from '../../widgets/use-actions.ts';
 

@@ -1,8 +1,8 @@
 import type { QuickCallSettings as Settings } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Select } from '../../ui/select.tsx';
-import { ToggleGroup } from '../../ui/toggle-group.tsx';
+import { Select } from '../../ui/controls/select.tsx';
+import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import { ShortcutGroup } from './shortcut-group.tsx';
 import { type QuickCallSettingsState, useQuickCallSettings } from './use-settings.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { Kbd } from '../../ui/kbd.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Kbd } from '../../ui/display/kbd.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import { ShortcutKeys } from './quick-call-row.tsx';
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';

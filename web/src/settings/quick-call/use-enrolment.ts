@@ -10,7 +10,7 @@ import {
   WAKE_TOO_LOUD_TEXT,
 } from '../../call/wake/enrolment.ts';
 import { describeError } from '../../client/desktop.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import type { QuickCallSettingsState } from './use-settings.ts';
 
 const PAUSE_MS = 350;

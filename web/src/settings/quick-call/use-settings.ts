@@ -2,7 +2,7 @@ import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/installat
 import { useCallback, useEffect, useState } from 'react';
 import { quickCallBridge } from '../../call/quick/settings.ts';
 import { bridgeErrorText } from '../../client/desktop.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 
 export interface QuickCallSettingsState {
   /** Null until the desktop app has answered. */

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { WAKE_ENROL_TAKES } from '../../call/wake/enrolment.ts';
-import { Button } from '../../ui/button.tsx';
-import { Progress } from '../../ui/progress.tsx';
-import { Select } from '../../ui/select.tsx';
-import { Switch } from '../../ui/switch.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Select } from '../../ui/controls/select.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
+import { Progress } from '../../ui/display/progress.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';
 import { useEnrolment } from './use-enrolment.ts';

@@ -4,9 +4,9 @@ import type { Effect } from '@norv/shared/records/approval';
 import type { RuleAction } from '@norv/shared/records/rules';
 import { type FormEvent, useState } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
-import { Input } from '../../ui/field.tsx';
-import { Select } from '../../ui/select.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Input } from '../../ui/controls/field.tsx';
+import { Select } from '../../ui/controls/select.tsx';
 
 export const EXAMPLE_DOMAIN = 'kunde.example';
 

@@ -3,7 +3,7 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
-import { Button } from '../../ui/button.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon } from '../../ui/icons.ts';
 import { counted } from '../../widgets/format.ts';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';

@@ -3,9 +3,9 @@ import { errorText } from '@norv/shared/errors';
 import { LOCAL_SPEECH_SERVER, type VoicesStatus } from '@norv/shared/team/voice';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
-import { Field, Input, type InputProps, Textarea } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input, type InputProps, Textarea } from '../../ui/controls/field.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 

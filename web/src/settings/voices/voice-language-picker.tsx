@@ -1,6 +1,6 @@
 import type { VoiceLanguage } from '@norv/shared/team/voice';
-import { Combobox } from '../../ui/combobox.tsx';
-import { Spinner } from '../../ui/spinner.tsx';
+import { Combobox } from '../../ui/controls/combobox.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
 import { languageName } from '../../widgets/voices/words.ts';
 
 export interface VoiceLanguagePickerProps {

@@ -3,10 +3,10 @@ import { errorText } from '@norv/shared/errors';
 import type { MachineName } from '@norv/shared/installation/machine-name';
 import { useEffect, useRef, useState } from 'react';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
-import { Button } from '../../ui/button.tsx';
-import { CodeInput } from '../../ui/code-input.tsx';
-import { Field, Input } from '../../ui/field.tsx';
-import { Spinner } from '../../ui/spinner.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { CodeInput } from '../../ui/controls/code-input.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
 import { guessDeviceName } from './device-name.ts';
 import { isCodeComplete, redeemCode } from './redeem.ts';
 

@@ -33,7 +33,7 @@ import {
   UserPlusIcon,
   UsersIcon,
 } from '../../ui/icons.ts';
-import { setTheme } from '../../ui/theme.ts';
+import { setTheme } from '../../ui/theme/theme.ts';
 import { setPalette } from '../../widgets/appearance.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
 import { DepartmentIcon } from '../../widgets/departments.tsx';

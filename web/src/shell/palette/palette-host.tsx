@@ -1,14 +1,16 @@
 import { Suspense, useCallback, useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
-import { CommandField, EarlyCommandDialog } from '../../ui/command-field.tsx';
 import { isEnter } from '../../ui/keys.ts';
+import { CommandField, EarlyCommandDialog } from '../../ui/layers/command-field.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { lazyView } from '../lazy-view.tsx';
 import { Loading } from '../loading.tsx';
 
 const TITLE = 'Befehlspalette';
 
-const CommandDialog = lazyView(async () => (await import('../../ui/command-dialog.tsx')).CommandDialog);
+const CommandDialog = lazyView(
+  async () => (await import('../../ui/layers/command-dialog.tsx')).CommandDialog,
+);
 const CommandPalette = lazyView(async () => (await import('./command-palette.tsx')).CommandPalette);
 
 export interface PaletteHostProps {

@@ -2,7 +2,7 @@ import type { Department } from '@norv/shared/records/project';
 import { rootDepartmentId } from '@norv/shared/team/departments';
 import { navigate } from '../../client/router.ts';
 import { isAtLeast } from '../../client/viewport.ts';
-import { scrollBehavior } from '../../ui/motion.ts';
+import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { setDepartmentView } from '../../widgets/departments.tsx';
 
 /** Delay until the sidebar has unfolded the group. */

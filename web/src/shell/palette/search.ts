@@ -1,4 +1,4 @@
-import { matchScore } from '../../ui/command.tsx';
+import { matchScore } from '../../ui/layers/command.tsx';
 import type { Entry, EntryGroup } from './entries.tsx';
 
 /** Maximum number of displayed search results. */

@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, Suspense, useRef } from 'react';
 import { useAppStore } from '../../client/store.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { scrollBehavior } from '../../ui/motion.ts';
+import { Dialog } from '../../ui/layers/dialog.tsx';
+import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { Loading } from '../loading.tsx';
 import { closeSettings, openSettings, type SettingsPage, useSettingsPage } from '../settings-page.ts';
 import { ViewBoundary } from '../view-boundary.tsx';

@@ -12,11 +12,11 @@ import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import type { Route } from '../../client/router.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
-import { CountBadge, StatusDot } from '../../ui/badge.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { CountBadge, StatusDot } from '../../ui/display/badge.tsx';
 import { MessagesSquareIcon, PlusIcon, UserPlusIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
-import { SidebarFold, SidebarGroup, SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
+import { SidebarFold, SidebarGroup, SidebarItem, useSidebar } from '../../ui/layout/sidebar.tsx';
 import {
   setDepartmentView,
   toggleDepartmentCollapsed,

@@ -4,10 +4,10 @@ import { formatRelative } from '../../client/format.ts';
 import { openViewer } from '../../client/loaders.ts';
 import type { Route } from '../../client/router.ts';
 import { emptyMap, useAppStore } from '../../client/store.ts';
-import { StatusDot } from '../../ui/badge.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
 import { EllipsisIcon, LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
-import { SidebarGroup, SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
+import { SidebarGroup, SidebarItem, useSidebar } from '../../ui/layout/sidebar.tsx';
 import {
   FRESHNESS_LABELS,
   FRESHNESS_TONES,

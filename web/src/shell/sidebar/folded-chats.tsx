@@ -5,7 +5,7 @@ import { selectDirectChat } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
-import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { SidebarLink } from './link.tsx';
 import { selectRounds } from './rounds-group.tsx';
 import { useFirstRows } from './use-first-rows.ts';

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom';
 import { type Route, routeHash } from '../../client/router.ts';
-import { SidebarItem, type SidebarItemProps, useSidebar } from '../../ui/sidebar.tsx';
+import { SidebarItem, type SidebarItemProps, useSidebar } from '../../ui/layout/sidebar.tsx';
 import { goTo } from '../../widgets/go-to.ts';
 
 export interface SidebarLinkProps extends Omit<SidebarItemProps, 'href' | 'onClick'> {

@@ -5,9 +5,9 @@ import { newestFirst } from '../../client/chats.ts';
 import { isMissionOpen } from '../../client/decisions.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { useAppStore } from '../../client/store.ts';
-import { StatusDot } from '../../ui/badge.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
 import { TargetIcon } from '../../ui/icons.ts';
-import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { SidebarLink } from './link.tsx';
 

@@ -1,6 +1,6 @@
 import type { NavItem } from '../../client/router.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
-import { CountBadge, type CountBadgeProps } from '../../ui/badge.tsx';
+import { CountBadge, type CountBadgeProps } from '../../ui/display/badge.tsx';
 import { NAV_ICONS } from '../navigation.ts';
 import { SidebarLink } from './link.tsx';
 

@@ -13,9 +13,9 @@ import {
 import { navigate, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { CountBadge } from '../../ui/badge.tsx';
+import { CountBadge } from '../../ui/display/badge.tsx';
 import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../ui/icons.ts';
-import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { ECHO, SidebarLink, useLeave } from './link.tsx';
 

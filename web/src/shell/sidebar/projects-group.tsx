@@ -4,10 +4,10 @@ import { childProjects, projectAncestors, sortProjects } from '../../client/proj
 import type { Route } from '../../client/router.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon, FolderIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
-import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
+import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
 import { ProjectStatusDot, setProjectExpanded, useExpandedProjects } from '../../widgets/projects.tsx';
 import { ProjectContextMenu, ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';

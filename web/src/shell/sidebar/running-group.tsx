@@ -4,8 +4,8 @@ import { chatActivity, chatDisplayName, chatTitle, runningChats } from '../../cl
 import type { Route } from '../../client/router.ts';
 import { selectAgent, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { StatusDot } from '../../ui/badge.tsx';
-import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { StatusDot } from '../../ui/display/badge.tsx';
+import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { ECHO, SidebarLink } from './link.tsx';
 
 /** The chats in which an agent is working. */

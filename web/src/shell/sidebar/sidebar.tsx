@@ -3,11 +3,17 @@ import { navItems, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
+import { Kbd } from '../../ui/display/kbd.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { SearchIcon } from '../../ui/icons.ts';
-import { Kbd } from '../../ui/kbd.tsx';
 import { keyNames } from '../../ui/keys.ts';
-import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
-import { Skeleton } from '../../ui/skeleton.tsx';
+import {
+  Sidebar as Panel,
+  SidebarGroup,
+  SidebarItem,
+  SidebarToggle,
+  useSidebar,
+} from '../../ui/layout/sidebar.tsx';
 import { lazyView } from '../lazy-view.tsx';
 import { SIDEBAR_MAIN_SECTIONS, useNavItems } from '../navigation.ts';
 import { OverlayBoundary, ViewBoundary } from '../view-boundary.tsx';

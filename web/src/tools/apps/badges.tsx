@@ -1,7 +1,7 @@
 import type { Connection } from '@norv/shared/records/apps';
 import { useIsOwner } from '../../client/selectors.ts';
-import type { Tone } from '../../ui/badge.tsx';
-import { Badge } from '../../ui/badge.tsx';
+import type { Tone } from '../../ui/display/badge.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
 

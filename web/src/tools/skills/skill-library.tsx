@@ -1,7 +1,7 @@
 import type { Skill } from '@norv/shared/records/skills';
 import { byId } from '../../client/lookup.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Badge } from '../../ui/badge.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import {
   DashedNote,

@@ -1,8 +1,8 @@
 import { useId, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button } from '../../ui/button.tsx';
-import { Field, Input } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Input } from '../../ui/controls/field.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { ToolDialog } from '../tool-dialog.tsx';

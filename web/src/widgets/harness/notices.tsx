@@ -1,9 +1,9 @@
 import { fmtUntil, HARNESS_CHECKING, type HarnessStatus } from '@norv/shared/harness';
 import type { Agent } from '@norv/shared/records/agent';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Alert } from '../../ui/card.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
-import { Skeleton } from '../../ui/skeleton.tsx';
+import { Alert } from '../../ui/layout/card.tsx';
 import { type StatusInfo, ToneBadge } from '../status.tsx';
 import { useHarnessFallbackText } from './state.ts';
 

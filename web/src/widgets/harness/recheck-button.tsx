@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { NO_ANSWER } from '../../client/http.ts';
 import { loadHarness } from '../../client/loaders.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { RotateCwIcon } from '../../ui/icons.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 
 /** Makes the daemon check all harnesses and their logins again. */
 export function RecheckButton({ iconOnly }: { iconOnly?: boolean }) {

@@ -1,7 +1,7 @@
 import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useState } from 'react';
 import { cx } from '../../ui/cx.ts';
-import { scrollBehavior } from '../../ui/motion.ts';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
+import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { hasHugeWord, PLAIN_WRAPPING } from '../huge-word.ts';
 import { handleInAppLink, isSafeLink } from '../links.ts';
 import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';

@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import { Combobox, type ComboboxOption } from '../../ui/controls/combobox.tsx';
 
 export interface AgentPickerProps {
   /** The id of an agent, or an empty string for none. */

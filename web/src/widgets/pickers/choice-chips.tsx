@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
-import { SearchInput } from '../../ui/field.tsx';
+import { SearchInput } from '../../ui/controls/field.tsx';
+import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
 import { isEnter } from '../../ui/keys.ts';
-import { ToggleGroup } from '../../ui/toggle-group.tsx';
 
 /** The number of chips from which a search field is shown. */
 const SEARCHED_FROM = 16;

@@ -1,7 +1,7 @@
 import type { Department } from '@norv/shared/records/project';
 import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
-import { Badge } from '../../ui/badge.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { DepartmentIcon } from '../departments.tsx';
 
 export interface DepartmentBadgeProps {

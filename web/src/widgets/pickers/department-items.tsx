@@ -1,6 +1,6 @@
 import type { Department } from '@norv/shared/records/project';
 import { departmentOptions, departmentPath } from '@norv/shared/team/departments';
-import { SelectItem } from '../../ui/select.tsx';
+import { SelectItem } from '../../ui/controls/select.tsx';
 import { DepartmentIcon } from '../departments.tsx';
 
 /** Renders all departments as entries of a `Select`, each below its parent. */

@@ -3,7 +3,7 @@ import { departmentOptions, departmentPath } from '@norv/shared/team/departments
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
-import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import { Combobox, type ComboboxOption } from '../../ui/controls/combobox.tsx';
 import { type DepartmentTarget, putIntoDepartment, useInheritedDepartment } from '../department-target.ts';
 import {
   DepartmentIcon,

@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { canHaveSubproject, projectAncestors } from '../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import { Combobox, type ComboboxOption } from '../../ui/controls/combobox.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
 
 const NONE = 'Keins — eigenes Projekt';

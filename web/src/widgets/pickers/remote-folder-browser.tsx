@@ -2,9 +2,9 @@ import { errorText } from '@norv/shared/errors';
 import type { ProjectFolderList } from '@norv/shared/records/project';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
 import { ArrowUpIcon, FolderIcon, GitBranchIcon } from '../../ui/icons.ts';
-import { Spinner } from '../../ui/spinner.tsx';
 
 export interface RemoteFolderBrowserProps {
   deviceId: string;

@@ -9,9 +9,9 @@ import type {
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { Button } from '../../ui/button.tsx';
-import { toast } from '../../ui/toast.tsx';
-import { ToggleGroup } from '../../ui/toggle-group.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote, SectionCard } from '../page.tsx';
 import { SectionLabel } from '../panel.tsx';
 import { toastError } from '../toast-error.ts';

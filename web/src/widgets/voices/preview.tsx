@@ -2,7 +2,7 @@ import type { VoiceSample } from '@norv/shared/api/voices';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useGreeting } from '../../client/selectors.ts';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { PlayIcon } from '../../ui/icons.ts';
 import { toastError } from '../toast-error.ts';
 

@@ -1,10 +1,10 @@
 import type { VoiceGender, VoiceInfo } from '@norv/shared/team/voice';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { Button } from '../../ui/button.tsx';
-import { SearchInput } from '../../ui/field.tsx';
-import { rootFontSize } from '../../ui/root-font-size.ts';
-import { Spinner } from '../../ui/spinner.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { SearchInput } from '../../ui/controls/field.tsx';
+import { Spinner } from '../../ui/display/spinner.tsx';
+import { rootFontSize } from '../../ui/theme/root-font-size.ts';
 import { SegmentedChoice } from '../segmented-choice.tsx';
 import { VoicePreviewButton } from './preview.tsx';
 import {

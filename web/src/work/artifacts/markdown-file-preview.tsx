@@ -1,6 +1,6 @@
 import { cut } from '@norv/shared/text';
 import { useMemo } from 'react';
-import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { useFileText } from '../files/file-text.ts';
 import { PreviewLoadError, PreviewSkeleton } from '../files/preview/states.tsx';

@@ -2,8 +2,8 @@ import { errorText } from '@norv/shared/errors';
 import type { FileEntry } from '@norv/shared/records/files';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 
 /** Maximum number of paths per request. */
 const GROUP = 500;

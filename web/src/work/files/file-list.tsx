@@ -1,12 +1,12 @@
 import type { FileEntry } from '@norv/shared/records/files';
 import { TASK_STATUSES } from '@norv/shared/records/task';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { memo, type ReactNode, useCallback, useRef } from 'react';
+import { memo, type ReactNode, useCallback, useMemo, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatBytes, formatShortDate } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
-import { IconButton } from '../../ui/button.tsx';
-import { Checkbox } from '../../ui/checkbox.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Checkbox } from '../../ui/controls/checkbox.tsx';
 import { cx } from '../../ui/cx.ts';
 import {
   DownloadIcon,
@@ -23,8 +23,8 @@ import {
   Trash2Icon,
   UsersIcon,
 } from '../../ui/icons.ts';
-import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
-import { rootFontSize } from '../../ui/root-font-size.ts';
+import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
+import { rootFontSize } from '../../ui/theme/root-font-size.ts';
 import { taskStatusInfo } from '../../widgets/status.tsx';
 import { folderRoute } from './folder-route.ts';
 
@@ -48,6 +48,7 @@ const COLUMNS =
 export function FileList({ entries, selected, onChoose, onDelete, head }: FileListProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const rowHeight = ROW_HEIGHT * rootFontSize();
+  const repeated = useMemo(() => repeatedLabels(entries), [entries]);
   const rows = useVirtualizer({
     count: entries.length,
     getScrollElement: () => scroller.current,
@@ -81,6 +82,7 @@ export function FileList({ entries, selected, onChoose, onDelete, head }: FileLi
                 >
                   <FileRow
                     entry={entry}
+                    hasTwin={entry.label !== null && repeated.has(entry.label)}
                     isSelected={!entry.protected && selected.has(entry.path)}
                     onChoose={onChoose}
                     onDelete={onDelete}
@@ -95,12 +97,26 @@ export function FileList({ entries, selected, onChoose, onDelete, head }: FileLi
   );
 }
 
+/** The labels that several entries have, such as the title of two tasks. */
+function repeatedLabels(entries: readonly FileEntry[]): ReadonlySet<string> {
+  const seen = new Set<string>();
+  const repeated = new Set<string>();
+  for (const { label } of entries) {
+    if (label === null) continue;
+    if (seen.has(label)) repeated.add(label);
+    seen.add(label);
+  }
+  return repeated;
+}
+
 interface FileRowProps extends Pick<FileListProps, 'onChoose' | 'onDelete'> {
   entry: FileEntry;
+  /** Another entry has the same label, so that the row also needs the real name. */
+  hasTwin: boolean;
   isSelected: boolean;
 }
 
-const FileRow = memo(function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
+const FileRow = memo(function FileRow({ entry, hasTwin, isSelected, onChoose, onDelete }: FileRowProps) {
   const { name, path, kind, label, hint, changed } = entry;
   const title = label ?? name;
   const isFolder = kind === 'folder';
@@ -141,7 +157,19 @@ const FileRow = memo(function FileRow({ entry, isSelected, onChoose, onDelete }:
         <FileEntryIcon entry={entry} />
         <span className="grid min-w-0">
           <span className="truncate text-head">{title}</span>
-          {ownHint && <span className="truncate text-label text-text-3">{ownHint}</span>}
+          {(ownHint || hasTwin) && (
+            <span className="truncate text-label text-text-3">
+              {ownHint}
+              {hasTwin && (
+                <>
+                  {ownHint && ' · '}
+                  {/* The column with the date is hidden on phones. */}
+                  {changed && <span className="md:hidden">{formatShortDate(changed)} · </span>}
+                  <span className="font-mono">{name}</span>
+                </>
+              )}
+            </span>
+          )}
         </span>
       </a>
       <span className="text-right text-label text-text-3 tabular-nums max-md:hidden">{sizeOf(entry)}</span>

@@ -1,7 +1,7 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import { openViewer } from '../../client/loaders.ts';
 import { BellIcon } from '../../ui/icons.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 
 const SHOWN_MS = 12_000;
 

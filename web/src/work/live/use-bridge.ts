@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { getAppState, subscribeAppState } from '../../client/store.ts';
-import { toast } from '../../ui/toast.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { BridgeHost, type BridgeState } from './bridge-host.ts';
 
 /**

@@ -1,11 +1,11 @@
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import { createContext, type ReactNode, use, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
-import { Button } from '../../ui/button.tsx';
-import { Dialog, DialogClose } from '../../ui/dialog.tsx';
-import { Field, Textarea } from '../../ui/field.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Field, Textarea } from '../../ui/controls/field.tsx';
+import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
+import { Dialog, DialogClose } from '../../ui/layers/dialog.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useFormActions } from '../../widgets/use-form-actions.ts';
 

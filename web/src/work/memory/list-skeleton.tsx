@@ -1,4 +1,4 @@
-import { Skeleton } from '../../ui/skeleton.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
 
 /** Placeholders for entries that are loading. */
 export function ListSkeleton() {

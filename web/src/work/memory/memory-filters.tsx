@@ -3,8 +3,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import { MEMORY_ENTRY_KINDS, type MemoryArea, type MemoryEntryKind } from '@norv/shared/records/memory';
 import { useId } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { Select } from '../../ui/select.tsx';
-import { Switch } from '../../ui/switch.tsx';
+import { Select } from '../../ui/controls/select.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 

@@ -2,11 +2,11 @@ import type { MemoryHit, MemorySearchReason } from '@norv/shared/records/memory'
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { Badge } from '../../ui/badge.tsx';
-import { IconButton } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Badge } from '../../ui/display/badge.tsx';
 import { EllipsisIcon, SearchIcon, Trash2Icon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
-import { toast } from '../../ui/toast.tsx';
+import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
+import { toast } from '../../ui/layers/toast.tsx';
 import { isSafeLink } from '../../widgets/links.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { MemorySourceIcon } from '../../widgets/memory.tsx';

@@ -9,12 +9,12 @@ import { formatEuro, formatShortDate, formatTokens } from '../../client/format.t
 import { navigateBack, routeHash } from '../../client/router.ts';
 import { selectAgent, useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
-import { Card } from '../../ui/card.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Switch } from '../../ui/controls/switch.tsx';
 import { ListChecksIcon, PauseIcon, PlayIcon, XIcon } from '../../ui/icons.ts';
-import { MessageScroller, ScrollerItem } from '../../ui/scroller.tsx';
-import { Switch } from '../../ui/switch.tsx';
+import { Card } from '../../ui/layout/card.tsx';
+import { MessageScroller, ScrollerItem } from '../../ui/layout/scroller.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { CostsOnly, EmptyState, ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';

@@ -6,8 +6,8 @@ import { draftOf, setDraft, useComposerDraft } from '../../chat/composer/draft.t
 import { api } from '../../client/api/index.ts';
 import { insteadPlaceholder } from '../../client/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
-import { IconButton } from '../../ui/button.tsx';
-import { Textarea } from '../../ui/field.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { Textarea } from '../../ui/controls/field.tsx';
 import { SendIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { byId } from '../../../client/lookup.ts';
-import { SearchInput } from '../../../ui/field.tsx';
+import { SearchInput } from '../../../ui/controls/field.tsx';
 import { type FitReason, PanZoomStage, type StageHandle } from '../stage/pan-zoom-stage.tsx';
 import type { Size, ZoomLimits } from '../stage/view.ts';
 import { GraphDrawing } from './drawing.tsx';

@@ -1,9 +1,9 @@
 import { api } from '../../../client/api/index.ts';
 import type { TeamUnit } from '../../../client/team.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { ChevronDownIcon, CrownIcon } from '../../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../../ui/layers/menu.tsx';
 import { DepartmentIcon } from '../../../widgets/departments.tsx';
 import { MonoNumber } from '../../../widgets/page.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';

@@ -8,7 +8,7 @@ import {
   useImperativeHandle,
   useRef,
 } from 'react';
-import { IconButton } from '../../../ui/button.tsx';
+import { IconButton } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { Maximize2Icon, MinusIcon, PlusIcon } from '../../../ui/icons.ts';
 import { type Point, type Size, type View, type ZoomLimits, zoomView } from './view.ts';

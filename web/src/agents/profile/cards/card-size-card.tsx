@@ -3,7 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { CardDensity } from '@norv/shared/records/settings';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
-import { Select } from '../../../ui/select.tsx';
+import { Select } from '../../../ui/controls/select.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { CARD_DENSITY_OPTIONS } from '../../../widgets/settings.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';

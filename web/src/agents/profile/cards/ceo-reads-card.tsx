@@ -3,7 +3,7 @@ import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
 import { setCeoReadsState } from '../../../client/loaders.ts';
 import { useAppStore } from '../../../client/store.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { SwitchLine } from '../../../widgets/switch-line.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { Button, IconButton } from '../../../ui/button.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';

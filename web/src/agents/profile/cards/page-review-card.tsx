@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { SwitchLine } from '../../../widgets/switch-line.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';

@@ -3,7 +3,7 @@ import { agentOwner } from '@norv/shared/team/agent-owner';
 import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
 import { useIsMultiUser, useMyUserId } from '../../../client/selectors.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { SwitchLine } from '../../../widgets/switch-line.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';

@@ -4,7 +4,7 @@ import { formatEuro } from '../../../client/format.ts';
 import { routeHash } from '../../../client/router.ts';
 import { useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber, SectionCard } from '../../../widgets/page.tsx';
 import { TaskStatusBadge } from '../../../widgets/status.tsx';

@@ -4,8 +4,9 @@ import { RoutineEventLog } from '../../../cards/routines/event-log.tsx';
 import { RoutineWebhookPanel } from '../../../cards/routines/webhook-panel.tsx';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Field, Input, Textarea } from '../../../ui/field.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Field, Input, Textarea } from '../../../ui/controls/field.tsx';
+import { Switch } from '../../../ui/controls/switch.tsx';
 import {
   ClockIcon,
   MessageSquareIcon,
@@ -15,7 +16,6 @@ import {
   WebhookIcon,
   ZapIcon,
 } from '../../../ui/icons.ts';
-import { Switch } from '../../../ui/switch.tsx';
 import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';

@@ -3,7 +3,7 @@ import { api } from '../../../client/api/index.ts';
 import { formatDateTime, formatEuro } from '../../../client/format.ts';
 import { listOf } from '../../../client/http.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { ChevronRightIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber } from '../../../widgets/page.tsx';

@@ -1,6 +1,6 @@
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { trustLevelOptions } from '../../../widgets/approvals.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';

@@ -1,7 +1,7 @@
 import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { type ReactNode, useRef } from 'react';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Textarea } from '../../../ui/field.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Textarea } from '../../../ui/controls/field.tsx';
 import { CheckIcon, CopyIcon, PaperclipIcon } from '../../../ui/icons.ts';
 import { useCopy } from '../../../widgets/copy.ts';
 

@@ -1,6 +1,6 @@
 import { WEB_LOGIN_RISK } from '@norv/shared/web-logins/records';
-import { Alert } from '../../../ui/card.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
+import { Alert } from '../../../ui/layout/card.tsx';
 
 export function WebLoginRisk() {
   return (

@@ -3,8 +3,8 @@ import { WEB_LOGIN_LEVEL_LABEL, type WebLogin, type WebLoginMeta } from '@norv/s
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
-import { Badge } from '../../../ui/badge.tsx';
-import { Button, IconButton } from '../../../ui/button.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Badge } from '../../../ui/display/badge.tsx';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../ui/icons.ts';
 import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
 import { counted } from '../../../widgets/format.ts';

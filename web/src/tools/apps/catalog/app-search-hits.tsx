@@ -1,6 +1,6 @@
 import type { AppTemplate, CatalogApp, RegistryHit } from '@norv/shared/records/apps';
 import { useState } from 'react';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { ExternalLinkIcon, ShieldCheckIcon, TerminalIcon } from '../../../ui/icons.ts';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';

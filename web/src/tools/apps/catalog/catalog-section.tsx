@@ -1,7 +1,7 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { useDeferredValue, useMemo, useState } from 'react';
-import { Button } from '../../../ui/button.tsx';
-import { SearchInput } from '../../../ui/field.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { SearchInput } from '../../../ui/controls/field.tsx';
 import { DashedNote, ToolsSection } from '../../../widgets/tools.tsx';
 import { AppCatalogGrid } from './app-catalog-grid.tsx';
 import { categoriesOf, findApps, RECOMMENDED_FILTER, searchableCatalog } from './filter.ts';

@@ -1,7 +1,7 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
-import { Field, Input } from '../../../ui/field.tsx';
+import { Field, Input } from '../../../ui/controls/field.tsx';
+import { Switch } from '../../../ui/controls/switch.tsx';
 import { LockIcon } from '../../../ui/icons.ts';
-import { Switch } from '../../../ui/switch.tsx';
 import { useMachineName } from '../../../widgets/machine-name.ts';
 import type { KindViewProps } from './url-view.tsx';
 

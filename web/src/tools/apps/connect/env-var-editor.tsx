@@ -1,7 +1,7 @@
 import type { SecretInfo } from '@norv/shared/records/vault';
 import type { ChangeEvent } from 'react';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Input } from '../../../ui/field.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Input } from '../../../ui/controls/field.tsx';
 import { LockIcon, LockOpenIcon, PlusIcon, XIcon } from '../../../ui/icons.ts';
 import { type EnvVariable, newVariable } from './env-variables.ts';
 import { SecretSelect } from './secret-select.tsx';

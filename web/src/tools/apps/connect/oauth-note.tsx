@@ -1,7 +1,7 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
-import { Button } from '../../../ui/button.tsx';
-import { Alert } from '../../../ui/card.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { KeyRoundIcon } from '../../../ui/icons.ts';
+import { Alert } from '../../../ui/layout/card.tsx';
 import { OAuthClientFields } from '../sign-in/oauth-client-fields.tsx';
 import { needsOwnClient } from './form.ts';
 import type { KindViewProps } from './url-view.tsx';

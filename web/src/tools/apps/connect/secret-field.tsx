@@ -1,6 +1,6 @@
 import type { SecretInfo } from '@norv/shared/records/vault';
 import { useId } from 'react';
-import { Field, Input } from '../../../ui/field.tsx';
+import { Field, Input } from '../../../ui/controls/field.tsx';
 import { OutsideLink } from '../outside-link.tsx';
 import type { SecretEntry, SecretFieldDef } from './form.ts';
 import { SecretSelect } from './secret-select.tsx';

@@ -1,5 +1,5 @@
 import type { SecretInfo } from '@norv/shared/records/vault';
-import { Select, SelectGroup, SelectItem } from '../../../ui/select.tsx';
+import { Select, SelectGroup, SelectItem } from '../../../ui/controls/select.tsx';
 
 /** The value for typing a new secret. */
 const NEW_SECRET_VALUE = '__new__';

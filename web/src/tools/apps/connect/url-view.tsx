@@ -1,4 +1,4 @@
-import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
+import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { KeyRoundIcon, LogInIcon } from '../../../ui/icons.ts';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import type { ConnectForm } from './form.ts';

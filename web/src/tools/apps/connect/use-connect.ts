@@ -2,7 +2,7 @@ import { errorText } from '@norv/shared/errors';
 import type { CatalogApp } from '@norv/shared/records/apps';
 import { useEffect, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { noteChangedConnections } from '../changes.ts';
 import { closeOAuthPopup, openOAuthPopup } from '../sign-in/popup.ts';
 import { signInConnection } from '../sign-in/sign-in.ts';

@@ -1,8 +1,8 @@
 import type { Connection } from '@norv/shared/records/apps';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
-import { Input } from '../../../ui/field.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Input } from '../../../ui/controls/field.tsx';
 import { KeyRoundIcon } from '../../../ui/icons.ts';
 import type { ConnectionActions } from './use-actions.ts';
 

@@ -1,8 +1,8 @@
 import type { Connection } from '@norv/shared/records/apps';
 import { useId } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { Switch } from '../../../ui/controls/switch.tsx';
 import { UsersIcon } from '../../../ui/icons.ts';
-import { Switch } from '../../../ui/switch.tsx';
 import type { ConnectionActions } from './use-actions.ts';
 
 export interface ConnectionShareSwitchProps {

@@ -1,7 +1,7 @@
 import type { ToolChanges } from '@norv/shared/api/apps';
 import type { Tool } from '@norv/shared/records/apps';
 import { useEffect, useRef, useState } from 'react';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { ReadOnlyToolRow, ToolRow } from './tool-row.tsx';
 

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { keepEqual } from '../../../client/keep-equal.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 
 export interface ConnectionData {
   connection: Connection;

@@ -1,10 +1,10 @@
 import type { AppTemplate, McpImportEntry } from '@norv/shared/records/apps';
 import { visible } from '@norv/shared/text';
-import { Button } from '../../../ui/button.tsx';
-import { Alert } from '../../../ui/card.tsx';
-import { Checkbox } from '../../../ui/checkbox.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Checkbox } from '../../../ui/controls/checkbox.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { GlobeIcon, RotateCwIcon, TerminalIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
+import { Alert } from '../../../ui/layout/card.tsx';
 import { ErrorNote, LoadingSkeleton } from '../../../widgets/page.tsx';
 import { type StatusInfo, ToneBadge } from '../../../widgets/status.tsx';
 import { DashedNote } from '../../../widgets/tools.tsx';

@@ -1,9 +1,9 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
-import { Alert } from '../../../ui/card.tsx';
-import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
+import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
+import { Alert } from '../../../ui/layout/card.tsx';
 import { CopyButton } from '../../../widgets/copy-button.tsx';
 import { useMachineName } from '../../../widgets/machine-name.ts';
 import type { OAuthClientEntry } from '../connect/form.ts';

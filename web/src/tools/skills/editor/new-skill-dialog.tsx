@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
-import { toast } from '../../../ui/toast.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { SkillMdEditor } from './skill-md-editor.tsx';

@@ -4,10 +4,10 @@ import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
 import { useIsOwner, useMyUserId } from '../../../client/selectors.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
-import { Badge } from '../../../ui/badge.tsx';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Alert } from '../../../ui/card.tsx';
-import { Input } from '../../../ui/field.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Input } from '../../../ui/controls/field.tsx';
+import { Switch } from '../../../ui/controls/switch.tsx';
+import { Badge } from '../../../ui/display/badge.tsx';
 import {
   GraduationCapIcon,
   HistoryIcon,
@@ -16,8 +16,8 @@ import {
   TriangleAlertIcon,
   UsersIcon,
 } from '../../../ui/icons.ts';
-import { Switch } from '../../../ui/switch.tsx';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
+import { Alert } from '../../../ui/layout/card.tsx';
 import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
 import { MonoNumber } from '../../../widgets/page.tsx';
 import { SKILL_SOURCE_TYPE_LABELS, SkillScopeBadge, TEAM_SKILL_LOCKED } from '../../../widgets/tools.tsx';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
+import { Textarea } from '../../../ui/controls/field.tsx';
 import { cx } from '../../../ui/cx.ts';
-import { Textarea } from '../../../ui/field.tsx';
 import { EyeIcon, type Icon, PencilIcon } from '../../../ui/icons.ts';
-import { focusableWhileScrolling } from '../../../ui/scroll-focus.ts';
+import { focusableWhileScrolling } from '../../../ui/layout/scroll-focus.ts';
 import { MarkdownView } from '../../../widgets/markdown/markdown-view.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 

@@ -1,9 +1,9 @@
 import type { FoundSkill, Skill } from '@norv/shared/records/skills';
 import { type ReactNode, useState } from 'react';
-import { Button } from '../../../ui/button.tsx';
-import { Checkbox } from '../../../ui/checkbox.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Checkbox } from '../../../ui/controls/checkbox.tsx';
 import { cx } from '../../../ui/cx.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { counted } from '../../../widgets/format.ts';
 import { LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';

@@ -13,7 +13,7 @@ import {
   UsersIcon,
   WandSparklesIcon,
 } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import type { Action } from '../../../widgets/action-list.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { skipNextRefocus } from './menu-refocus.ts';

@@ -1,11 +1,11 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
-import { AlertDialog } from '../../../ui/alert-dialog.tsx';
-import { Button } from '../../../ui/button.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Input, Textarea } from '../../../ui/field.tsx';
-import { toast } from '../../../ui/toast.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Input, Textarea } from '../../../ui/controls/field.tsx';
+import { AlertDialog } from '../../../ui/layers/alert-dialog.tsx';
+import { Dialog } from '../../../ui/layers/dialog.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { ArtifactCollaboratorsDialog } from './collaborators-dialog.tsx';

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { lazyView } from '../../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../../shell/view-boundary.tsx';
-import { ContextMenu, DropdownMenu } from '../../../ui/menu.tsx';
+import { ContextMenu, DropdownMenu } from '../../../ui/layers/menu.tsx';
 import type { ArtifactActionOptions, ArtifactTarget } from './artifact-actions.tsx';
 import { skipMenuRefocus } from './menu-refocus.ts';
 

@@ -6,10 +6,10 @@ import { byId } from '../../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Select } from '../../../ui/controls/select.tsx';
 import { CrownIcon, XIcon } from '../../../ui/icons.ts';
-import { Select } from '../../../ui/select.tsx';
+import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { type ArtifactDialogProps, closeArtifactDialog } from './open-dialog.ts';
 

@@ -3,7 +3,7 @@ import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
 import { api } from '../../../client/api/index.ts';
 import { navigateBack } from '../../../client/router.ts';
 import { Loading } from '../../../shell/loading.tsx';
-import { IconButton } from '../../../ui/button.tsx';
+import { IconButton } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';

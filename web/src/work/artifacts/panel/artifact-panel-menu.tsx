@@ -1,7 +1,7 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
-import { IconButton } from '../../../ui/button.tsx';
+import { IconButton } from '../../../ui/controls/button.tsx';
 import {
   CodeIcon,
   CopyIcon,
@@ -10,7 +10,7 @@ import {
   ExternalLinkIcon,
   FileTextIcon,
 } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { download, openTab } from '../actions/artifact-actions.tsx';
 import { ArtifactMenu } from '../actions/artifact-menu.tsx';
 import { copyFileText } from './copy-file-text.ts';

@@ -1,4 +1,4 @@
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { fetchFileText } from '../../files/file-text.ts';

@@ -1,9 +1,9 @@
 import { type ComponentProps, useEffect, useState } from 'react';
 import { FILE_KIND_LABELS } from '../../../client/files.ts';
 import type { Viewer } from '../../../client/store.ts';
-import { Button, IconButton } from '../../../ui/button.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { CheckIcon, CopyIcon, DownloadIcon, ExternalLinkIcon } from '../../../ui/icons.ts';
-import { Tooltip } from '../../../ui/tooltip.tsx';
+import { Tooltip } from '../../../ui/layers/tooltip.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { useTasksWording } from '../../../widgets/tasks-wording.ts';
 import { copyFileText } from './copy-file-text.ts';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { closeViewer } from '../../../client/loaders.ts';
-import { IconButton } from '../../../ui/button.tsx';
+import { IconButton } from '../../../ui/controls/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/artifacts.tsx';
 

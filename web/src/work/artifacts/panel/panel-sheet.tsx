@@ -2,7 +2,7 @@ import { useId, useState } from 'react';
 import { closeViewer } from '../../../client/loaders.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { cx } from '../../../ui/cx.ts';
-import { Sheet } from '../../../ui/sheet.tsx';
+import { Sheet } from '../../../ui/layers/sheet.tsx';
 import { ArtifactPanel } from './artifact-panel.tsx';
 import { FilePanel } from './file-panel.tsx';
 import type { PanelFrame } from './panel-header.tsx';

@@ -1,6 +1,6 @@
 import { thousands } from '@norv/shared/format';
 import { useMemo, useState } from 'react';
-import { IconButton } from '../../../ui/button.tsx';
+import { IconButton } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { TextWrapIcon } from '../../../ui/icons.ts';
 import { useFileText } from '../file-text.ts';

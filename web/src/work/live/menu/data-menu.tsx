@@ -1,9 +1,9 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { formatRelative } from '../../../client/format.ts';
-import { StatusDot } from '../../../ui/badge.tsx';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { StatusDot } from '../../../ui/display/badge.tsx';
 import { ChevronDownIcon } from '../../../ui/icons.ts';
-import { Popover } from '../../../ui/popover.tsx';
+import { Popover } from '../../../ui/layers/popover.tsx';
 import { FRESHNESS_TONES, freshPulse, useNow30s } from '../../../widgets/live.ts';
 import type { BridgeHost } from '../bridge-host.ts';
 import { datasetFreshness, overallFreshness } from '../freshness.ts';

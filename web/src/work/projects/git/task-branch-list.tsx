@@ -1,10 +1,10 @@
 import type { NorvBranch, Project } from '@norv/shared/records/project';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
 import { ClickGuard } from '../../../ui/click-guard.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { GitBranchIcon } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { useProjectGit } from './use-project-git.ts';
 

@@ -1,7 +1,7 @@
 import { replaceRoute } from '../../../client/router.ts';
 import { selectProject } from '../../../client/selectors.ts';
 import { useAppStore } from '../../../client/store.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { FolderIcon } from '../../../ui/icons.ts';
 import { EmptyState } from '../../../widgets/page.tsx';
 import { ProjectPage } from '../page/project-page.tsx';

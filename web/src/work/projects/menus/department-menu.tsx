@@ -2,7 +2,7 @@ import { departmentOptions } from '@norv/shared/team/departments';
 import { byId } from '../../../client/lookup.ts';
 import { openSettings } from '../../../shell/settings-page.ts';
 import { SettingsIcon } from '../../../ui/icons.ts';
-import { MenuItem, MenuSeparator, MenuSub } from '../../../ui/menu.tsx';
+import { MenuItem, MenuSeparator, MenuSub } from '../../../ui/layers/menu.tsx';
 import {
   type DepartmentTarget,
   putIntoDepartment,

@@ -12,7 +12,7 @@ import {
   MenuHeading,
   MenuItem,
   MenuSeparator,
-} from '../../../ui/menu.tsx';
+} from '../../../ui/layers/menu.tsx';
 import { agentRole, projectFirst } from '../project-agents.ts';
 import { startProjectRound } from './start-project-round.ts';
 

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { lazyView } from '../../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../../shell/view-boundary.tsx';
-import { ContextMenu, DropdownMenu, type DropdownMenuProps } from '../../../ui/menu.tsx';
+import { ContextMenu, DropdownMenu, type DropdownMenuProps } from '../../../ui/layers/menu.tsx';
 import type { ProjectMenuItemsProps } from './project-menu-items.tsx';
 
 const Items = lazyView(async () => (await import('./project-menu-items.tsx')).ProjectMenuItems);

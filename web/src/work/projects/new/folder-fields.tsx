@@ -1,7 +1,7 @@
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import { projectSlug } from '@norv/shared/slug';
-import { Button } from '../../../ui/button.tsx';
-import { Input } from '../../../ui/field.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Input } from '../../../ui/controls/field.tsx';
 import { FolderIcon, FolderOpenIcon, GitBranchIcon, LaptopIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
 import { ChoiceTile } from '../../../widgets/pickers/choice-tile.tsx';

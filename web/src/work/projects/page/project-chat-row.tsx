@@ -13,8 +13,8 @@ import { selectAgent, useMyUserId, useTasksView } from '../../../client/selector
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { ChatAvatar } from '../../../figures/chat-avatar.tsx';
-import { Badge } from '../../../ui/badge.tsx';
 import { cx } from '../../../ui/cx.ts';
+import { Badge } from '../../../ui/display/badge.tsx';
 
 /** A chat of a project, on the project's page. */
 export function ProjectChatRow({ c }: { c: Chat }) {

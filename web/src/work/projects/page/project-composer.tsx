@@ -8,11 +8,11 @@ import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
-import { Button, IconButton } from '../../../ui/button.tsx';
-import { Textarea } from '../../../ui/field.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
+import { Textarea } from '../../../ui/controls/field.tsx';
 import { ArrowUpIcon, ChevronDownIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
-import { DropdownMenu, MenuHeading, MenuItem } from '../../../ui/menu.tsx';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../../ui/layers/menu.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { agentRole, projectAgents, projectFirst } from '../project-agents.ts';
 

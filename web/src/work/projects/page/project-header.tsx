@@ -5,7 +5,7 @@ import { projectSums } from '../../../client/project-tree.ts';
 import { navigate, navigateBack } from '../../../client/router.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
-import { Button, IconButton } from '../../../ui/button.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { EllipsisIcon, MessageSquarePlusIcon, SettingsIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber, PageHeader } from '../../../widgets/page.tsx';
 import { ProjectBreadcrumb } from '../../../widgets/pickers/project-breadcrumb.tsx';

@@ -9,7 +9,7 @@ import { needsYouSender, projectOfItem, sortNeedsYou } from '../../../client/nee
 import { projectSubtree } from '../../../client/project-tree.ts';
 import { routeHash } from '../../../client/router.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
-import { CountBadge } from '../../../ui/badge.tsx';
+import { CountBadge } from '../../../ui/display/badge.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { CardRows } from './card-rows.tsx';
 

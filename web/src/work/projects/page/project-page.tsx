@@ -18,10 +18,10 @@ import {
 import { routeHash } from '../../../client/router.ts';
 import { useCostsVisible, useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
-import type { Tone } from '../../../ui/badge.tsx';
-import { Button } from '../../../ui/button.tsx';
-import { Alert } from '../../../ui/card.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import type { Tone } from '../../../ui/display/badge.tsx';
 import { PlusIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
+import { Alert } from '../../../ui/layout/card.tsx';
 import { counted } from '../../../widgets/format.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';

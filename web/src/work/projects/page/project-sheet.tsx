@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { type ReactNode, useId, useState } from 'react';
-import { Sheet } from '../../../ui/sheet.tsx';
+import { Sheet } from '../../../ui/layers/sheet.tsx';
 import { ProjectFilesPanel } from '../settings/project-files-panel.tsx';
 import { ProjectSettingsPanel } from '../settings/project-settings-panel.tsx';
 import type { ProjectForm } from '../settings/use-project-form.ts';

@@ -1,9 +1,9 @@
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import type { Project } from '@norv/shared/records/project';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { PencilIcon } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { TextEditorDialog } from './text-editor-dialog.tsx';
 
 export interface BriefingEditorProps {

@@ -2,9 +2,9 @@ import type { Project } from '@norv/shared/records/project';
 import { mergeMemoryText } from '@norv/shared/team/memory-sections';
 import { changeMemory } from '../../../agents/profile/memory-files.ts';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { PencilIcon, SettingsIcon } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/toast.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { type EditedText, TextEditorDialog } from './text-editor-dialog.tsx';
 
 const ABOUT = {

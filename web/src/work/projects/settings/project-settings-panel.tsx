@@ -1,11 +1,11 @@
 import type { Project } from '@norv/shared/records/project';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { Button } from '../../../ui/button.tsx';
-import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
-import { Select } from '../../../ui/select.tsx';
-import { Switch } from '../../../ui/switch.tsx';
-import { toast } from '../../../ui/toast.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
+import { Select } from '../../../ui/controls/select.tsx';
+import { Switch } from '../../../ui/controls/switch.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
 import { currentMachineName } from '../../../widgets/machine-name.ts';
 import { SectionCard } from '../../../widgets/page.tsx';

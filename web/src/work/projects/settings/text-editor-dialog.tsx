@@ -1,7 +1,7 @@
 import { type ReactElement, type ReactNode, useState } from 'react';
-import { Button } from '../../../ui/button.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Textarea } from '../../../ui/field.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
+import { Textarea } from '../../../ui/controls/field.tsx';
+import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { ErrorNote } from '../../../widgets/page.tsx';
 import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { OVERTAKEN } from './overtaken.ts';

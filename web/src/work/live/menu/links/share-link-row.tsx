@@ -2,9 +2,9 @@ import type { ArtifactShareInfo, ArtifactShareLink } from '@norv/shared/records/
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { formatRelative } from '../../../../client/format.ts';
-import { Button, IconButton } from '../../../../ui/button.tsx';
+import { Button, IconButton } from '../../../../ui/controls/button.tsx';
 import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
-import { toast } from '../../../../ui/toast.tsx';
+import { toast } from '../../../../ui/layers/toast.tsx';
 import { CopyButton } from '../../../../widgets/copy-button.tsx';
 import { useActions } from '../../../../widgets/use-actions.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';

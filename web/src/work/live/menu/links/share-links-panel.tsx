@@ -1,6 +1,6 @@
 import { api } from '../../../../client/api/index.ts';
 import { useLoaded } from '../../../../client/use-loaded.ts';
-import { Button } from '../../../../ui/button.tsx';
+import { Button } from '../../../../ui/controls/button.tsx';
 import { counted } from '../../../../widgets/format.ts';
 import { useLiveScope } from '../../scope.ts';
 import { LoadFailure, MenuSection } from '../section.tsx';

@@ -1,8 +1,8 @@
 import type { LivePushRuleState, LivePushWhen } from '@norv/shared/records/live';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
-import { Field, Input } from '../../../../ui/field.tsx';
-import { Select } from '../../../../ui/select.tsx';
+import { Field, Input } from '../../../../ui/controls/field.tsx';
+import { Select } from '../../../../ui/controls/select.tsx';
 import { useLiveScope } from '../../scope.ts';
 import { RuleDialog } from '../rule-dialog.tsx';
 import { ConditionFields } from '../triggers/condition-fields.tsx';

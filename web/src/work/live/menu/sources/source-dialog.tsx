@@ -1,10 +1,10 @@
 import { sourceTakt } from '@norv/shared/live/rules';
 import type { LiveAppSourceState } from '@norv/shared/records/live';
 import { api } from '../../../../client/api/index.ts';
-import { Button } from '../../../../ui/button.tsx';
-import { Dialog } from '../../../../ui/dialog.tsx';
-import { focusableWhileScrolling } from '../../../../ui/scroll-focus.ts';
-import { toast } from '../../../../ui/toast.tsx';
+import { Button } from '../../../../ui/controls/button.tsx';
+import { Dialog } from '../../../../ui/layers/dialog.tsx';
+import { toast } from '../../../../ui/layers/toast.tsx';
+import { focusableWhileScrolling } from '../../../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../../../widgets/card-parts.tsx';
 import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';

@@ -1,6 +1,6 @@
 import type { LiveTriggerOp } from '@norv/shared/records/live';
-import { Field, Input } from '../../../../ui/field.tsx';
-import { Select } from '../../../../ui/select.tsx';
+import { Field, Input } from '../../../../ui/controls/field.tsx';
+import { Select } from '../../../../ui/controls/select.tsx';
 import { comparesNumbers, conditionValueText, parseConditionValue, takesValue } from './condition-value.ts';
 import type { DatasetRuleForm } from './dataset-rule.ts';
 import { CONDITION_OPS } from './kinds.tsx';

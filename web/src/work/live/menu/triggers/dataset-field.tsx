@@ -1,6 +1,6 @@
 import type { LiveSchema, LiveTriggerKind } from '@norv/shared/records/live';
-import { Field } from '../../../../ui/field.tsx';
-import { Select } from '../../../../ui/select.tsx';
+import { Field } from '../../../../ui/controls/field.tsx';
+import { Select } from '../../../../ui/controls/select.tsx';
 import { chosenDataset, offeredDatasets } from './dataset-rule.ts';
 
 export interface DatasetFieldProps {

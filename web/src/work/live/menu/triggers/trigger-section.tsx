@@ -1,5 +1,5 @@
 import type { LiveTriggerState } from '@norv/shared/records/live';
-import { Button } from '../../../../ui/button.tsx';
+import { Button } from '../../../../ui/controls/button.tsx';
 import { PlusIcon } from '../../../../ui/icons.ts';
 import { useLiveScope } from '../../scope.ts';
 import { MenuSection, SectionNote } from '../section.tsx';

@@ -1,7 +1,7 @@
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
 import { useState } from 'react';
-import { Button } from '../../../../ui/button.tsx';
-import { Select } from '../../../../ui/select.tsx';
+import { Button } from '../../../../ui/controls/button.tsx';
+import { Select } from '../../../../ui/controls/select.tsx';
 
 const MODES = [
   { value: 'append', label: 'anhängen' },

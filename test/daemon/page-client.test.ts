@@ -18,7 +18,7 @@ afterAll(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 })
 let daemon: TestDaemon;
 let page: ReturnType<typeof openFakePage>;
 let client: typeof import('../../web/src/client/store.ts') &
-  typeof import('../../web/src/client/loaders.ts') &
+  typeof import('../../web/src/client/loading/loaders.ts') &
   Pick<typeof import('../../web/src/client/api/index.ts'), 'api'>;
 let ada: { agent: Agent; chat: Chat };
 let ben: { agent: Agent; chat: Chat };
@@ -32,7 +32,7 @@ beforeAll(async () => {
   page = openFakePage(daemon.url);
   client = {
     ...(await import('../../web/src/client/store.ts')),
-    ...(await import('../../web/src/client/loaders.ts')),
+    ...(await import('../../web/src/client/loading/loaders.ts')),
     api: (await import('../../web/src/client/api/index.ts')).api,
   };
   (await import('../../web/src/client/start.ts')).startClient();

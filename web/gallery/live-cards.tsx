@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { MessageCard } from '../src/cards/message-card.tsx';
-import { loadMessages } from '../src/client/loaders.ts';
+import { loadMessages } from '../src/client/loading/loaders.ts';
 import { CardDisplayContext } from '../src/client/selectors.ts';
 import { emptyList, useAppStore } from '../src/client/store.ts';
 

@@ -1,7 +1,7 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { useRef } from 'react';
 import { api } from '../client/api/index.ts';
-import { useLoaded } from '../client/use-loaded.ts';
+import { useLoaded } from '../client/loading/use-loaded.ts';
 
 /** The agent's record as text, without its status. The text changes whenever the agent's files may have changed. */
 export function settingsOf({ status, ...settings }: Agent): string {

@@ -5,8 +5,8 @@ import type {
   HelperControl,
 } from '@norv/shared/computer-use/settings';
 import { api } from '../client/api/index.ts';
+import { useLoaded } from '../client/loading/use-loaded.ts';
 import { useAppStore } from '../client/store.ts';
-import { useLoaded } from '../client/use-loaded.ts';
 import { toast } from '../ui/layers/toast.tsx';
 import { toastError } from '../widgets/toast-error.ts';
 

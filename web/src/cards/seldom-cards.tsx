@@ -1,8 +1,5 @@
 import type { CardType } from '@norv/shared/records/cards';
 import type { ComponentType } from 'react';
-import { GroupPausedCard } from '../chat/rounds/group-paused-card.tsx';
-import { RoundResultCard } from '../chat/rounds/round-result-card.tsx';
-import { GroupSummaryCard } from '../chat/rounds/round-summary.tsx';
 import { TakeoverCard } from './answers/takeover-card.tsx';
 import { AppRequestCard } from './apps/app-request-card.tsx';
 import { SignInCard } from './apps/sign-in-card.tsx';
@@ -22,6 +19,9 @@ import { CallCard } from './quiet/call-card.tsx';
 import { CommitmentCard } from './quiet/commitment-card.tsx';
 import { HandoffCard } from './quiet/handoff-card.tsx';
 import { LessonCard } from './quiet/lesson-card.tsx';
+import { GroupPausedCard } from './rounds/group-paused-card.tsx';
+import { RoundResultCard } from './rounds/round-result-card.tsx';
+import { GroupSummaryCard } from './rounds/round-summary.tsx';
 import { RoutineCard } from './routines/routine-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
-import { standsAtApproval } from '../client/chats.ts';
+import { standsAtApproval } from '../client/rules/chats.ts';
 import { selectAgent } from '../client/selectors.ts';
 import { useAppStore } from '../client/store.ts';
 

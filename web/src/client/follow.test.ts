@@ -12,7 +12,7 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 let daemon: FakeDaemon;
 let page: FakePage;
 let store: typeof import('./store.ts');
-let loaders: typeof import('./loaders.ts');
+let loaders: typeof import('./loading/loaders.ts');
 let opening: typeof import('./open-chat.ts');
 
 const OTHER = aChat({ id: 'cht_other' });
@@ -22,7 +22,7 @@ beforeAll(async () => {
   daemon = await startFakeDaemon({ app: { agents: [anAgent()], chats: [OTHER, STREAM] } });
   page = openFakePage(daemon.url);
   store = await import('./store.ts');
-  loaders = await import('./loaders.ts');
+  loaders = await import('./loading/loaders.ts');
   opening = await import('./open-chat.ts');
   (await import('./start.ts')).startClient();
   await until(({ connected, liveArtifacts }) => connected && liveArtifacts !== null);

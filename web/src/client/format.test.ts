@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { aChat, aMessage } from '../../../test/fakes/records.ts';
-import { groupChatsByDate } from './chats.ts';
 import { fileKind } from './files.ts';
 import {
   formatBytes,
@@ -13,7 +12,8 @@ import {
   previewText,
   truncateText,
 } from './format.ts';
-import { personInitials } from './rounds.ts';
+import { groupChatsByDate } from './rules/chats.ts';
+import { personInitials } from './rules/rounds.ts';
 
 // The time zone has to be set before the imported modules create their formatters.
 vi.hoisted(() => {

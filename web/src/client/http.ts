@@ -1,6 +1,6 @@
 import type { Method } from '@norv/shared/api/index';
 import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
-import { fetchOnce } from './early-answers.ts';
+import { fetchOnce } from './loading/early-answers.ts';
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
 import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import { applyServerEvent } from './events/reduce.ts';
-import { noteEvent } from './loads.ts';
+import { noteEvent } from './loading/loads.ts';
 import { currentRoute, navigate, routeHash } from './router.ts';
 import { selectChat } from './selectors.ts';
 import { getAppState, setAppState, subscribeAppState } from './store.ts';

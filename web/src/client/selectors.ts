@@ -8,9 +8,9 @@ import type { CardDensity } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { createContext, useContext } from 'react';
-import { activeProjectTask } from './chats.ts';
-import { taskDecisionMessage } from './decisions.ts';
 import { byId, lookup } from './lookup.ts';
+import { activeProjectTask } from './rules/chats.ts';
+import { taskDecisionMessage } from './rules/decisions.ts';
 import { type ClientState, useAppStore } from './store.ts';
 
 type Id = string | null | undefined;

@@ -1,5 +1,5 @@
 import { connectEventStream } from './events/socket.ts';
-import { loadAppState } from './loaders.ts';
+import { loadAppState } from './loading/loaders.ts';
 
 /** Loads the state and connects to the events. Call it once per page, after the browser has been paired. */
 export function startClient(): void {

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { ReactNode } from 'react';
-import { isDirectMessage, personLabel } from '../client/chats.ts';
+import { isDirectMessage, personLabel } from '../client/rules/chats.ts';
 import { cx } from '../ui/cx.ts';
 import type { AvatarSize } from '../ui/display/avatar.tsx';
 import { InitialsAvatar } from '../widgets/people.tsx';

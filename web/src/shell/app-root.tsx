@@ -1,9 +1,9 @@
 import { memo, Suspense, useCallback, useEffect, useState } from 'react';
 import { NewRoundDialogHost } from '../chat/rounds/new-round-dialog-host.tsx';
 import type { Route, Section } from '../client/router.ts';
+import { useSharedValue } from '../client/shared-value.ts';
 import { useAppStore } from '../client/store.ts';
 import { SidebarFrame } from '../ui/layout/sidebar.tsx';
-import { useSharedValue } from '../ui/shared-value.ts';
 import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
 import { ArtifactPanelHost } from '../work/artifacts/panel/artifact-panel-host.tsx';
 import { ProjectDialogHost } from '../work/projects/project-dialog-host.tsx';

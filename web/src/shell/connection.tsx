@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { NO_ANSWER } from '../client/http.ts';
-import { loadAppState } from '../client/loaders.ts';
+import { loadAppState } from '../client/loading/loaders.ts';
 import { useAppStore } from '../client/store.ts';
 import { Spinner } from '../ui/display/spinner.tsx';
 import { WifiOffIcon } from '../ui/icons.ts';

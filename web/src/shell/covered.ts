@@ -1,4 +1,4 @@
-import { sharedValue } from '../ui/shared-value.ts';
+import { sharedValue } from '../client/shared-value.ts';
 
 /** Whether a screen covers the whole page. Sidebar and navigation are then inert. */
 export const pageCovered = sharedValue(false);

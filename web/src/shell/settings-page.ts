@@ -1,4 +1,4 @@
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
 
 /** The pages of the settings dialog. */
 export type SettingsPage =

@@ -3,9 +3,9 @@ import type { AccessScope, AgentTools, Connection } from '@norv/shared/records/a
 import type { Skill } from '@norv/shared/records/skills';
 import { useRef, useState } from 'react';
 import { api } from '../client/api/index.ts';
+import { useLoaded } from '../client/loading/use-loaded.ts';
 import { navigate } from '../client/router.ts';
 import { useIsOwner, useMyUserId } from '../client/selectors.ts';
-import { useLoaded } from '../client/use-loaded.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { Switch } from '../ui/controls/switch.tsx';
 import { BrandLogo } from '../widgets/brand-logo.tsx';

@@ -1,5 +1,5 @@
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
-import { readStorage, writeStorage } from '../ui/storage.ts';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
+import { readStorage, writeStorage } from '../client/storage.ts';
 
 /** "mono" is black, white and grey; "colorful" has lavender surfaces and accents. */
 export type Palette = 'mono' | 'colorful';

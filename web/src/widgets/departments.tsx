@@ -7,6 +7,8 @@ import {
   validDepartmentFilter,
 } from '@norv/shared/team/departments';
 import { useCallback } from 'react';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
+import { readStoredJson, writeStorage } from '../client/storage.ts';
 import { emptyList, useAppStore } from '../client/store.ts';
 import { isAtLeast } from '../client/viewport.ts';
 import {
@@ -29,8 +31,6 @@ import {
   UsersIcon,
   WalletIcon,
 } from '../ui/icons.ts';
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
-import { readStoredJson, writeStorage } from '../ui/storage.ts';
 
 /** The symbols for departments, in the order in which they are offered. */
 export const DEPARTMENT_ICONS = {

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { handleInAppLink, isSafeLink } from './links.ts';
 
 const opened = vi.hoisted(() => vi.fn());
-vi.mock('../client/loaders.ts', () => ({ openViewer: opened }));
+vi.mock('../client/loading/loaders.ts', () => ({ openViewer: opened }));
 
 const PAGE = 'http://127.0.0.1:4317/#/chats';
 

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { openViewer } from '../client/loaders.ts';
+import { openViewer } from '../client/loading/loaders.ts';
 
 const OUTSIDE = new Set(['http:', 'https:', 'mailto:']);
 const LOCAL_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);

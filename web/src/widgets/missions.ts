@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
-import type { MissionMarker } from '../client/decisions.ts';
 import { navigate } from '../client/router.ts';
+import type { MissionMarker } from '../client/rules/decisions.ts';
 import { CircleHelpIcon, ClockAlertIcon, EuroIcon, type Icon } from '../ui/icons.ts';
 import { showMessage } from './show-message.ts';
 

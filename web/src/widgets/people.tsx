@@ -4,10 +4,10 @@ import { api } from '../client/api/index.ts';
 import { onServerEvent } from '../client/events/dispatch.ts';
 import { listOf } from '../client/http.ts';
 import { openChat } from '../client/open-chat.ts';
-import { personInitials } from '../client/rounds.ts';
+import { personInitials } from '../client/rules/rounds.ts';
 import { useMyUserId } from '../client/selectors.ts';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
 import { Avatar } from '../ui/display/avatar.tsx';
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { toastError } from './toast-error.ts';
 
 export type Person = Pick<User, 'id' | 'name'>;

@@ -1,8 +1,8 @@
 import type { Project } from '@norv/shared/records/project';
-import { projectSubtreeState } from '../client/project-tree.ts';
+import { projectSubtreeState } from '../client/rules/project-tree.ts';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
 import { emptyList, useAppStore } from '../client/store.ts';
 import { StatusDot, type StatusDotProps } from '../ui/display/badge.tsx';
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 
 const expanded = sharedValue<ReadonlySet<string>>(new Set());
 

@@ -10,10 +10,10 @@ import {
 } from '@norv/shared/records/round';
 import { useMemo } from 'react';
 import { typingLabel } from '../client/events/typing.ts';
-import { groupAgents, namedGroupPeople, personOf } from '../client/rounds.ts';
+import { groupAgents, namedGroupPeople, personOf } from '../client/rules/rounds.ts';
 import { selectMyUserId } from '../client/selectors.ts';
+import { sharedValue, useSharedValue } from '../client/shared-value.ts';
 import { emptyList, getAppState, useAppStore } from '../client/store.ts';
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 
 /** The title of the card that explains why a round is paused. */
 export const ROUND_PAUSE_TITLES: Record<GroupPauseReason, string> = {

@@ -3,7 +3,7 @@ import { type ReactNode, type UIEvent, useEffect, useLayoutEffect, useRef, useSt
 import { api } from '../../client/api/index.ts';
 import { type ScreensTarget, screensKey } from '../../client/events/side.ts';
 import { formatClock } from '../../client/format.ts';
-import { loadScreens } from '../../client/loaders.ts';
+import { loadScreens } from '../../client/loading/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';
 import { ScreenshotViewer } from './screenshot-viewer.tsx';

@@ -2,9 +2,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import { isCeo } from '@norv/shared/team/people';
 import { type ReactNode, Suspense, useState } from 'react';
-import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import { byId } from '../../client/lookup.ts';
 import { navigate } from '../../client/router.ts';
+import { readStorage, writeStorage } from '../../client/storage.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Loading } from '../../shell/loading.tsx';
@@ -18,8 +18,8 @@ import {
   UsersIcon,
   WaypointsIcon,
 } from '../../ui/icons.ts';
-import { readStorage, writeStorage } from '../../ui/storage.ts';
 import { useDepartments } from '../../widgets/departments.tsx';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { AgentCard } from './agent-card.tsx';

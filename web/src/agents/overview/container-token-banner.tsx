@@ -1,6 +1,6 @@
 import { CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
 import { api } from '../../client/api/index.ts';
-import { loadAppState } from '../../client/loaders.ts';
+import { loadAppState } from '../../client/loading/loaders.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { TriangleAlertIcon } from '../../ui/icons.ts';

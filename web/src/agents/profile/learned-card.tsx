@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { LearnedLesson } from '@norv/shared/records/memory';
 import { api } from '../../client/api/index.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { GraduationCapIcon } from '../../ui/icons.ts';

@@ -1,7 +1,7 @@
 import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
-import { keepEqual } from '../../client/keep-equal.ts';
+import { keepEqual } from '../../client/loading/keep-equal.ts';
 import { isMacPlatform } from '../../ui/keys.ts';
 
 /** The quick-call settings that the panel uses. */

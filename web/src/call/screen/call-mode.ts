@@ -1,5 +1,5 @@
 import type { CallMode } from '@norv/shared/call/protocol';
-import { readStorage, writeStorage } from '../../ui/storage.ts';
+import { readStorage, writeStorage } from '../../client/storage.ts';
 
 const CALL_MODE_KEY = 'norv.call.mode';
 

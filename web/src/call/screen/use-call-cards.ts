@@ -1,7 +1,7 @@
 import type { CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
-import { loadMessages } from '../../client/loaders.ts';
+import { loadMessages } from '../../client/loading/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 
 const CALL_CARD_TYPES: ReadonlySet<CardType> = new Set<CardType>([

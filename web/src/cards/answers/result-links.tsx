@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { MouseEvent } from 'react';
 import { api } from '../../client/api/index.ts';
 import { fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';

@@ -1,7 +1,7 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { AppSearchHits } from '../../tools/apps/catalog/app-search-hits.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { CardError } from '../parts.tsx';

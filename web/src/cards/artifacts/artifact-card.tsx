@@ -1,5 +1,5 @@
 import { api } from '../../client/api/index.ts';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { DownloadIcon, EllipsisIcon, ExternalLinkIcon } from '../../ui/icons.ts';

@@ -3,7 +3,7 @@ import { type MouseEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
 import { formatBytes, formatShortDate } from '../../client/format.ts';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
 

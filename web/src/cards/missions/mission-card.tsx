@@ -1,8 +1,8 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { type MissionMarker, missionMarkers } from '../../client/decisions.ts';
 import { formatEuro } from '../../client/format.ts';
+import { type MissionMarker, missionMarkers } from '../../client/rules/decisions.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon, CalendarIcon, CheckIcon, EuroIcon } from '../../ui/icons.ts';

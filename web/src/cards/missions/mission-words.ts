@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { MissionStepView, MissionView } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
-import type { MissionMarker } from '../../client/decisions.ts';
 import { byId } from '../../client/lookup.ts';
+import type { MissionMarker } from '../../client/rules/decisions.ts';
 import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/status.tsx';
 
 export interface StepBadge extends StatusInfo {

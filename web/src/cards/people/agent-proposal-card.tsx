@@ -1,8 +1,8 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
 import { useState } from 'react';
-import { awaitedChat } from '../../chat/seen.ts';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { awaitedChat } from '../../client/seen.ts';
 import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';

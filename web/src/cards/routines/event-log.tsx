@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatBytes, formatDateTime } from '../../client/format.ts';
 import { listOf } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';

@@ -1,7 +1,7 @@
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import { api } from '../../client/api/index.ts';
 import { RequestError } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';

@@ -4,9 +4,9 @@ import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { decisionActionLabel, taskDecisionMessage } from '../../client/decisions.ts';
 import { formatDuration, formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
+import { decisionActionLabel, taskDecisionMessage } from '../../client/rules/decisions.ts';
 import {
   selectAgent,
   selectChat,

@@ -2,7 +2,7 @@ import { thousands } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
 import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { fetchAttachmentPreview, previewCountText } from '../../work/files/preview/attachment-preview.ts';
 import { usePdfThumb } from '../../work/files/preview/pdf/thumbnail.ts';
 import { fileExtension } from './file-type.tsx';

@@ -3,7 +3,7 @@ import type { MouseEvent, ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
 import { formatBytes } from '../../client/format.ts';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { Chip } from '../../ui/display/chip.tsx';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { FileTypeIcon, fileExtension, fileTypeLabel } from './file-type.tsx';

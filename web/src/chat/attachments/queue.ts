@@ -2,6 +2,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
 import { useMemo, useSyncExternalStore } from 'react';
 import { api } from '../../client/api/index.ts';
+import { queueKey } from '../../client/draft.ts';
 import { emptyList } from '../../client/store.ts';
 
 /** A file of a message that is still being written. */
@@ -38,11 +39,6 @@ export interface AttachmentQueue {
   flush: (itemKeys: readonly string[]) => void;
   /** The current list. Asynchronous code reads it here, because `list` may be outdated after waiting. */
   listRef: { readonly current: readonly QueueItem[] };
-}
-
-/** The key under which the unsent text and files of a chat or thread are stored. */
-export function queueKey(chatId: string, threadId?: string): string {
-  return threadId ? `${chatId}#${threadId}` : chatId;
 }
 
 // The queues live outside the views because uploads continue while the person is in another chat.

@@ -2,10 +2,11 @@ import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID } from '@norv/shared/team/people';
 import { useEffect, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { ceoChats, chatTopic, groupChatsByDate } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { listOf } from '../../client/http.ts';
 import { routeHash } from '../../client/router.ts';
+import { ceoChats, chatTopic, groupChatsByDate } from '../../client/rules/chats.ts';
+import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { isTouchScreen, useAtLeast } from '../../client/viewport.ts';
@@ -22,13 +23,12 @@ import {
   PlusIcon,
   SearchIcon,
 } from '../../ui/icons.ts';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { hasUnread, useSeenState } from '../seen.ts';
 import { ConversationMenu } from './conversation-menu.tsx';
 import { lastWords } from './last-words.ts';
-import { openCeoChat } from './open-ceo-chat.ts';
 
 type Shown = 'active' | 'archive';
 

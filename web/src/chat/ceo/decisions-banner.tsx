@@ -1,9 +1,9 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { isMainChat } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { isMainChat } from '../../client/rules/chats.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
 import { Button } from '../../ui/controls/button.tsx';

@@ -2,9 +2,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftOf, setDraft } from '../../client/draft.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { draftOf, setDraft } from '../composer/draft.ts';
 import { useOutbox } from '../composer/outbox.ts';
 
 export interface FreshConversation {

@@ -11,14 +11,14 @@ const file = new Blob(['x'], { type: 'text/plain' });
 
 let daemon: FakeDaemon;
 let outbox: typeof import('./outbox.ts');
-let drafts: typeof import('./draft.ts');
+let drafts: typeof import('../../client/draft.ts');
 let queues: typeof import('../attachments/queue.ts');
 
 beforeAll(async () => {
   daemon = await startFakeDaemon({ app: { chats: ['a', 'b', 'c', 'd'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
-  drafts = await import('./draft.ts');
+  drafts = await import('../../client/draft.ts');
   queues = await import('../attachments/queue.ts');
 });
 afterAll(stopFakeDaemons);

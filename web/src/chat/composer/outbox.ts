@@ -1,12 +1,12 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useMemo, useSyncExternalStore } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { RequestError } from '../../client/http.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
-import { attachmentQueue, type QueueItem, queueKey, updateQueue } from '../attachments/queue.ts';
-import { draftOf, setDraft } from './draft.ts';
+import { attachmentQueue, type QueueItem, updateQueue } from '../attachments/queue.ts';
 
 /** A chat, or a thread in it. */
 export interface Place {

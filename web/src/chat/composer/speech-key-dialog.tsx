@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { loadAppState } from '../../client/loaders.ts';
+import { loadAppState } from '../../client/loading/loaders.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';

@@ -1,4 +1,4 @@
-import type { SuggestionChip } from '../../client/suggestions.ts';
+import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 

@@ -1,9 +1,8 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
+import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { stopSpeaking } from '../../client/events/speaking.ts';
 import { endTyping } from '../../client/events/typing.ts';
-import { queueKey } from '../attachments/queue.ts';
-import { draftOf, setDraft } from './draft.ts';
 import { type Place, postMessage, useOutbox } from './outbox.ts';
 
 /** Delay before "sending" is shown. Most messages are stored sooner. */

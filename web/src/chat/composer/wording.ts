@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { chatDisplayName, isDirectMessage, isMainChat } from '../../client/chats.ts';
-import type { SuggestionChip } from '../../client/suggestions.ts';
+import { chatDisplayName, isDirectMessage, isMainChat } from '../../client/rules/chats.ts';
+import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { keyNames } from '../../ui/keys.ts';
 
 export interface ComposerPlace {

@@ -1,9 +1,9 @@
 import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { MessageCard } from '../../cards/message-card.tsx';
-import { isMainChat } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
+import { isMainChat } from '../../client/rules/chats.ts';
 import { selectChat, selectProject } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';

@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { ALL_DEPARTMENTS, departmentMatches, needsYouDepartmentId } from '@norv/shared/team/departments';
 import { formatDayHeading, startOfDay } from '../../client/format.ts';
-import { projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
+import { projectOfItem, sortNeedsYou } from '../../client/rules/needs-you.ts';
 
 export interface InboxFilter {
   bucket: CardBucket | 'all';

@@ -2,6 +2,7 @@ import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@n
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useToday } from '../../client/use-today.ts';
 import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
@@ -15,11 +16,10 @@ import {
   useDepartments,
   useDepartmentView,
 } from '../../widgets/departments.tsx';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { PageHeader } from '../../widgets/page.tsx';
 import { usePeople } from '../../widgets/people.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
-import { openCeoChat } from '../ceo/open-ceo-chat.ts';
-import { useToday } from '../messages/use-today.ts';
 import { chatLines, foundLines, type ListWorld } from './lines.ts';
 import { ListLine } from './list-line.tsx';
 

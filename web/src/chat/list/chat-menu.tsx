@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import { type ReactElement, type ReactNode, useState } from 'react';
-import { chatUserId, isDirectMessage } from '../../client/chats.ts';
+import { chatUserId, isDirectMessage } from '../../client/rules/chats.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';

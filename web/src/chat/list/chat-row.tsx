@@ -1,15 +1,15 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { memo, type ReactNode } from 'react';
-import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/chats.ts';
 import { previewText } from '../../client/format.ts';
+import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/rules/chats.ts';
+import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { selectProject, selectProjectCard, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
 import { FolderIcon } from '../../ui/icons.ts';
 import { showMessage } from '../../widgets/show-message.ts';
-import { hasUnread, useSeenState } from '../seen.ts';
 import { useChatAgent } from '../use-chat-agent.ts';
 import { GroupChatRow } from './group-chat-row.tsx';
 import { Row } from './row.tsx';

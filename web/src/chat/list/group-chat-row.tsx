@@ -1,17 +1,17 @@
 import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { previewText } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { speakerLabel } from '../../client/rounds.ts';
+import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
+import { roundStatus } from '../../client/rules/round-status.ts';
+import { speakerLabel } from '../../client/rules/rounds.ts';
+import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChatAvatar } from '../../figures/chat-avatar.tsx';
 import { peopleTypingLabel } from '../../widgets/rounds.tsx';
-import { roundStatus } from '../rounds/round-status.ts';
-import { hasUnread, useSeenState } from '../seen.ts';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 

@@ -11,8 +11,14 @@ import {
   rootDepartmentId,
 } from '@norv/shared/team/departments';
 import { isCeo } from '@norv/shared/team/people';
-import { ceoChats, chatDisplayName, isDirectMessage, isMainChat, newestFirst } from '../../client/chats.ts';
 import { byId } from '../../client/lookup.ts';
+import {
+  ceoChats,
+  chatDisplayName,
+  isDirectMessage,
+  isMainChat,
+  newestFirst,
+} from '../../client/rules/chats.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments.tsx';
 

@@ -1,8 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
-import { chatTopic } from '../../client/chats.ts';
 import { byId } from '../../client/lookup.ts';
+import { chatTopic } from '../../client/rules/chats.ts';
+import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -13,7 +14,6 @@ import { DepartmentIcon, NoDepartmentIcon, toggleDepartmentCollapsed } from '../
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
-import { hasUnread, useSeenState } from '../seen.ts';
 import { ChatRow } from './chat-row.tsx';
 import type { Line } from './lines.ts';
 import { Row } from './row.tsx';

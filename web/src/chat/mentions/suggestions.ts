@@ -1,7 +1,7 @@
 import { fitsMention, mentionOf } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { namedGroupPeople } from '../../client/rounds.ts';
+import { namedGroupPeople } from '../../client/rules/rounds.ts';
 
 /** One entry of the menu that "@" opens. */
 export interface MentionSuggestion {

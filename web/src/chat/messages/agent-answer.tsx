@@ -1,6 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { standsAtApproval } from '../../client/chats.ts';
+import { standsAtApproval } from '../../client/rules/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ReactNode } from 'react';
-import { chatDisplayName, isCeoChat, isDirectMessage, isMainChat } from '../../client/chats.ts';
+import { chatDisplayName, isCeoChat, isDirectMessage, isMainChat } from '../../client/rules/chats.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { CeoFigure } from '../../figures/agent-figure.tsx';

@@ -1,5 +1,5 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { isMultiPersonChat } from '../../client/chats.ts';
+import { isMultiPersonChat } from '../../client/rules/chats.ts';
 
 /** The CSS classes of a chat's column. Messages and composer share them to stay aligned. */
 export function chatColumn(chat: Chat): string {

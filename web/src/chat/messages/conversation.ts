@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { createContext, use, useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rounds.ts';
+import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rules/rounds.ts';
 import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
 
 /** Data about the chat that all messages of a list share. */

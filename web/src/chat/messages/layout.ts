@@ -1,7 +1,7 @@
 import type { CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { MESSAGE_MERGE_WINDOW_MS } from '../../client/chats.ts';
 import { startOfDay } from '../../client/format.ts';
+import { MESSAGE_MERGE_WINDOW_MS } from '../../client/rules/chats.ts';
 
 /** A message with its layout in the list. */
 export interface MessageRow {

@@ -1,6 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
-import { REACTION_EMOJI } from '../../client/chats.ts';
 import { formatClock } from '../../client/format.ts';
+import { REACTION_EMOJI } from '../../client/rules/chats.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Badge } from '../../ui/display/badge.tsx';

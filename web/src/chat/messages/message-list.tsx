@@ -2,8 +2,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { useRef } from 'react';
-import { isMultiPersonChat } from '../../client/chats.ts';
+import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import { emptyList } from '../../client/store.ts';
+import { useToday } from '../../client/use-today.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { cx } from '../../ui/cx.ts';
 import { useOutgoing } from '../composer/outbox.ts';
@@ -12,7 +13,6 @@ import { ConversationContext, useConversationOf } from './conversation.ts';
 import { layoutMessages, type MessageRow } from './layout.ts';
 import { MessageStretch } from './message-stretch.tsx';
 import { useDrawnMessages } from './use-drawn-messages.ts';
-import { useToday } from './use-today.ts';
 
 /** The threads of a round, for its main message list. */
 export interface Threads {

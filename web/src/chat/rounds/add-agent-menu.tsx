@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
 import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../client/api/index.ts';
-import { chatUserId } from '../../client/chats.ts';
+import { chatUserId } from '../../client/rules/chats.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';

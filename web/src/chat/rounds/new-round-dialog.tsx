@@ -8,6 +8,7 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { InitialsAvatar, loadPeople, usePeople } from '../../widgets/people.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
@@ -19,7 +20,6 @@ import {
   workRoundSettings,
 } from '../../widgets/rounds.tsx';
 import { useFormActions } from '../../widgets/use-form-actions.ts';
-import { openCeoChat } from '../ceo/open-ceo-chat.ts';
 import { RoundModeFields } from './round-mode-fields.tsx';
 
 export interface NewRoundDialogProps {

@@ -1,10 +1,12 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo, GroupLimits } from '@norv/shared/records/round';
+import { RoundSummaryBlock } from '../../cards/rounds/round-summary.tsx';
 import { api } from '../../client/api/index.ts';
-import { chatUserId, isMultiPersonChat } from '../../client/chats.ts';
 import { formatEuro } from '../../client/format.ts';
-import { waitingForText } from '../../client/rounds.ts';
+import { chatUserId, isMultiPersonChat } from '../../client/rules/chats.ts';
+import { roundPass } from '../../client/rules/round-pass.ts';
+import { waitingForText } from '../../client/rules/rounds.ts';
 import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
 import { Progress } from '../../ui/display/progress.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
@@ -13,11 +15,9 @@ import { parseHours, useGroupAgents } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { AddAgentMenu, useAddableAgents } from './add-agent-menu.tsx';
 import { BlurNumberField, RoundTitleField } from './panel-fields.tsx';
-import { roundPass } from './pass.ts';
 import { RoundAgentRow } from './round-agent-row.tsx';
 import { RoundModePanel } from './round-mode-panel.tsx';
 import { RoundPeople } from './round-people.tsx';
-import { RoundSummaryBlock } from './round-summary.tsx';
 
 export interface RoundMembersPanelProps {
   chat: Chat;

@@ -3,10 +3,11 @@ import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
-import { isDirectMessage, isMultiPersonChat } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { byId } from '../../client/lookup.ts';
-import { waitingForText } from '../../client/rounds.ts';
+import { isDirectMessage, isMultiPersonChat } from '../../client/rules/chats.ts';
+import { roundPass } from '../../client/rules/round-pass.ts';
+import { waitingForText } from '../../client/rules/rounds.ts';
 import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -17,7 +18,6 @@ import { SquareIcon } from '../../ui/icons.ts';
 import { ComposerBar, TypingDots } from '../../widgets/panel.tsx';
 import { peopleTypingLabel, useGroupAgents } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { roundPass } from './pass.ts';
 import { RoundWaitActions } from './round-wait-actions.tsx';
 
 const RoundWithoutAgents = lazyView(

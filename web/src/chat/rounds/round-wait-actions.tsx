@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { roundWaitsForMe } from '../../client/rounds.ts';
+import { roundWaitsForMe } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { PlayIcon, XIcon } from '../../ui/icons.ts';

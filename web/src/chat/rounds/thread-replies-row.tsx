@@ -4,7 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ReactNode } from 'react';
 import { formatClock } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { messageUserId, speakerLabel } from '../../client/rounds.ts';
+import { messageUserId, speakerLabel } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { cx } from '../../ui/cx.ts';

@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
-import { dmPartner, isDirectMessage } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
+import { dmPartner, isDirectMessage } from '../../client/rules/chats.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
-import { activeProjectTask } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
+import { activeProjectTask } from '../../client/rules/chats.ts';
 import { selectProjectCard } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -15,9 +15,9 @@ import {
   PlusIcon,
 } from '../../ui/icons.ts';
 import { MenuItem } from '../../ui/layers/menu.tsx';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { showMessage } from '../../widgets/show-message.ts';
 import { ConversationMenu } from '../ceo/conversation-menu.tsx';
-import { openCeoChat } from '../ceo/open-ceo-chat.ts';
 import { ChatMenu } from '../list/chat-menu.tsx';
 import { startProjectChat } from '../list/start-project-chat.ts';
 import { RoundWaitActions } from '../rounds/round-wait-actions.tsx';

@@ -1,10 +1,10 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import type { ReactNode } from 'react';
-import { chatDisplayName, chatTitle, chatTopic, personLabel } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { groupAgents } from '../../client/rounds.ts';
+import { chatDisplayName, chatTitle, chatTopic, personLabel } from '../../client/rules/chats.ts';
+import { groupAgents } from '../../client/rules/rounds.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
 import { ProjectBreadcrumb } from '../../widgets/pickers/project-breadcrumb.tsx';

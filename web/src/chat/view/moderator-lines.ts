@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStorage, writeStorage } from '../../ui/storage.ts';
+import { readStorage, writeStorage } from '../../client/storage.ts';
 
 /** Storage key. The choice applies to all rounds in this browser. */
 const MODERATOR_LINES_KEY = 'norv.groupNotes';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { loadOlderMessages } from '../../client/loaders.ts';
+import { loadOlderMessages } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { StartMark } from '../../ui/layout/scroller.tsx';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
-import { isDirectMessage } from '../../client/chats.ts';
+import { isDirectMessage } from '../../client/rules/chats.ts';
 import type { ModeratorLines } from './moderator-lines.ts';
 import type { Panels } from './panels.ts';
 

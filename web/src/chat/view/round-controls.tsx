@@ -2,6 +2,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { GroupInfo } from '@norv/shared/records/round';
 import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
+import { roundPass } from '../../client/rules/round-pass.ts';
+import { roundStatus } from '../../client/rules/round-status.ts';
 import { useBudgetsEnabled, useCostsVisible, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
@@ -9,8 +11,6 @@ import { Badge } from '../../ui/display/badge.tsx';
 import { ListCollapseIcon, PauseIcon, PlayIcon, TargetIcon } from '../../ui/icons.ts';
 import { MenuItem } from '../../ui/layers/menu.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { roundPass } from '../rounds/pass.ts';
-import { roundStatus } from '../rounds/round-status.ts';
 import type { ModeratorLines } from './moderator-lines.ts';
 import type { OpenChat } from './open-chat.ts';
 

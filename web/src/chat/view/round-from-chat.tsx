@@ -2,15 +2,15 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { api } from '../../client/api/index.ts';
-import { addableAgents } from '../../client/chats.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { addableAgents } from '../../client/rules/chats.ts';
+import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { UserPlusIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSub } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
 
 export interface RoundFromChatProps {
   chat: Chat;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { RequestError } from '../../client/http.ts';
-import { loadMessages } from '../../client/loaders.ts';
+import { loadMessages } from '../../client/loading/loaders.ts';
 
 export interface FirstPage {
   /** The first request has ended, successfully or not. */

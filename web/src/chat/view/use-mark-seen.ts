@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
-import { canMarkSeen } from '../../client/chats.ts';
-import { markChatSeen } from '../seen.ts';
+import { canMarkSeen } from '../../client/rules/chats.ts';
+import { markChatSeen } from '../../client/seen.ts';
 
 /** Marks the open chat as seen up to its last message while the page is visible and focused. */
 export function useMarkSeen(chat: Chat): void {

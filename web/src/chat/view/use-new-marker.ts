@@ -1,8 +1,8 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
+import { awaitedChat, seenMarker } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
-import { awaitedChat, seenMarker } from '../seen.ts';
 
 /** The times between which messages were unread when the chat was opened. */
 interface Opening {

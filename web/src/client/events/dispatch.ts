@@ -1,6 +1,12 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
-import { loadAppState, loadHarness, loadHarnessOrder, loadMessages, messagesKey } from '../loaders.ts';
-import { loadingKeys, noteEvent } from '../loads.ts';
+import {
+  loadAppState,
+  loadHarness,
+  loadHarnessOrder,
+  loadMessages,
+  messagesKey,
+} from '../loading/loaders.ts';
+import { loadingKeys, noteEvent } from '../loading/loads.ts';
 import { selectChat } from '../selectors.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { followMoves } from './moves.ts';

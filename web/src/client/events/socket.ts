@@ -1,6 +1,6 @@
 import { api } from '../api/index.ts';
 import { answers } from '../http.ts';
-import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loaders.ts';
+import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loading/loaders.ts';
 import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { dispatchServerEvent } from './dispatch.ts';

@@ -1,7 +1,7 @@
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';

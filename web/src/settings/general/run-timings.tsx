@@ -1,7 +1,7 @@
 import type { RunKind, RunTiming } from '@norv/shared/records/timing';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { formatSeconds } from '../../widgets/format.ts';
 import { SettingsGroup } from '../../widgets/settings.tsx';

@@ -1,7 +1,7 @@
 import type { MemorySettings } from '@norv/shared/api/memory';
 import type { MemoryStatus } from '@norv/shared/records/memory';
 import { api } from '../../client/api/index.ts';
-import { type Polled, usePolled } from '../../client/polling.ts';
+import { type Polled, usePolled } from '../../client/loading/polling.ts';
 import { useAppStore } from '../../client/store.ts';
 import { RadioGroup } from '../../ui/controls/radio-group.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';

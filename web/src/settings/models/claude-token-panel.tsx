@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { loadAppState, loadHarness } from '../../client/loaders.ts';
+import { loadAppState, loadHarness } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';

@@ -1,6 +1,6 @@
 import type { User } from '@norv/shared/records/state';
 import { useEffect, useState } from 'react';
-import { loadAppState } from '../../client/loaders.ts';
+import { loadAppState } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { UserPlusIcon } from '../../ui/icons.ts';

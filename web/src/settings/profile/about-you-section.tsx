@@ -1,6 +1,6 @@
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';

@@ -11,8 +11,8 @@ import {
 import { useState } from 'react';
 import { changeMemory, ownMemory } from '../../agents/profile/memory-files.ts';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';

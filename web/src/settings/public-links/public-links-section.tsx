@@ -1,6 +1,6 @@
 import { type PublicLinksStatus, publicLinksTarget } from '@norv/shared/public-links';
 import { api } from '../../client/api/index.ts';
-import { usePolled } from '../../client/polling.ts';
+import { usePolled } from '../../client/loading/polling.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';

@@ -1,7 +1,7 @@
 import type { VaultListing } from '@norv/shared/api/vault';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon } from '../../ui/icons.ts';

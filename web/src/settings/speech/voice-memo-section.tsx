@@ -1,8 +1,8 @@
 import { api } from '../../client/api/index.ts';
-import { loadAppState } from '../../client/loaders.ts';
+import { loadAppState } from '../../client/loading/loaders.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';

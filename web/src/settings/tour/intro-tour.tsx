@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react';
 import { useTasksView } from '../../client/selectors.ts';
+import { writeStorage } from '../../client/storage.ts';
 import { SETTINGS_SECTIONS } from '../../shell/settings/pages.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { BotIcon, DownloadIcon, type Icon } from '../../ui/icons.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
-import { writeStorage } from '../../ui/storage.ts';
 import { closeIntroTour, TOUR_SEEN_KEY, useIntroTourOpen } from './open.ts';
 
 interface IntroCard {

@@ -1,4 +1,4 @@
-import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
+import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 
 // This file is part of the page's first script. The tour itself is loaded when it opens.
 

@@ -1,9 +1,9 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { emptyList } from '../../client/store.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 
 const ARTIFACT_SEARCH_LIMIT = 8;
 const PAUSE_MS = 150;

@@ -1,9 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { departmentPath } from '@norv/shared/team/departments';
 import { memo } from 'react';
-import { activeProjectTask, type ChatActivity } from '../../client/chats.ts';
 import { byId } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
+import { activeProjectTask, type ChatActivity } from '../../client/rules/chats.ts';
 import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';

@@ -8,7 +8,6 @@ import {
 } from '@norv/shared/team/departments';
 import { isCeo } from '@norv/shared/team/people';
 import { useMemo } from 'react';
-import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import type { Route } from '../../client/router.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
@@ -23,6 +22,7 @@ import {
   useDepartments,
   useDepartmentView,
 } from '../../widgets/departments.tsx';
+import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { SidebarAgentRow } from './agent-row.tsx';
 import { selectWaiting, useIsNew } from './chat-state.ts';

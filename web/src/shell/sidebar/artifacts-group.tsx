@@ -1,7 +1,7 @@
 import type { LiveSummary } from '@norv/shared/records/live';
 import { useMemo } from 'react';
 import { formatRelative } from '../../client/format.ts';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import type { Route } from '../../client/router.ts';
 import { emptyMap, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';

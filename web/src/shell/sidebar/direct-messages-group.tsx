@@ -1,11 +1,11 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
 import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
-import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { perList } from '../../client/lookup.ts';
-import { personInitials } from '../../client/rounds.ts';
 import type { Route } from '../../client/router.ts';
+import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
+import { personInitials } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';

@@ -1,9 +1,9 @@
 import type { MissionView } from '@norv/shared/records/mission';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { newestFirst } from '../../client/chats.ts';
-import { isMissionOpen } from '../../client/decisions.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
+import { newestFirst } from '../../client/rules/chats.ts';
+import { isMissionOpen } from '../../client/rules/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { TargetIcon } from '../../ui/icons.ts';

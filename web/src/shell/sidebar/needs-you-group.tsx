@@ -3,14 +3,14 @@ import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, perList } from '../../client/lookup.ts';
+import { navigate, type Route } from '../../client/router.ts';
 import {
   blockedTasks,
   chatNeedsYouItems,
   needsYouSender,
   projectOfItem,
   sortNeedsYou,
-} from '../../client/needs-you.ts';
-import { navigate, type Route } from '../../client/router.ts';
+} from '../../client/rules/needs-you.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/display/badge.tsx';

@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
-import { projectSums } from '../../client/project-tree.ts';
 import type { Route } from '../../client/router.ts';
+import { projectSums } from '../../client/rules/project-tree.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 

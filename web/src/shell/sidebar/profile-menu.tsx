@@ -1,6 +1,6 @@
 import { formatEuro } from '../../client/format.ts';
-import { personInitials } from '../../client/rounds.ts';
 import type { Route } from '../../client/router.ts';
+import { personInitials } from '../../client/rules/rounds.ts';
 import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';

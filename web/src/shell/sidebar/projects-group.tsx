@@ -1,8 +1,8 @@
 import type { Project } from '@norv/shared/records/project';
 import { useMemo } from 'react';
-import { childProjects, projectAncestors, sortProjects } from '../../client/project-tree.ts';
 import type { Route } from '../../client/router.ts';
 import { navigate } from '../../client/router.ts';
+import { childProjects, projectAncestors, sortProjects } from '../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon, FolderIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';

@@ -1,10 +1,10 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
-import { roundStatus } from '../../chat/rounds/round-status.ts';
-import { isDirectMessage } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { perList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
+import { isDirectMessage } from '../../client/rules/chats.ts';
+import { roundStatus } from '../../client/rules/round-status.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';

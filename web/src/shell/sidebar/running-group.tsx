@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
-import { chatActivity, chatDisplayName, chatTitle, runningChats } from '../../client/chats.ts';
 import type { Route } from '../../client/router.ts';
+import { chatActivity, chatDisplayName, chatTitle, runningChats } from '../../client/rules/chats.ts';
 import { selectAgent, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';

@@ -1,8 +1,8 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';

@@ -1,4 +1,4 @@
-import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
+import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 
 // Increased when a connection was changed after its dialog was closed, so that the list of connections loads again.
 // The daemon sends no event for such changes.

@@ -1,8 +1,8 @@
 import type { VaultListing } from '@norv/shared/api/vault';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon, PlusIcon } from '../../ui/icons.ts';

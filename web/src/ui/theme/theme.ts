@@ -1,5 +1,5 @@
-import { sharedValue, useSharedValue } from '../shared-value.ts';
-import { readStorage, writeStorage } from '../storage.ts';
+import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
+import { readStorage, writeStorage } from '../../client/storage.ts';
 
 /** The theme that the person chose; `system` follows the device. */
 export type Theme = 'light' | 'dark' | 'system';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { NO_ANSWER } from '../../client/http.ts';
-import { loadHarness } from '../../client/loaders.ts';
+import { loadHarness } from '../../client/loading/loaders.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { RotateCwIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';

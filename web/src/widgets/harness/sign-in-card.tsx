@@ -2,8 +2,8 @@ import { HARNESS_CHECKING, HARNESSES, type HarnessSignIn, type HarnessStatus } f
 import type { Harness } from '@norv/shared/records/agent';
 import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
-import { loadHarness } from '../../client/loaders.ts';
-import { usePoll } from '../../client/polling.ts';
+import { loadHarness } from '../../client/loading/loaders.ts';
+import { usePoll } from '../../client/loading/polling.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';

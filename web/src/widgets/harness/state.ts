@@ -6,8 +6,8 @@ import {
   loadHarnessOrder,
   setHarnessOrderState,
   setHarnessState,
-} from '../../client/loaders.ts';
-import { load, loadingKeys } from '../../client/loads.ts';
+} from '../../client/loading/loaders.ts';
+import { load, loadingKeys } from '../../client/loading/loads.ts';
 import { useAppStore } from '../../client/store.ts';
 
 /** Returns the state of all harnesses, or null until it is loaded. Loads it if the store doesn't have it. */

@@ -1,6 +1,6 @@
 import { Fragment } from 'react';
-import { projectAncestors } from '../../client/project-tree.ts';
 import { navigate } from '../../client/router.ts';
+import { projectAncestors } from '../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';
 import { FolderOpenIcon } from '../../ui/icons.ts';

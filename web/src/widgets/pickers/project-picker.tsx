@@ -1,7 +1,7 @@
 import type { Project } from '@norv/shared/records/project';
 import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { canHaveSubproject, projectAncestors } from '../../client/project-tree.ts';
+import { canHaveSubproject, projectAncestors } from '../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Combobox, type ComboboxOption } from '../../ui/controls/combobox.tsx';
 import { FolderIcon } from '../../ui/icons.ts';

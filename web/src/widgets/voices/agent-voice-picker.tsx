@@ -8,7 +8,7 @@ import type {
 } from '@norv/shared/team/voice';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
 import { toast } from '../../ui/layers/toast.tsx';

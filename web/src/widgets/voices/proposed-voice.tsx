@@ -1,7 +1,7 @@
 import type { VoiceWish } from '@norv/shared/team/voice';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
 import { VoiceWishEditor } from './wish-editor.tsx';
 import { voiceProviderName } from './words.ts';

@@ -2,8 +2,8 @@ import type { Artifact, ArtifactVersion } from '@norv/shared/records/artifact';
 import { useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { RequestError } from '../../client/http.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 
 export interface LoadedArtifact {
   /** The newest record, undefined until one is loaded. */

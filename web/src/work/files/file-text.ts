@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { NO_ANSWER } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 
 /** A file's text, as far as the page reads it. */
 export interface FileText {

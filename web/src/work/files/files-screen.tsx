@@ -1,9 +1,9 @@
 import type { FileEntry, FileListing } from '@norv/shared/records/files';
 import { Fragment, useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate, routeHash } from '../../client/router.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Checkbox } from '../../ui/controls/checkbox.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';

@@ -1,4 +1,4 @@
-import { readStorage, writeStorage } from '../../ui/storage.ts';
+import { readStorage, writeStorage } from '../../client/storage.ts';
 
 const COMPOSER_OPEN_KEY = 'norv.live.composer';
 

@@ -1,7 +1,7 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { sandboxFor } from '@norv/shared/sandbox';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { chatUserId } from '../../client/chats.ts';
+import { chatUserId } from '../../client/rules/chats.ts';
 import { selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';

@@ -1,5 +1,5 @@
 import type { ServerEventOf } from '@norv/shared/events';
-import { openViewer } from '../../client/loaders.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { BellIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 

@@ -2,9 +2,9 @@ import { ENTERED_BY_PERSON, type MemoryEntry } from '@norv/shared/records/memory
 import { IMPORT_SOURCE_REF } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { selectAgent, selectProject, useIsOwner } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Badge } from '../../ui/display/badge.tsx';

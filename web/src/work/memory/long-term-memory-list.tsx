@@ -1,7 +1,7 @@
 import type { FactQuery } from '@norv/shared/api/memory';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { BrainIcon } from '../../ui/icons.ts';

@@ -1,7 +1,7 @@
 import type { MemoryHit, MemorySearchReason } from '@norv/shared/records/memory';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { EllipsisIcon, SearchIcon, Trash2Icon } from '../../ui/icons.ts';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
 import { openSettings } from '../../shell/settings-page.ts';

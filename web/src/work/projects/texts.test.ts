@@ -1,7 +1,7 @@
 import type { Project, SyncResult } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { aChat, anAgent, aProject, aRound } from '../../../../test/fakes/records.ts';
-import { projectSums } from '../../client/project-tree.ts';
+import { projectSums } from '../../client/rules/project-tree.ts';
 import { summary } from './list/project-row.tsx';
 import { listedProjects } from './list/projects-list.tsx';
 import { syncText } from './mirror/mirror-status-card.tsx';

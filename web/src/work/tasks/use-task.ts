@@ -3,11 +3,11 @@ import type { Step, Task } from '@norv/shared/records/task';
 import { useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
-import { loadTask } from '../../client/loaders.ts';
+import { loadTask } from '../../client/loading/loaders.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { byId } from '../../client/lookup.ts';
 import { selectTask } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { useLoaded } from '../../client/use-loaded.ts';
 
 /** Number of messages among which the task's original request is searched. */
 const ORIGIN_PAGE = 100;

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
 import { memo, type PointerEvent, type RefObject, useRef } from 'react';
 import { byId } from '../../../client/lookup.ts';
-import type { NetworkNode, TeamNetwork } from '../../../client/team.ts';
+import type { NetworkNode, TeamNetwork } from '../../../client/rules/team.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { cx } from '../../../ui/cx.ts';
 import type { StageHandle } from '../stage/pan-zoom-stage.tsx';

@@ -10,7 +10,7 @@ import {
   type SimulationLinkDatum,
   type SimulationNodeDatum,
 } from 'd3-force';
-import type { NetworkLink, NetworkNode, TeamNetwork } from '../../../client/team.ts';
+import type { NetworkLink, NetworkNode, TeamNetwork } from '../../../client/rules/team.ts';
 import { drawnLinks } from './network.ts';
 
 const GRAPH_LEVEL_SPACING = 150;

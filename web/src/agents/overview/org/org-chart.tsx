@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Department, Project } from '@norv/shared/records/project';
 import { Children, type ReactNode, useMemo, useRef } from 'react';
-import { ledProjectNames, type Team, type TeamUnit, teamTree } from '../../../client/team.ts';
+import { ledProjectNames, type Team, type TeamUnit, teamTree } from '../../../client/rules/team.ts';
 import { cx } from '../../../ui/cx.ts';
 import { NoDepartmentIcon } from '../../../widgets/departments.tsx';
 import { type FitReason, PanZoomStage } from '../stage/pan-zoom-stage.tsx';

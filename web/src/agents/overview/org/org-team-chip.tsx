@@ -1,5 +1,5 @@
 import { api } from '../../../client/api/index.ts';
-import type { TeamUnit } from '../../../client/team.ts';
+import type { TeamUnit } from '../../../client/rules/team.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { ChevronDownIcon, CrownIcon } from '../../../ui/icons.ts';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
-import { setCeoReadsState } from '../../../client/loaders.ts';
+import { setCeoReadsState } from '../../../client/loading/loaders.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';

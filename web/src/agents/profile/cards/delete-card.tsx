@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
-import { tasksByAgent } from '../../../client/chats.ts';
 import { navigate } from '../../../client/router.ts';
+import { tasksByAgent } from '../../../client/rules/chats.ts';
 import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';

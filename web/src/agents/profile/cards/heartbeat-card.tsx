@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field } from '../../../ui/controls/field.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
-import { tasksByAgent } from '../../../client/chats.ts';
 import { formatEuro } from '../../../client/format.ts';
 import { routeHash } from '../../../client/router.ts';
+import { tasksByAgent } from '../../../client/rules/chats.ts';
 import { useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';

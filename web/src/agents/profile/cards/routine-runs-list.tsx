@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime, formatEuro } from '../../../client/format.ts';
 import { listOf } from '../../../client/http.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { ChevronRightIcon } from '../../../ui/icons.ts';

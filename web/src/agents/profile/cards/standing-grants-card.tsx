@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { AgentGrant } from '@norv/shared/records/approval';
 import { api } from '../../../client/api/index.ts';
 import { listOf } from '../../../client/http.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';

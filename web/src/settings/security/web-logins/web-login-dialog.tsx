@@ -13,7 +13,7 @@ import {
 } from '@norv/shared/web-logins/records';
 import { useId, useMemo, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, FieldGroup, Input, Textarea } from '../../../ui/controls/field.tsx';

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { WEB_LOGIN_LEVEL_LABEL, type WebLogin, type WebLoginMeta } from '@norv/shared/web-logins/records';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Badge } from '../../../ui/display/badge.tsx';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../ui/icons.ts';

@@ -1,8 +1,8 @@
 import { errorText } from '@norv/shared/errors';
 import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { emptyList } from '../../../client/store.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';

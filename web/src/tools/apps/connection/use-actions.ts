@@ -2,8 +2,8 @@ import { errorText } from '@norv/shared/errors';
 import type { Connection, Tool } from '@norv/shared/records/apps';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { keepEqual } from '../../../client/keep-equal.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { keepEqual } from '../../../client/loading/keep-equal.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 
 export interface ConnectionData {

@@ -1,6 +1,6 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
 import { api } from '../../../client/api/index.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';

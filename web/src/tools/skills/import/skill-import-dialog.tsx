@@ -3,7 +3,7 @@ import type { GitCheck } from '@norv/shared/records/skills';
 import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { useLoaded } from '../../../client/use-loaded.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, Input } from '../../../ui/controls/field.tsx';
 import { GitBranchIcon } from '../../../ui/icons.ts';

@@ -1,5 +1,5 @@
 import { api } from '../../../client/api/index.ts';
-import { openViewer } from '../../../client/loaders.ts';
+import { openViewer } from '../../../client/loading/loaders.ts';
 import {
   DownloadIcon,
   ExternalLinkIcon,

@@ -1,4 +1,4 @@
-import { sharedValue, useSharedValue } from '../../../ui/shared-value.ts';
+import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 
 export interface ArtifactDialog {
   type: 'rename' | 'collaborators' | 'instructions' | 'delete';

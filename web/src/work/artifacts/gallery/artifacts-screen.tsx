@@ -3,7 +3,7 @@ import type { Project } from '@norv/shared/records/project';
 import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/team/departments';
 import { memo, useState } from 'react';
 import { byId } from '../../../client/lookup.ts';
-import { projectAncestors } from '../../../client/project-tree.ts';
+import { projectAncestors } from '../../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { useDebounced } from '../../../client/use-debounced.ts';
 import { Loading } from '../../../shell/loading.tsx';

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime, formatRelative } from '../../../client/format.ts';
-import { openViewer } from '../../../client/loaders.ts';
+import { openViewer } from '../../../client/loading/loaders.ts';
 import { selectAgent } from '../../../client/selectors.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';

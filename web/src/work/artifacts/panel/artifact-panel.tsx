@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
-import { closeViewer } from '../../../client/loaders.ts';
+import { closeViewer } from '../../../client/loading/loaders.ts';
 import { navigate } from '../../../client/router.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';

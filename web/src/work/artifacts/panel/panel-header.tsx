@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { closeViewer } from '../../../client/loaders.ts';
+import { closeViewer } from '../../../client/loading/loaders.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/artifacts.tsx';

@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { closeViewer } from '../../../client/loaders.ts';
+import { closeViewer } from '../../../client/loading/loaders.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { cx } from '../../../ui/cx.ts';
 import { Sheet } from '../../../ui/layers/sheet.tsx';

@@ -1,7 +1,7 @@
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness } from '@norv/shared/records/live';
 import type { ReactNode } from 'react';
-import { isMultiPersonChat } from '../../../client/chats.ts';
 import { formatRelative } from '../../../client/format.ts';
+import { isMultiPersonChat } from '../../../client/rules/chats.ts';
 import { selectAgent, selectChat } from '../../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../../client/store.ts';
 import { StatusDot, type StatusDotProps } from '../../../ui/display/badge.tsx';

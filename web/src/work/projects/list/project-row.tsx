@@ -1,7 +1,7 @@
 import type { Project } from '@norv/shared/records/project';
 import { memo } from 'react';
-import { projectSums, type SubtreeSums } from '../../../client/project-tree.ts';
 import { routeHash } from '../../../client/router.ts';
+import { projectSums, type SubtreeSums } from '../../../client/rules/project-tree.ts';
 import { selectAgent } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { ChevronRightIcon } from '../../../ui/icons.ts';

@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
 import { useDeferredValue, useMemo, useState } from 'react';
-import { childProjects, sortProjects } from '../../../client/project-tree.ts';
+import { childProjects, sortProjects } from '../../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { SearchInput } from '../../../ui/controls/field.tsx';

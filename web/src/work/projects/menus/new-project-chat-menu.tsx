@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import type { ReactElement } from 'react';
 import { startProjectChat } from '../../../chat/list/start-project-chat.ts';
-import { projectRoundAgents } from '../../../client/rounds.ts';
+import { projectRoundAgents } from '../../../client/rules/rounds.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { UsersIcon } from '../../../ui/icons.ts';

@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
 import { api } from '../../../client/api/index.ts';
-import { canHaveSubproject } from '../../../client/project-tree.ts';
+import { canHaveSubproject } from '../../../client/rules/project-tree.ts';
 import { ArchiveIcon, FolderIcon, PencilIcon, PinIcon, PinOffIcon } from '../../../ui/icons.ts';
 import type { Action, MenuPart } from '../../../widgets/action-list.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';

@@ -1,4 +1,4 @@
-import { sharedValue, useSharedValue } from '../../../ui/shared-value.ts';
+import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 
 export interface NewProjectRequest {
   /** The parent of the new project. */

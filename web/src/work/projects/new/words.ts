@@ -1,6 +1,6 @@
 import type { FolderDevices } from '@norv/shared/api/projects';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
-import { projectAncestors } from '../../../client/project-tree.ts';
+import { projectAncestors } from '../../../client/rules/project-tree.ts';
 
 const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';
 

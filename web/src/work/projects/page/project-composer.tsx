@@ -1,11 +1,11 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import { useRef, useState } from 'react';
-import { useComposerDraft } from '../../../chat/composer/draft.ts';
-import { awaitedChat } from '../../../chat/seen.ts';
 import { api } from '../../../client/api/index.ts';
+import { useComposerDraft } from '../../../client/draft.ts';
 import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
+import { awaitedChat } from '../../../client/seen.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';

@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { formatEuro } from '../../../client/format.ts';
-import { projectSums } from '../../../client/project-tree.ts';
 import { navigate, navigateBack } from '../../../client/router.ts';
+import { projectSums } from '../../../client/rules/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';

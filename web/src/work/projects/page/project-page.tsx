@@ -4,9 +4,10 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { useMemo, useState } from 'react';
-import { newestFirst } from '../../../client/chats.ts';
 import { formatEuro } from '../../../client/format.ts';
 import { byId } from '../../../client/lookup.ts';
+import { routeHash } from '../../../client/router.ts';
+import { newestFirst } from '../../../client/rules/chats.ts';
 import {
   canHaveSubproject,
   childProjects,
@@ -14,8 +15,7 @@ import {
   projectSubtree,
   projectSums,
   sortProjects,
-} from '../../../client/project-tree.ts';
-import { routeHash } from '../../../client/router.ts';
+} from '../../../client/rules/project-tree.ts';
 import { useCostsVisible, useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';

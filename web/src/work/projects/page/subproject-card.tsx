@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
-import { projectSums } from '../../../client/project-tree.ts';
 import { routeHash } from '../../../client/router.ts';
+import { projectSums } from '../../../client/rules/project-tree.ts';
 import { selectAgent } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { FolderIcon } from '../../../ui/icons.ts';

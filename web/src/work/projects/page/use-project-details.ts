@@ -1,7 +1,7 @@
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { type Loaded, useLoaded } from '../../../client/use-loaded.ts';
+import { type Loaded, useLoaded } from '../../../client/loading/use-loaded.ts';
 
 export type LoadedDetails = Pick<Loaded<ProjectDetails>, 'data' | 'error' | 'isLoading' | 'reload'>;
 

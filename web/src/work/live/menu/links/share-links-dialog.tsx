@@ -1,7 +1,7 @@
 import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
-import { useLoaded } from '../../../../client/use-loaded.ts';
+import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { Input } from '../../../../ui/controls/field.tsx';
 import { cx } from '../../../../ui/cx.ts';

@@ -1,5 +1,5 @@
 import { api } from '../../../../client/api/index.ts';
-import { useLoaded } from '../../../../client/use-loaded.ts';
+import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { counted } from '../../../../widgets/format.ts';
 import { useLiveScope } from '../../scope.ts';

@@ -2,7 +2,7 @@ import type { LivePushRuleState } from '@norv/shared/records/live';
 import { useEffect, useEffectEvent } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { onServerEvent } from '../../../../client/events/dispatch.ts';
-import { useLoaded } from '../../../../client/use-loaded.ts';
+import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button, IconButton } from '../../../../ui/controls/button.tsx';
 import { cx } from '../../../../ui/cx.ts';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../../ui/icons.ts';

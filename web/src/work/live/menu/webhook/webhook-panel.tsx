@@ -3,7 +3,7 @@ import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { formatRelative } from '../../../../client/format.ts';
-import { useLoaded } from '../../../../client/use-loaded.ts';
+import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button, IconButton } from '../../../../ui/controls/button.tsx';
 import { RotateCwIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/layers/toast.tsx';

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { chatUnread, markSeenPatch, type SeenMarkers } from '../client/chats.ts';
-import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
-import { readStorage, readStoredJson, writeStorage } from '../ui/storage.ts';
+import { chatUnread, markSeenPatch, type SeenMarkers } from './rules/chats.ts';
+import { sharedValue, useSharedValue } from './shared-value.ts';
+import { readStorage, readStoredJson, writeStorage } from './storage.ts';
 
 // Seen markers are kept in this browser's storage, which all its tabs share.
 const KEY = 'norv.seen';

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
-import { cardSummary, showInNeedsYou } from '../../../shared/src/messages/needs-you.ts';
-import type { AgentProposal } from '../../../shared/src/records/agent.ts';
+import { cardSummary, showInNeedsYou } from '../../../../shared/src/messages/needs-you.ts';
+import type { AgentProposal } from '../../../../shared/src/records/agent.ts';
 import type {
   ApprovalCard,
   Card,
   MissionCheckCard,
   SkillProposalCard,
   TeamProposalCard,
-} from '../../../shared/src/records/cards.ts';
-import type { Message } from '../../../shared/src/records/message.ts';
-import type { MissionView } from '../../../shared/src/records/mission.ts';
-import { aChat, aMessage, anAgent, aStep } from '../../../test/fakes/records.ts';
+} from '../../../../shared/src/records/cards.ts';
+import type { Message } from '../../../../shared/src/records/message.ts';
+import type { MissionView } from '../../../../shared/src/records/mission.ts';
+import { aChat, aMessage, anAgent, aStep } from '../../../../test/fakes/records.ts';
 import {
   decidedCardMark,
   insteadPlaceholder,

@@ -5,8 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { GROUP_MAX_MEMBERS, type GroupPerson } from '@norv/shared/records/round';
 import { isCeo } from '@norv/shared/team/people';
+import { byId } from '../lookup.ts';
 import { chatUserId, personLabel } from './chats.ts';
-import { byId } from './lookup.ts';
 
 /** The agents of a round, in the order of its members. */
 export function groupAgents(chat: Chat, agents: readonly Agent[]): Agent[] {

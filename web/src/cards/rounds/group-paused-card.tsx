@@ -1,14 +1,14 @@
 import { useState } from 'react';
-import type { MessageCardProps } from '../../cards/card-frame.tsx';
-import { CardFrame } from '../../cards/card-frame.tsx';
 import { api } from '../../client/api/index.ts';
+import { roundPass } from '../../client/rules/round-pass.ts';
 import { selectAgent, selectChat, useBudgetsEnabled } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CircleHelpIcon, CrownIcon, PauseIcon, PlayIcon, SquareIcon } from '../../ui/icons.ts';
 import { ROUND_PAUSE_TITLES } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { roundPass } from './pass.ts';
+import type { MessageCardProps } from '../card-frame.tsx';
+import { CardFrame } from '../card-frame.tsx';
 import { PostsAndCosts } from './posts-and-costs.tsx';
 
 const OUTCOMES = { continued: 'weiter', stopped: 'gestoppt', answered: 'beantwortet' } as const;

@@ -3,16 +3,16 @@ import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Message } from '@norv/shared/records/message';
-import { api } from './api/index.ts';
-import { upsert } from './events/lists.ts';
-import { dropPieces } from './events/pieces.ts';
-import { applyServerEvents } from './events/reduce.ts';
-import { type ScreensTarget, screensKey } from './events/side.ts';
-import { listOf } from './http.ts';
+import { api } from '../api/index.ts';
+import { upsert } from '../events/lists.ts';
+import { dropPieces } from '../events/pieces.ts';
+import { applyServerEvents } from '../events/reduce.ts';
+import { type ScreensTarget, screensKey } from '../events/side.ts';
+import { listOf } from '../http.ts';
+import { byId } from '../lookup.ts';
+import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from '../store.ts';
 import { keepEqual } from './keep-equal.ts';
 import { load, loadingKeys } from './loads.ts';
-import { byId } from './lookup.ts';
-import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from './store.ts';
 
 /** The maximum number of messages in one answer. */
 const PAGE = 500;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { aRound } from '../../../../test/fakes/records.ts';
-import { roundPass } from './pass.ts';
+import { roundPass } from './round-pass.ts';
 
 test.each([
   // The limit of a work round does not depend on the cost limit.

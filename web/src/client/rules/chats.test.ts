@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { CardOf } from '../../../shared/src/records/cards.ts';
-import type { Chat } from '../../../shared/src/records/chat.ts';
-import type { GroupInfo } from '../../../shared/src/records/round.ts';
-import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
+import type { CardOf } from '../../../../shared/src/records/cards.ts';
+import type { Chat } from '../../../../shared/src/records/chat.ts';
+import type { GroupInfo } from '../../../../shared/src/records/round.ts';
+import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../../test/fakes/records.ts';
 import {
   activeProjectTask,
   addableAgents,

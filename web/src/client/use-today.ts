@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { startOfDay } from '../../client/format.ts';
+import { startOfDay } from './format.ts';
 
 /** Midnight of the current day, for headings such as "Heute". Updates at midnight. */
 export function useToday(): number {

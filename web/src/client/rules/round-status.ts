@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { byId } from '../../client/lookup.ts';
-import { waitingForText } from '../../client/rounds.ts';
+import { byId } from '../lookup.ts';
+import { waitingForText } from './rounds.ts';
 
 export interface RoundStatus {
   text: string;

@@ -5,8 +5,8 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { startOfDay } from './format.ts';
-import { byId, grouped } from './lookup.ts';
+import { startOfDay } from '../format.ts';
+import { byId, grouped } from '../lookup.ts';
 
 /** Reactions offered on messages. */
 export const REACTION_EMOJI = ['👍', '❤️', '😂', '🎉', '👀', '🙏', '✅', '🔥'] as const;

@@ -3,8 +3,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
+import { truncateText } from '../format.ts';
 import { newestFirst } from './chats.ts';
-import { truncateText } from './format.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 

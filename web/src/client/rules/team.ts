@@ -4,7 +4,7 @@ import type { Department, Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { departmentLead } from '@norv/shared/team/departments';
 import { isCeo } from '@norv/shared/team/people';
-import { byId } from './lookup.ts';
+import { byId } from '../lookup.ts';
 
 /** A department with its lead and its other agents. */
 export interface TeamUnit {

@@ -1,12 +1,12 @@
 import { isCeo } from '@norv/shared/team/people';
-import { api } from '../../client/api/index.ts';
-import { isMainChat } from '../../client/chats.ts';
-import { openChat } from '../../client/open-chat.ts';
-import { currentRoute } from '../../client/router.ts';
-import { getAppState } from '../../client/store.ts';
-import { isAtLeast } from '../../client/viewport.ts';
-import { goTo } from '../../widgets/go-to.ts';
-import { toastError } from '../../widgets/toast-error.ts';
+import { api } from '../client/api/index.ts';
+import { openChat } from '../client/open-chat.ts';
+import { currentRoute } from '../client/router.ts';
+import { isMainChat } from '../client/rules/chats.ts';
+import { getAppState } from '../client/store.ts';
+import { isAtLeast } from '../client/viewport.ts';
+import { goTo } from './go-to.ts';
+import { toastError } from './toast-error.ts';
 
 /**
  * Begins a new conversation with the CEO. On wide windows this opens the start screen beside the chat list. Narrow

@@ -1,6 +1,6 @@
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
-import { aChat, aDepartment, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
+import { aChat, aDepartment, anAgent, aProject, aRound, aTask } from '../../../../test/fakes/records.ts';
 import {
   projectAncestors,
   projectSubtree,

@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useAppStore } from './store.ts';
+import { useAppStore } from '../store.ts';
 
 /** The shortest time between two requests of one poll, also when many changes are reported at once. */
 const MIN_PAUSE_MS = 1000;

@@ -1,10 +1,14 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { queueKey } from '../attachments/queue.ts';
 
 // Unsent texts by `queueKey`. They live outside the composer, because a refused message returns here also after the
 // person has left the chat.
 const drafts = new Map<string, string>();
 const listeners = new Set<() => void>();
+
+/** The key under which the unsent text and files of a chat or thread are stored. */
+export function queueKey(chatId: string, threadId?: string): string {
+  return threadId ? `${chatId}#${threadId}` : chatId;
+}
 
 export function draftOf(key: string): string {
   return drafts.get(key) ?? '';

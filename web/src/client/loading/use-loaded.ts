@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useAppStore } from './store.ts';
+import { useAppStore } from '../store.ts';
 
 export interface Loaded<T> {
   /** The newest answer for the current key. It stays during a reload and after a failed one. */

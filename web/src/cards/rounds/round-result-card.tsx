@@ -1,11 +1,11 @@
-import { CardFrame, type MessageCardProps } from '../../cards/card-frame.tsx';
-import { Remark } from '../../cards/parts.tsx';
-import { SeenButton } from '../../cards/seen-button.tsx';
-import { chatUserId } from '../../client/chats.ts';
+import { chatUserId } from '../../client/rules/chats.ts';
 import { selectAgent, selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { FlagIcon } from '../../ui/icons.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { Remark } from '../parts.tsx';
+import { SeenButton } from '../seen-button.tsx';
 import { PostsAndCosts } from './posts-and-costs.tsx';
 
 /** The card with the result of a round that worked towards a goal. */

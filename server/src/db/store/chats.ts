@@ -286,7 +286,8 @@ const selectChats = (running: string): string => `
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )`;
 
-const RUNNING_TURN = "status = 'running' AND kind = 'short' AND agent_id IS NOT NULL";
+/** The `+` keeps SQLite from searching all runs of a chat by their kind instead of using the index of running runs. */
+const RUNNING_TURN = "status = 'running' AND +kind = 'short' AND agent_id IS NOT NULL";
 
 /** Reads the chats of all running turns once, which is faster for a list. */
 const SELECT_CHATS = selectChats(`c.id IN (SELECT chat_id FROM runs WHERE ${RUNNING_TURN})`);

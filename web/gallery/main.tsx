@@ -18,8 +18,8 @@ import {
 } from '../src/ui/layout/sidebar.tsx';
 import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme/theme.ts';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
+import { SegmentedChoice } from '../src/widgets/forms/segmented-choice.tsx';
 import { PageHeader } from '../src/widgets/page.tsx';
-import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
 import { LiveCards } from './live-cards.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';

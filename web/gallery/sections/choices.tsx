@@ -12,8 +12,8 @@ import {
 import { Switch } from '../../src/ui/controls/switch.tsx';
 import { ToggleGroup } from '../../src/ui/controls/toggle-group.tsx';
 import { BotIcon, FolderIcon, LinkIcon } from '../../src/ui/icons.ts';
-import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
-import { CARD_DENSITY_OPTIONS } from '../../src/widgets/settings.tsx';
+import { SegmentedChoice } from '../../src/widgets/forms/segmented-choice.tsx';
+import { CARD_DENSITY_OPTIONS } from '../../src/widgets/records/settings.tsx';
 import { Sample, Samples } from '../sample.tsx';
 
 export function Choices() {

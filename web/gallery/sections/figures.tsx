@@ -10,7 +10,7 @@ import { NorvIcon } from '../../src/figures/norv-icon.tsx';
 import { supportsWebGl } from '../../src/figures/webgl.ts';
 import { Button } from '../../src/ui/controls/button.tsx';
 import { cx } from '../../src/ui/cx.ts';
-import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../src/widgets/forms/segmented-choice.tsx';
 import { Sample, Samples } from '../sample.tsx';
 import { emil, paula, roundChat } from '../samples/workforce.ts';
 

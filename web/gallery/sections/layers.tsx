@@ -29,7 +29,7 @@ import { Sheet } from '../../src/ui/layers/sheet.tsx';
 import { toast } from '../../src/ui/layers/toast.tsx';
 import { Tooltip } from '../../src/ui/layers/tooltip.tsx';
 import { ActionList } from '../../src/widgets/action-list.tsx';
-import { ConfirmButton } from '../../src/widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../src/widgets/forms/confirm-button.tsx';
 import { KeyValue } from '../../src/widgets/panel.tsx';
 import { toastError } from '../../src/widgets/toast-error.ts';
 import { numbers, Sample, Samples } from '../sample.tsx';

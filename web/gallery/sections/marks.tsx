@@ -6,9 +6,14 @@ import { Skeleton } from '../../src/ui/display/skeleton.tsx';
 import { Spinner } from '../../src/ui/display/spinner.tsx';
 import { BrandLogo } from '../../src/widgets/brand-logo.tsx';
 import { TypingDots } from '../../src/widgets/panel.tsx';
-import { InitialsAvatar } from '../../src/widgets/people.tsx';
-import { PlanSteps } from '../../src/widgets/plan-steps.tsx';
-import { AgentStatusDot, PrivacyMarks, TaskStatusBadge, ToneBadge } from '../../src/widgets/status.tsx';
+import { InitialsAvatar } from '../../src/widgets/records/people.tsx';
+import { PlanSteps } from '../../src/widgets/records/plan-steps.tsx';
+import {
+  AgentStatusDot,
+  PrivacyMarks,
+  TaskStatusBadge,
+  ToneBadge,
+} from '../../src/widgets/records/status.tsx';
 import { Sample, Samples } from '../sample.tsx';
 
 const PLAN = [

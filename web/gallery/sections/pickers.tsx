@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { FolderIcon, LaptopIcon } from '../../src/ui/icons.ts';
+import { DepartmentBadge } from '../../src/widgets/departments/department-badge.tsx';
+import { DepartmentPicker } from '../../src/widgets/departments/department-picker.tsx';
 import { AgentMultiPicker } from '../../src/widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../src/widgets/pickers/agent-picker.tsx';
 import { ChoiceTile } from '../../src/widgets/pickers/choice-tile.tsx';
-import { DepartmentBadge } from '../../src/widgets/pickers/department-badge.tsx';
-import { DepartmentPicker } from '../../src/widgets/pickers/department-picker.tsx';
 import { ProjectBreadcrumb } from '../../src/widgets/pickers/project-breadcrumb.tsx';
 import { ProjectPicker } from '../../src/widgets/pickers/project-picker.tsx';
 import { RemoteFolderBrowser } from '../../src/widgets/pickers/remote-folder-browser.tsx';

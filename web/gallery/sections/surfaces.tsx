@@ -16,8 +16,8 @@ import { DetailLine, HintLine, InsteadNote } from '../../src/widgets/card-parts.
 import { DiffBox } from '../../src/widgets/diff.tsx';
 import { EmptyState, ErrorNote, LoadingSkeleton, SectionCard } from '../../src/widgets/page.tsx';
 import { SectionLabel } from '../../src/widgets/panel.tsx';
-import { SettingsList, SettingsRow } from '../../src/widgets/settings.tsx';
-import { DashedNote } from '../../src/widgets/tools.tsx';
+import { SettingsList, SettingsRow } from '../../src/widgets/records/settings.tsx';
+import { DashedNote } from '../../src/widgets/records/tools.tsx';
 import { Sample, Samples } from '../sample.tsx';
 
 export function Surfaces() {

@@ -4,7 +4,7 @@ import type { RoutineRunStatus } from '@norv/shared/records/routine';
 import type { Route, Section } from '../client/router.ts';
 import { getAppState } from '../client/store.ts';
 import { BookOpenIcon, BrainIcon, HistoryIcon, type Icon, LayoutListIcon, WrenchIcon } from '../ui/icons.ts';
-import type { StatusInfo } from '../widgets/status.tsx';
+import type { StatusInfo } from '../widgets/records/status.tsx';
 
 // Texts, suggestions and small rules for the screens about an agent.
 

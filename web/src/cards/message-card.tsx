@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
 import { lazyView } from '../shell/lazy-view.tsx';
 import { ItemBoundary } from '../widgets/item-boundary.tsx';
-import { GroupNoteCard } from '../widgets/rounds.tsx';
+import { GroupNoteCard } from '../widgets/records/rounds.tsx';
 import { AgentCreatedPill } from './agent-created-pill.tsx';
 import { QuestionCard } from './answers/question-card.tsx';
 import { ResultCard } from './answers/result-card.tsx';

@@ -1,6 +1,6 @@
 import { navigate, useRoute } from '../client/router.ts';
 import { Button } from '../ui/controls/button.tsx';
-import { useTasksWording } from '../widgets/tasks-wording.ts';
+import { useTasksWording } from '../widgets/records/tasks-wording.ts';
 
 /** Opens the task that the card belongs to. Renders nothing on the page of that task. */
 export function TaskButton({ taskId, className }: { taskId: string; className?: string }) {

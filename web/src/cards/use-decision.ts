@@ -1,6 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import { useRef, useState } from 'react';
-import { useActions } from '../widgets/use-actions.ts';
+import { useActions } from '../widgets/forms/use-actions.ts';
 
 export interface Decision {
   /** A request is running. */

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { memo } from 'react';
 import { Avatar, type AvatarSize } from '../ui/display/avatar.tsx';
 import { StatusDot } from '../ui/display/badge.tsx';
-import { agentStatusLabels } from '../widgets/status.tsx';
+import { agentStatusLabels } from '../widgets/records/status.tsx';
 import { AgentFigure } from './agent-figure.tsx';
 import { type Mood, useAgentMood } from './mood.ts';
 import { NorvIcon } from './norv-icon.tsx';

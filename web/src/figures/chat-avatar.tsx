@@ -5,8 +5,8 @@ import type { ReactNode } from 'react';
 import { isDirectMessage, personLabel } from '../client/rules/chats.ts';
 import { cx } from '../ui/cx.ts';
 import type { AvatarSize } from '../ui/display/avatar.tsx';
-import { InitialsAvatar } from '../widgets/people.tsx';
-import { otherGroupPeople, useGroupAgents } from '../widgets/rounds.tsx';
+import { InitialsAvatar } from '../widgets/records/people.tsx';
+import { otherGroupPeople, useGroupAgents } from '../widgets/records/rounds.tsx';
 import { AgentAvatar } from './agent-avatar.tsx';
 
 /** The avatar of a chat: the first two members of a round, or the other person of a direct message. */

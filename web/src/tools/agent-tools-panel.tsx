@@ -9,11 +9,11 @@ import { useIsOwner, useMyUserId } from '../client/selectors.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { Switch } from '../ui/controls/switch.tsx';
 import { BrandLogo } from '../widgets/brand-logo.tsx';
+import { SegmentedChoice } from '../widgets/forms/segmented-choice.tsx';
 import { ErrorNote, LoadingSkeleton, SectionCard } from '../widgets/page.tsx';
-import { SegmentedChoice } from '../widgets/segmented-choice.tsx';
-import { ToneBadge } from '../widgets/status.tsx';
+import { ToneBadge } from '../widgets/records/status.tsx';
+import { DashedNote, SKILL_TRUST_INFO, SkillScopeBadge } from '../widgets/records/tools.tsx';
 import { toastError } from '../widgets/toast-error.ts';
-import { DashedNote, SKILL_TRUST_INFO, SkillScopeBadge } from '../widgets/tools.tsx';
 import { SharedBadge } from './apps/badges.tsx';
 
 type PanelAgent = Pick<Agent, 'id' | 'name' | 'level'>;

@@ -4,8 +4,8 @@ import { lazyView } from '../shell/lazy-view.tsx';
 import { Loading } from '../shell/loading.tsx';
 import { ViewBoundary } from '../shell/view-boundary.tsx';
 import { GraduationCapIcon, type Icon, KeyRoundIcon, PlugIcon } from '../ui/icons.ts';
+import { SegmentedChoice } from '../widgets/forms/segmented-choice.tsx';
 import { PageHeader } from '../widgets/page.tsx';
-import { SegmentedChoice } from '../widgets/segmented-choice.tsx';
 
 const AppsTab = lazyView(async () => (await import('./apps/apps-tab.tsx')).AppsTab);
 const SkillsTab = lazyView(async () => (await import('./skills/skills-tab.tsx')).SkillsTab);

@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import { approvalTargetText, trustLevelName } from './approvals.ts';
-import { computerStatusText } from './computers.ts';
 import { diffWithContext } from './diff.tsx';
 import { agentNames, formatRate, formatSeconds, prettyJson } from './format.ts';
-import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './rounds.tsx';
-import { skillShellNote } from './tools.tsx';
+import { approvalTargetText, trustLevelName } from './records/approvals.ts';
+import { computerStatusText } from './records/computers.ts';
+import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './records/rounds.tsx';
+import { skillShellNote } from './records/tools.tsx';
 import { languageName, voiceLanguagesText } from './voices/words.ts';
 
 test('a diff keeps two lines around each change and counts the rest', () => {

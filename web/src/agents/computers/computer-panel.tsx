@@ -3,10 +3,10 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import type { Tone } from '../../ui/display/badge.tsx';
-import { computerStatusText, useAgentComputer } from '../../widgets/computers.ts';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { computerStatusText, useAgentComputer } from '../../widgets/records/computers.ts';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { ComputerStatusTile } from './status-tile.tsx';
 import { useRequests } from './use-requests.ts';
 

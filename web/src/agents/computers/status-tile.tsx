@@ -6,9 +6,9 @@ import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { MonitorIcon } from '../../ui/icons.ts';
-import { useAgentComputer } from '../../widgets/computers.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { useAgentComputer } from '../../widgets/records/computers.ts';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { ComputerFrame } from './computer-frame.tsx';
 import { useRequests } from './use-requests.ts';
 

@@ -4,9 +4,9 @@ import { routeHash } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
-import { trustLevelName } from '../../widgets/approvals.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
-import { agentStatusLabels } from '../../widgets/status.tsx';
+import { trustLevelName } from '../../widgets/records/approvals.ts';
+import { agentStatusLabels } from '../../widgets/records/status.tsx';
 
 export interface AgentCardProps {
   agent: Agent;

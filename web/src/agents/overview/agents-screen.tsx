@@ -18,10 +18,10 @@ import {
   UsersIcon,
   WaypointsIcon,
 } from '../../ui/icons.ts';
-import { useDepartments } from '../../widgets/departments.tsx';
+import { useDepartments } from '../../widgets/departments/departments.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { AgentCard } from './agent-card.tsx';
 import { ContainerTokenBanner } from './container-token-banner.tsx';
 

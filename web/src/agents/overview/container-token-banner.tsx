@@ -5,9 +5,9 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
-import { KeyForm } from '../../widgets/key-form.tsx';
-import { useMachineName } from '../../widgets/machine-name.ts';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
+import { KeyForm } from '../../widgets/forms/key-form.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 
 /**
  * Asks the owner for the token that agents need to work inside their containers. Renders nothing when it is not

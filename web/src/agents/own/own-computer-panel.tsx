@@ -4,8 +4,8 @@ import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { desktopBridge } from '../../client/http.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import {
   autonomyOptions,

@@ -18,7 +18,7 @@ import { Tabs } from '../../ui/layout/tabs.tsx';
 import { formatDate } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { PageHeader } from '../../widgets/page.tsx';
-import { agentStatusLabels, PrivacyMarks, ToneBadge } from '../../widgets/status.tsx';
+import { agentStatusLabels, PrivacyMarks, ToneBadge } from '../../widgets/records/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useMemoryVersion } from '../../work/memory/use-memory-version.ts';
 import { settingsOf, useAgentFiles } from '../agent-files.ts';

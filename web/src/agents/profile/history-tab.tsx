@@ -13,12 +13,12 @@ import { Badge } from '../../ui/display/badge.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { ChevronRightIcon, Undo2Icon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { DiffBox, DiffLine } from '../../widgets/diff.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { CommitAuthor } from '../commit-author.tsx';
 import { gitDiffLines } from './texts/git-diff.ts';
 

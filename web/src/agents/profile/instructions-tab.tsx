@@ -4,8 +4,8 @@ import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
+import { useEdits } from '../../widgets/forms/use-edits.ts';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
-import { useEdits } from '../../widgets/use-edits.ts';
 
 export interface InstructionsTabProps {
   agent: Agent;

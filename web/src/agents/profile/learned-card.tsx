@@ -7,9 +7,9 @@ import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { GraduationCapIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { formatDate } from '../../widgets/format.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
 import { useMemoryVersion } from '../../work/memory/use-memory-version.ts';
 import { formatOfTotal } from '../profile.ts';
 

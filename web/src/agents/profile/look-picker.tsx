@@ -15,7 +15,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DicesIcon } from '../../ui/icons.ts';
 import { Popover } from '../../ui/layers/popover.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import { otherAgentLooks } from '../profile.ts';
 
 /** The agent's figure. A click opens the choice of figure and colour, which is saved immediately. */

@@ -7,7 +7,7 @@ import { CardDisplayContext } from '../../client/selectors.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { Progress } from '../../ui/display/progress.tsx';
 import { scrollBehavior } from '../../ui/theme/motion.ts';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import type { CallProgress } from './call-state.ts';
 
 export interface CallCardsProps {

@@ -1,6 +1,6 @@
 import type { CallMode } from '@norv/shared/call/protocol';
 import type { ReactNode } from 'react';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import type { Call } from './use-call.ts';
 
 const MODES: readonly { value: CallMode; label: string }[] = [

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useCardDisplay, useTasksView } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';

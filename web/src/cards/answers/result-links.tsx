@@ -5,8 +5,8 @@ import { fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
 import { openViewer } from '../../client/loading/loaders.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, FileIcon } from '../../ui/icons.ts';
-import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
 import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';
+import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
 
 export interface ResultFileProps {
   taskId: string;

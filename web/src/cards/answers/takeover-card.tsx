@@ -6,7 +6,7 @@ import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { MousePointerClickIcon } from '../../ui/icons.ts';
 import { InsteadNote } from '../../widgets/card-parts.tsx';
-import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle, Remark } from '../parts.tsx';

@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
-import { approvalTargetText } from '../../widgets/approvals.ts';
-import type { StatusInfo } from '../../widgets/status.tsx';
+import { approvalTargetText } from '../../widgets/records/approvals.ts';
+import type { StatusInfo } from '../../widgets/records/status.tsx';
 
 export interface Decider {
   /** The name of the person who decided, if several people could have. */

@@ -3,7 +3,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { CheckIcon, ChevronDownIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 
 export interface ApproveButtonProps {
   busy: boolean;

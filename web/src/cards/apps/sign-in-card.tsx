@@ -8,7 +8,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { LogInIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { BrandLogo } from '../../widgets/brand-logo.tsx';
-import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';

@@ -2,7 +2,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import type { AppMatch } from '@norv/shared/records/cards';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { type SignInTarget, signInTarget } from '../../widgets/tools.tsx';
+import { type SignInTarget, signInTarget } from '../../widgets/records/tools.tsx';
 
 export interface Accounts {
   /** The accounts to choose from; empty when there is nothing to choose. */

@@ -2,7 +2,7 @@ import type { ArtifactKind } from '@norv/shared/records/artifact';
 import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
+import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
 import { MarkdownFilePreview } from '../../work/artifacts/markdown-file-preview.tsx';
 import { guardFocus } from './guard-focus.ts';
 

@@ -2,7 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import { formatShortDate } from '../../client/format.ts';
 import { openViewer } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
-import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
+import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
 import { type ListedArtifact, listedArtifacts } from './versions.ts';
 
 const LISTED = 6;

@@ -5,7 +5,7 @@ import { fileKind } from '../../client/files.ts';
 import { formatBytes, formatShortDate } from '../../client/format.ts';
 import { openViewer } from '../../client/loading/loaders.ts';
 import { FileIcon } from '../../ui/icons.ts';
-import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
+import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
 
 const LISTED = 8;
 

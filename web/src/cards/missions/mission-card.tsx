@@ -6,11 +6,11 @@ import { type MissionMarker, missionMarkers } from '../../client/rules/decisions
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon, CalendarIcon, CheckIcon, EuroIcon } from '../../ui/icons.ts';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { formatLongDate } from '../../widgets/format.ts';
-import { openMissionMarker } from '../../widgets/missions.ts';
-import { MISSION_STATUS_INFO, ToneBadge } from '../../widgets/status.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { openMissionMarker } from '../../widgets/records/missions.ts';
+import { MISSION_STATUS_INFO, ToneBadge } from '../../widgets/records/status.tsx';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle } from '../parts.tsx';

@@ -5,8 +5,8 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FlagIcon } from '../../ui/icons.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { ToneBadge } from '../../widgets/records/status.tsx';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import type { ShownStep } from './mission-words.ts';
 
 export interface MissionStepsProps {

@@ -3,7 +3,7 @@ import type { MissionStepView, MissionView } from '@norv/shared/records/mission'
 import type { Task } from '@norv/shared/records/task';
 import { byId } from '../../client/lookup.ts';
 import type { MissionMarker } from '../../client/rules/decisions.ts';
-import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/status.tsx';
+import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/records/status.tsx';
 
 export interface StepBadge extends StatusInfo {
   costEur: number;

@@ -8,7 +8,7 @@ import {
   NO_DEPARTMENT_VALUE,
   NoDepartmentIcon,
   useDepartments,
-} from '../../widgets/departments.tsx';
+} from '../../widgets/departments/departments.tsx';
 
 export interface ProposalDepartmentSelectProps {
   /** A department's id, or the key of one of `proposed`. */

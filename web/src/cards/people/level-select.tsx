@@ -1,6 +1,6 @@
 import type { Level } from '@norv/shared/records/agent';
 import { Select } from '../../ui/controls/select.tsx';
-import { trustLevelName, trustLevelOptions } from '../../widgets/approvals.ts';
+import { trustLevelName, trustLevelOptions } from '../../widgets/records/approvals.ts';
 
 const OPTIONS = trustLevelOptions.map(({ id, text }) => ({ value: id, label: levelText(id), text }));
 

@@ -4,8 +4,8 @@ import { openChat } from '../../client/open-chat.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Avatar, type AvatarSize } from '../../ui/display/avatar.tsx';
-import { directChatIdOf } from '../../widgets/chats.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { directChatIdOf } from '../../widgets/records/chats.ts';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 const characters = new Intl.Segmenter('de');
 

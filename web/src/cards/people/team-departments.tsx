@@ -7,7 +7,11 @@ import { Select } from '../../ui/controls/select.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Badge } from '../../ui/display/badge.tsx';
 import { PlusIcon, XIcon } from '../../ui/icons.ts';
-import { DepartmentIcon, NO_DEPARTMENT_VALUE, useDepartments } from '../../widgets/departments.tsx';
+import {
+  DepartmentIcon,
+  NO_DEPARTMENT_VALUE,
+  useDepartments,
+} from '../../widgets/departments/departments.tsx';
 import { newDepartment } from './proposal-rules.ts';
 
 export interface TeamDepartmentsProps {

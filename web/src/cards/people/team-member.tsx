@@ -10,7 +10,7 @@ import { cx } from '../../ui/cx.ts';
 import { Badge } from '../../ui/display/badge.tsx';
 import { ChevronDownIcon, MessageCircleIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
-import { useDepartments } from '../../widgets/departments.tsx';
+import { useDepartments } from '../../widgets/departments/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
 import { LevelSelect, levelText } from './level-select.tsx';

@@ -1,4 +1,4 @@
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 export interface CreatedBadgeProps {
   status: 'open' | 'created' | 'rejected';

@@ -2,8 +2,8 @@ import { departmentPath } from '@norv/shared/team/departments';
 import { byId } from '../../client/lookup.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.tsx';
 import { CornerDownRightIcon } from '../../ui/icons.ts';
-import { INHERIT_VALUE, useDepartments } from '../../widgets/departments.tsx';
-import { DepartmentItems } from '../../widgets/pickers/department-items.tsx';
+import { DepartmentItems } from '../../widgets/departments/department-items.tsx';
+import { INHERIT_VALUE, useDepartments } from '../../widgets/departments/departments.tsx';
 
 export interface ProjectDepartmentSelectProps {
   /** Null to inherit the department. */

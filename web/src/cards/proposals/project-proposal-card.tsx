@@ -10,7 +10,7 @@ import { selectProject } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
-import { useDepartments } from '../../widgets/departments.tsx';
+import { useDepartments } from '../../widgets/departments/departments.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';

@@ -1,5 +1,5 @@
 import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
-import { useDepartments } from '../../widgets/departments.tsx';
+import { useDepartments } from '../../widgets/departments/departments.tsx';
 import { AgentMultiPicker } from '../../widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
 import { useProjectAgentIds } from '../../widgets/pickers/project-agents.ts';

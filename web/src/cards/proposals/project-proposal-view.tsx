@@ -9,7 +9,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChevronRightIcon, CornerDownRightIcon, FolderIcon, LaptopIcon, ServerIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
-import { DepartmentIcon, useDepartments } from '../../widgets/departments.tsx';
+import { DepartmentIcon, useDepartments } from '../../widgets/departments/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { Kickoff } from './kickoff.tsx';
 import { ProjectDepartmentSelect } from './project-department-select.tsx';

@@ -9,8 +9,8 @@ import { ExternalLinkIcon, TerminalIcon, UsersIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { HintLine } from '../../widgets/card-parts.tsx';
 import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { SKILL_SCOPE_LABELS, SKILL_SOURCE_LABELS, SKILL_TRUST_INFO } from '../../widgets/tools.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
+import { SKILL_SCOPE_LABELS, SKILL_SOURCE_LABELS, SKILL_TRUST_INFO } from '../../widgets/records/tools.tsx';
 import { skillHints, skillInstructions } from './skill-words.ts';
 
 export interface SkillItemProps {

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { agentNames } from '../../widgets/format.ts';
-import { skillShellNote } from '../../widgets/tools.tsx';
+import { skillShellNote } from '../../widgets/records/tools.tsx';
 
 /** The card's heading. */
 export function skillsHeading({ items, change }: CardOf<'skill-proposal'>): string {

@@ -1,6 +1,6 @@
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle } from '../parts.tsx';

@@ -3,7 +3,7 @@ import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useSampleSentence, VoicePreviewButton } from '../../widgets/voices/preview.tsx';
 import {

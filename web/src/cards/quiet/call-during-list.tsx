@@ -1,7 +1,7 @@
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { showMessage } from '../../widgets/show-message.ts';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { callEntry } from './call-words.ts';
 
 export interface CallDuringListProps {

@@ -5,7 +5,7 @@ import { selectAgent, selectChat, useBudgetsEnabled } from '../../client/selecto
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CircleHelpIcon, CrownIcon, PauseIcon, PlayIcon, SquareIcon } from '../../ui/icons.ts';
-import { ROUND_PAUSE_TITLES } from '../../widgets/rounds.tsx';
+import { ROUND_PAUSE_TITLES } from '../../widgets/records/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CardFrame } from '../card-frame.tsx';

@@ -7,7 +7,7 @@ import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
-import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { eventKind } from './routine-words.ts';
 
 const SHOWN = 5;

@@ -18,7 +18,7 @@ import {
   ZapIcon,
 } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { ProposalActions } from '../proposals/proposal-actions.tsx';

@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { GROUP_LIMITS, GROUP_WORK_MAX_POSTS } from '@norv/shared/records/round';
 import type { RoutineEvent, RoutineStatus } from '@norv/shared/records/routine';
 import { formatRate } from '../../widgets/format.ts';
-import type { StatusInfo } from '../../widgets/status.tsx';
+import type { StatusInfo } from '../../widgets/records/status.tsx';
 
 type RoutineCardRecord = CardOf<'routine'>;
 

@@ -4,7 +4,7 @@ import { Input, Textarea } from '../../ui/controls/field.tsx';
 import { Select } from '../../ui/controls/select.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import { DiffBox, DiffLine, diffWithContext, lineDiff } from '../../widgets/diff.tsx';
-import { AGENT_FILE_FIELDS } from '../../widgets/tools.tsx';
+import { AGENT_FILE_FIELDS } from '../../widgets/records/tools.tsx';
 
 export interface SettingChangeRowProps {
   change: SettingChange;

@@ -10,7 +10,7 @@ import {
   ShieldCheckIcon,
   SlidersHorizontalIcon,
 } from '../../ui/icons.ts';
-import type { StatusInfo } from '../../widgets/status.tsx';
+import type { StatusInfo } from '../../widgets/records/status.tsx';
 
 export type SettingCardRecord = CardOf<'setting'>;
 

@@ -1,5 +1,5 @@
 import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-words.ts';
 
 export interface TargetChoiceProps {

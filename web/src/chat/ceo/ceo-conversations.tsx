@@ -23,10 +23,10 @@ import {
   PlusIcon,
   SearchIcon,
 } from '../../ui/icons.ts';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { ConversationMenu } from './conversation-menu.tsx';
 import { lastWords } from './last-words.ts';
 

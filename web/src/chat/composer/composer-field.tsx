@@ -12,7 +12,7 @@ import { Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { isCommandDialogOpen } from '../../ui/layers/command-field.tsx';
-import { useMentionNames } from '../../widgets/rounds.tsx';
+import { useMentionNames } from '../../widgets/records/rounds.tsx';
 import { MentionHighlight } from '../mentions/mention-highlight.tsx';
 import { useMentionAutocomplete } from '../mentions/use-mention-autocomplete.tsx';
 import { pastedFiles } from './pasted-files.ts';

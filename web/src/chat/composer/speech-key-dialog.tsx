@@ -7,7 +7,7 @@ import { Field, Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 
 export interface SpeechKeyDialogProps {
   open: boolean;

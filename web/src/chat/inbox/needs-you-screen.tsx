@@ -13,12 +13,12 @@ import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.ts
 import { cx } from '../../ui/cx.ts';
 import { CheckCheckIcon, InboxIcon } from '../../ui/icons.ts';
 import { scrollBehavior } from '../../ui/theme/motion.ts';
-import { DepartmentFilter } from '../../widgets/department-filter.tsx';
-import { useDepartmentFilter } from '../../widgets/departments.tsx';
+import { DepartmentFilter } from '../../widgets/departments/department-filter.tsx';
+import { useDepartmentFilter } from '../../widgets/departments/departments.tsx';
 import { counted } from '../../widgets/format.ts';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { InboxItem, itemElementId } from './inbox-item.tsx';
 import { type InboxFilter, type InboxWorld, inboxDays, inDepartment, inProject, revealing } from './items.ts';
 import { useNextCardFocus } from './use-next-card-focus.ts';

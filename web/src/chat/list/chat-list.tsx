@@ -15,11 +15,11 @@ import {
   setDepartmentView,
   useDepartments,
   useDepartmentView,
-} from '../../widgets/departments.tsx';
+} from '../../widgets/departments/departments.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { PageHeader } from '../../widgets/page.tsx';
-import { usePeople } from '../../widgets/people.tsx';
-import { openNewRound } from '../../widgets/rounds.tsx';
+import { usePeople } from '../../widgets/records/people.tsx';
+import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { chatLines, foundLines, type ListWorld } from './lines.ts';
 import { ListLine } from './list-line.tsx';
 

@@ -10,7 +10,7 @@ import { OpenedOnce } from '../../shell/opened-once.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { LogOutIcon, MessageSquarePlusIcon, Trash2Icon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
-import { useDepartments } from '../../widgets/departments.tsx';
+import { useDepartments } from '../../widgets/departments/departments.tsx';
 import type { DepartmentMenuProps } from '../../work/projects/menus/department-menu.tsx';
 import { startProjectChat } from './start-project-chat.ts';
 

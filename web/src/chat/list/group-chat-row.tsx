@@ -11,7 +11,7 @@ import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChatAvatar } from '../../figures/chat-avatar.tsx';
-import { peopleTypingLabel } from '../../widgets/rounds.tsx';
+import { peopleTypingLabel } from '../../widgets/records/rounds.tsx';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { aChat, aDepartment, aMessage, anAgent, aProject, aRound } from '../../../../test/fakes/records.ts';
-import type { DepartmentView } from '../../widgets/departments.tsx';
+import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 import { chatLines, foundLines, type Line, type ListWorld } from './lines.ts';
 
 const at = (hour: number) => `2026-03-05T${String(hour).padStart(2, '0')}:00:00.000Z`;

@@ -20,7 +20,7 @@ import {
   newestFirst,
 } from '../../client/rules/chats.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
-import type { DepartmentView } from '../../widgets/departments.tsx';
+import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 
 /** The records from which the chat list is built. */
 export interface ListWorld {

@@ -10,8 +10,12 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CountBadge } from '../../ui/display/badge.tsx';
 import { ChevronRightIcon, EllipsisIcon, FolderIcon, PlusIcon, UsersIcon } from '../../ui/icons.ts';
-import { DepartmentIcon, NoDepartmentIcon, toggleDepartmentCollapsed } from '../../widgets/departments.tsx';
-import { openNewRound } from '../../widgets/rounds.tsx';
+import {
+  DepartmentIcon,
+  NoDepartmentIcon,
+  toggleDepartmentCollapsed,
+} from '../../widgets/departments/departments.tsx';
+import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
 import { ChatRow } from './chat-row.tsx';

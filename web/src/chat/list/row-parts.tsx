@@ -2,8 +2,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon } from '../../ui/icons.ts';
-import { useChatDepartment, useDepartments } from '../../widgets/departments.tsx';
-import { DepartmentBadge } from '../../widgets/pickers/department-badge.tsx';
+import { DepartmentBadge } from '../../widgets/departments/department-badge.tsx';
+import { useChatDepartment, useDepartments } from '../../widgets/departments/departments.tsx';
 import { ChatMenu } from './chat-menu.tsx';
 
 export interface ChatRowProps {

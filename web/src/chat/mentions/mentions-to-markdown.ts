@@ -4,7 +4,7 @@ import {
   normalizeMentions,
   OWNER_MENTION_ID,
 } from '@norv/shared/messages/mentions';
-import { allMentionsToMarkdown } from '../../widgets/rounds.tsx';
+import { allMentionsToMarkdown } from '../../widgets/records/rounds.tsx';
 
 /** Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. */
 export function mentionsToMarkdown(

@@ -14,8 +14,8 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Avatar } from '../../ui/display/avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { InitialsAvatar } from '../../widgets/people.tsx';
-import { useGroupAgents } from '../../widgets/rounds.tsx';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
+import { useGroupAgents } from '../../widgets/records/rounds.tsx';
 import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './suggestions.ts';
 
 type Input = RefObject<HTMLTextAreaElement | null>;

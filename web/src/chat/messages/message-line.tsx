@@ -8,7 +8,7 @@ import { CopyIcon, EllipsisIcon, MessagesSquareIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { copyText } from '../../widgets/copy.ts';
-import { InitialsAvatar } from '../../widgets/people.tsx';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { Cancelled } from './answer-actions.tsx';
 import { AnswerDetails } from './answer-details.tsx';

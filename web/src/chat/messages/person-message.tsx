@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import { formatClock } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
-import { InitialsAvatar } from '../../widgets/people.tsx';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { authorName, useConversation } from './conversation.ts';
 import { PersonText } from './message-text.tsx';

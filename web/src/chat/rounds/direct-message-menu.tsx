@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/layers/menu.tsx';
-import { InitialsAvatar, loadPeople, openDirectMessage, usePeople } from '../../widgets/people.tsx';
+import { InitialsAvatar, loadPeople, openDirectMessage, usePeople } from '../../widgets/records/people.tsx';
 
 export interface DirectMessageMenuProps {
   trigger: ReactElement;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
-import { useNewRoundOpen } from '../../widgets/rounds.tsx';
+import { useNewRoundOpen } from '../../widgets/records/rounds.tsx';
 
 const NewRoundDialog = lazyView(async () => (await import('./new-round-dialog.tsx')).NewRoundDialog);
 

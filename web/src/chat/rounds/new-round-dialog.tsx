@@ -8,18 +8,18 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { InitialsAvatar, loadPeople, usePeople } from '../../widgets/people.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
 import { ChoiceChips } from '../../widgets/pickers/choice-chips.tsx';
+import { InitialsAvatar, loadPeople, usePeople } from '../../widgets/records/people.tsx';
 import {
   NEW_ROUND_DEFAULTS,
   type RoundForm,
   workRoundProblem,
   workRoundSettings,
-} from '../../widgets/rounds.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
+} from '../../widgets/records/rounds.tsx';
 import { RoundModeFields } from './round-mode-fields.tsx';
 
 export interface NewRoundDialogProps {

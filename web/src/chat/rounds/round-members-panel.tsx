@@ -11,7 +11,7 @@ import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
 import { Progress } from '../../ui/display/progress.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
-import { parseHours, useGroupAgents } from '../../widgets/rounds.tsx';
+import { parseHours, useGroupAgents } from '../../widgets/records/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { AddAgentMenu, useAddableAgents } from './add-agent-menu.tsx';
 import { BlurNumberField, RoundTitleField } from './panel-fields.tsx';

@@ -1,6 +1,6 @@
 import { Field, Input } from '../../ui/controls/field.tsx';
-import type { RoundForm } from '../../widgets/rounds.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import type { RoundForm } from '../../widgets/records/rounds.tsx';
 
 export const ROUND_MODES = [
   { value: 'talk', label: 'Gespräch' },

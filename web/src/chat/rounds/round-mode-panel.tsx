@@ -7,6 +7,7 @@ import { formatClock, formatEuro } from '../../client/format.ts';
 import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { BlurSaveInput, KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import {
@@ -16,8 +17,7 @@ import {
   type RoundForm,
   workRoundProblem,
   workRoundSettings,
-} from '../../widgets/rounds.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+} from '../../widgets/records/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { BlurNumberField } from './panel-fields.tsx';
 import { ROUND_MODES } from './round-mode-fields.tsx';

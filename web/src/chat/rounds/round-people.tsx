@@ -9,9 +9,9 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { PlusIcon, XIcon } from '../../ui/icons.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/layers/menu.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
-import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/people.tsx';
+import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/records/people.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /** The people in a round, with the owner's actions to add and remove them. */

@@ -16,7 +16,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { SquareIcon } from '../../ui/icons.ts';
 import { ComposerBar, TypingDots } from '../../widgets/panel.tsx';
-import { peopleTypingLabel, useGroupAgents } from '../../widgets/rounds.tsx';
+import { peopleTypingLabel, useGroupAgents } from '../../widgets/records/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { RoundWaitActions } from './round-wait-actions.tsx';
 

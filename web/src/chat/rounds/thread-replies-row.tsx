@@ -9,7 +9,7 @@ import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { cx } from '../../ui/cx.ts';
 import { MessagesSquareIcon } from '../../ui/icons.ts';
-import { InitialsAvatar } from '../../widgets/people.tsx';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
 
 export interface ThreadRepliesRowProps {
   replies: readonly Message[];

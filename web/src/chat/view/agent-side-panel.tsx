@@ -13,11 +13,16 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
-import { trustLevelName } from '../../widgets/approvals.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
-import { PlanSteps } from '../../widgets/plan-steps.tsx';
-import { AgentStatusDot, agentStatusLabels, TaskStatusBadge, ToneBadge } from '../../widgets/status.tsx';
+import { trustLevelName } from '../../widgets/records/approvals.ts';
+import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
+import {
+  AgentStatusDot,
+  agentStatusLabels,
+  TaskStatusBadge,
+  ToneBadge,
+} from '../../widgets/records/status.tsx';
 
 const ComputerStatusTile = lazyView(
   async () => (await import('../../agents/computers/status-tile.tsx')).ComputerStatusTile,

@@ -8,7 +8,7 @@ import { groupAgents } from '../../client/rules/rounds.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
 import { ProjectBreadcrumb } from '../../widgets/pickers/project-breadcrumb.tsx';
-import { agentStatusLabels } from '../../widgets/status.tsx';
+import { agentStatusLabels } from '../../widgets/records/status.tsx';
 import type { ChatKind, OpenChat } from './open-chat.ts';
 
 export interface Heading {

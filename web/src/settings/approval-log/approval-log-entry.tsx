@@ -4,7 +4,7 @@ import { navigate, type Route } from '../../client/router.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import type { Tone } from '../../ui/display/badge.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 const RESULT_TONES: Record<ApprovalLogRow['status'], Tone> = {
   approved: 'done',

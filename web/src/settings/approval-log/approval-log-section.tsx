@@ -9,7 +9,7 @@ import { Input } from '../../ui/controls/field.tsx';
 import { Select, type SelectOption } from '../../ui/controls/select.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DownloadIcon } from '../../ui/icons.ts';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 import { ApprovalLogEntry } from './approval-log-entry.tsx';
 import { useApprovalLog } from './use-approval-log.ts';
 

@@ -6,8 +6,8 @@ import { Field, Input } from '../../ui/controls/field.tsx';
 import { RadioGroup } from '../../ui/controls/radio-group.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { Alert } from '../../ui/layout/card.tsx';
-import { SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../../widgets/switch-line.tsx';
+import { SwitchLine } from '../../widgets/forms/switch-line.tsx';
+import { SettingsList } from '../../widgets/records/settings.tsx';
 import { thisMachineName } from './machine-words.ts';
 import type { Move } from './move-steps.ts';
 

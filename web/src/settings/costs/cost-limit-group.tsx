@@ -5,9 +5,9 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Switch } from '../../ui/controls/switch.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { ShareBar } from '../../widgets/share-bar.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
 import { EuroAmountField } from './euro-amount-field.tsx';
 
 export interface CostLimitGroupProps {

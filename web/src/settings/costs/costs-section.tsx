@@ -4,7 +4,7 @@ import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { closeSettings } from '../../shell/settings-page.ts';
-import { SettingsGroup } from '../../widgets/settings.tsx';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { CostLimitGroup } from './cost-limit-group.tsx';
 
 const monthFormat = new Intl.DateTimeFormat('de-DE', { month: 'long', year: 'numeric' });

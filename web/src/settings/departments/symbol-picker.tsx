@@ -2,7 +2,7 @@ import { DEPARTMENT_SYMBOLS, type DepartmentSymbol } from '@norv/shared/team/dep
 import { useState } from 'react';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Popover } from '../../ui/layers/popover.tsx';
-import { DepartmentIcon } from '../../widgets/departments.tsx';
+import { DepartmentIcon } from '../../widgets/departments/departments.tsx';
 
 export interface SymbolPickerProps {
   value: string;

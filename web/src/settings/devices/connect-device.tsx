@@ -6,9 +6,9 @@ import { Button } from '../../ui/controls/button.tsx';
 import { Select } from '../../ui/controls/select.tsx';
 import { RefreshCwIcon, SmartphoneIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { useMachineName } from '../../widgets/machine-name.ts';
-import { SettingsGroup } from '../../widgets/settings.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { PairingCodePanel } from './pairing-code-panel.tsx';
 import { TimeLeft, useHasPassed } from './time-left.tsx';
 

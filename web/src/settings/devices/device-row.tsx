@@ -17,9 +17,9 @@ import {
   Trash2Icon,
 } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { PUSH_LEVEL_LABELS } from '../../widgets/devices.ts';
-import { useActions } from '../../widgets/use-actions.ts';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { PUSH_LEVEL_LABELS } from '../../widgets/records/devices.ts';
 
 const PLATFORM_ICONS: Partial<Record<string, Icon>> = {
   web: GlobeIcon,

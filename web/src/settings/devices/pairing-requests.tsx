@@ -6,8 +6,8 @@ import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 
 /** New devices that wait for the person's approval. Renders nothing when there are none. */
 export function PairingRequests({ version }: { version: number }) {

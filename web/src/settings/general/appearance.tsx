@@ -4,9 +4,9 @@ import { MonitorIcon, MoonIcon, SunIcon } from '../../ui/icons.ts';
 import { PalettePreview } from '../../ui/theme/palette-preview.tsx';
 import { setTheme, type Theme, useTheme } from '../../ui/theme/theme.ts';
 import { setFigureMotion, setPalette, useFigureMotion, usePalette } from '../../widgets/appearance.ts';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { PALETTE_OPTIONS, SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../../widgets/switch-line.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { SwitchLine } from '../../widgets/forms/switch-line.tsx';
+import { PALETTE_OPTIONS, SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 
 const MODES: readonly { value: Theme; name: string; icon: typeof SunIcon }[] = [
   { value: 'light', name: 'Hell', icon: SunIcon },

@@ -6,10 +6,10 @@ import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { CEO_APPROVAL_TARGETS } from '../../widgets/approvals.ts';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../../widgets/switch-line.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { SwitchLine } from '../../widgets/forms/switch-line.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { CEO_APPROVAL_TARGETS } from '../../widgets/records/approvals.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 
 const GRANT_WORDS: Record<CeoApprovalEffect, string> = {
   communicate: 'Mails an',

@@ -9,10 +9,15 @@ import { Button } from '../../ui/controls/button.tsx';
 import { RadioGroup } from '../../ui/controls/radio-group.tsx';
 import { Kbd } from '../../ui/display/kbd.tsx';
 import { keyNames } from '../../ui/keys.ts';
-import { useMachineName } from '../../widgets/machine-name.ts';
-import { CARD_DENSITY_OPTIONS, SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
+import {
+  CARD_DENSITY_OPTIONS,
+  SettingsGroup,
+  SettingsList,
+  SettingsRow,
+} from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { openIntroTour } from '../tour/open.ts';
 import { AppearanceGroup } from './appearance.tsx';
 import { CeoApprovalsSettings } from './ceo-approvals.tsx';

@@ -4,9 +4,9 @@ import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../../widgets/switch-line.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { SwitchLine } from '../../widgets/forms/switch-line.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 import { type FolderState, macFolderState, macFoldersText } from './mac-folder-texts.ts';
 
 /** Settings for folders of the owner's Mac that agents may read. Shown only where such a Mac exists. */

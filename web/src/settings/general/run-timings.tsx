@@ -4,7 +4,7 @@ import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { formatSeconds } from '../../widgets/format.ts';
-import { SettingsGroup } from '../../widgets/settings.tsx';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 
 const KINDS: Record<RunKind, string> = { work: 'Hintergrund', norv: 'CEO', short: 'Chat' };
 const COLUMNS = ['Art', 'Norvd', 'gesamt', 'erste Ausgabe', 'Start'];

@@ -3,8 +3,8 @@ import { api } from '../../client/api/index.ts';
 import { useCostsVisible, useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Switch } from '../../ui/controls/switch.tsx';
-import { SettingsGroup } from '../../widgets/settings.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 
 /** Switches for showing tasks as a section of their own, and for showing costs. */
 export function ViewSwitches() {

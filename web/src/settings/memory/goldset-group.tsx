@@ -4,9 +4,9 @@ import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import type { MemoryPanelProps } from './memory-admin-panel.tsx';
 
 const GOLDSET_PATH = '~/.norv/memory/goldset.json';

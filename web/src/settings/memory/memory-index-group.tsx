@@ -3,10 +3,10 @@ import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { RotateCwIcon } from '../../ui/icons.ts';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { MEMORY_INDEX_STATES } from '../../widgets/memory.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { MEMORY_INDEX_STATES } from '../../widgets/records/memory.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import type { MemoryPanelProps } from './memory-admin-panel.tsx';
 
 const MISSING = '–';

@@ -1,5 +1,5 @@
 import { useIsOwner } from '../../client/selectors.ts';
-import { SettingsGroup } from '../../widgets/settings.tsx';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { MemoryAdminPanel } from './memory-admin-panel.tsx';
 import { OpenMemoryButton } from './open-memory-button.tsx';
 

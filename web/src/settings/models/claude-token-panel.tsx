@@ -5,10 +5,10 @@ import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { KeyForm } from '../../widgets/key-form.tsx';
-import { useMachineName } from '../../widgets/machine-name.ts';
-import { useActions } from '../../widgets/use-actions.ts';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { KeyForm } from '../../widgets/forms/key-form.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 
 /** Settings for the token of the owner's Claude subscription, which agents need in their containers. */
 export function ClaudeTokenPanel() {

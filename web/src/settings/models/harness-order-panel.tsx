@@ -7,12 +7,12 @@ import { Switch } from '../../ui/controls/switch.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, ChevronUpIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { MoveButton, useFocusAfterMove } from '../../widgets/forms/move-button.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { HarnessLogo } from '../../widgets/harness/logo.tsx';
 import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../../widgets/harness/state.ts';
-import { HarnessLogo } from '../../widgets/harness-logo.tsx';
-import { MoveButton, useFocusAfterMove } from '../../widgets/move-button.tsx';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 /** Settings for which harnesses are used, and in which order. */
 export function HarnessOrderPanel() {

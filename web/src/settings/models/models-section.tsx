@@ -1,12 +1,12 @@
 import { HARNESS_LIST, type HarnessInfo, type HarnessStatus } from '@norv/shared/harness';
 import { useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { HarnessLogo } from '../../widgets/harness/logo.tsx';
 import { HarnessStateBadge } from '../../widgets/harness/notices.tsx';
 import { RecheckButton } from '../../widgets/harness/recheck-button.tsx';
 import { HarnessSignInCard } from '../../widgets/harness/sign-in-card.tsx';
 import { useHarnessStatus } from '../../widgets/harness/state.ts';
-import { HarnessLogo } from '../../widgets/harness-logo.tsx';
-import { SettingsGroup } from '../../widgets/settings.tsx';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { ClaudeTokenPanel } from './claude-token-panel.tsx';
 import { HarnessOrderPanel } from './harness-order-panel.tsx';
 

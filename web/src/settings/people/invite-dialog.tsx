@@ -4,8 +4,8 @@ import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
-import { PAIRING_HINT } from '../../widgets/devices.ts';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { PAIRING_HINT } from '../../widgets/records/devices.ts';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';
 

@@ -4,8 +4,8 @@ import { loadAppState } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { UserPlusIcon } from '../../ui/icons.ts';
-import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { DashedNote } from '../../widgets/tools.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
+import { DashedNote } from '../../widgets/records/tools.tsx';
 import { InviteDialog } from './invite-dialog.tsx';
 import { PersonRow } from './person-row.tsx';
 

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatClock } from '../../client/format.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { DashedNote } from '../../widgets/tools.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import { DashedNote } from '../../widgets/records/tools.tsx';
 import { PairingCodePanel } from '../devices/pairing-code-panel.tsx';
 import { TimeLeft, useHasPassed } from '../devices/time-left.tsx';
 

@@ -10,9 +10,9 @@ import { EllipsisIcon, PencilIcon, SmartphoneIcon, Trash2Icon } from '../../ui/i
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { deviceCountText } from '../../widgets/devices.ts';
-import { InitialsAvatar } from '../../widgets/people.tsx';
-import { type Actions, useActions } from '../../widgets/use-actions.ts';
+import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
+import { deviceCountText } from '../../widgets/records/devices.ts';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { CodeDialog } from './invite-dialog.tsx';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';

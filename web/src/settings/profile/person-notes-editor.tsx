@@ -19,7 +19,7 @@ import { cx } from '../../ui/cx.ts';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { SettingsGroup } from '../../widgets/settings.tsx';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import {
   FILE_TOO_LONG,
   mergeEdits,

@@ -6,11 +6,11 @@ import { Button } from '../../ui/controls/button.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';
 import { Trash2Icon, TriangleAlertIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { PublicLinksStorageForm } from './storage-form.tsx';
 
 const POLL_MS = 5000;

@@ -16,8 +16,8 @@ import { cx } from '../../ui/cx.ts';
 import { CircleAlertIcon, CircleCheckIcon, ZapIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { Tooltip } from '../../ui/layers/tooltip.tsx';
-import { SettingsGroup } from '../../widgets/settings.tsx';
-import type { Actions } from '../../widgets/use-actions.ts';
+import type { Actions } from '../../widgets/forms/use-actions.ts';
+import { SettingsGroup } from '../../widgets/records/settings.tsx';
 
 type TextField = 'endpoint' | 'region' | 'bucket' | 'prefix' | 'accessKeyId';
 

@@ -2,7 +2,7 @@ import type { QuickCallSettings } from '@norv/shared/installation/desktop-bridge
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Kbd } from '../../ui/display/kbd.tsx';
-import { SettingsRow } from '../../widgets/settings.tsx';
+import { SettingsRow } from '../../widgets/records/settings.tsx';
 import { shortcutLabel } from './shortcut.ts';
 import { useQuickCallSettings } from './use-settings.ts';
 

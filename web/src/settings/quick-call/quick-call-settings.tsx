@@ -3,7 +3,7 @@ import { desktopBridge } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/controls/select.tsx';
 import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { ShortcutGroup } from './shortcut-group.tsx';
 import { type QuickCallSettingsState, useQuickCallSettings } from './use-settings.ts';
 import { VoiceTriggerSettings } from './voice-trigger-settings.tsx';

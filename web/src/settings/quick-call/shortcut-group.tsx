@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import { Kbd } from '../../ui/display/kbd.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { ShortcutKeys } from './quick-call-row.tsx';
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';
 import { shortcutFromKey, shortcutLabel } from './shortcut.ts';

@@ -4,7 +4,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { Select } from '../../ui/controls/select.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';
 import { Progress } from '../../ui/display/progress.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';
 import { useEnrolment } from './use-enrolment.ts';
 import { useListeningHold } from './use-listening-hold.ts';

@@ -9,9 +9,9 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Select } from '../../ui/controls/select.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { PlusIcon, Trash2Icon } from '../../ui/icons.ts';
+import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
-import { type Actions, useActions } from '../../widgets/use-actions.ts';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { EXAMPLE_DOMAIN, NewRuleForm } from './new-rule-form.tsx';
 
 /** Labels for the rules of single tools, which are set in the apps' settings. */

@@ -6,7 +6,7 @@ import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon } from '../../ui/icons.ts';
 import { counted } from '../../widgets/format.ts';
-import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { WebLoginsGroup } from './web-logins/web-logins-group.tsx';
 
 const SHOWN_SECRETS = 6;

@@ -5,11 +5,16 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { KeyForm } from '../../widgets/key-form.tsx';
-import { SettingsGroup, SettingsList, SettingsRow, SPEECH_KEY_SOURCES } from '../../widgets/settings.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { KeyForm } from '../../widgets/forms/key-form.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
+import {
+  SettingsGroup,
+  SettingsList,
+  SettingsRow,
+  SPEECH_KEY_SOURCES,
+} from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 /** The settings page about the transcription of voice memos. */
 export function VoiceMemoSection() {

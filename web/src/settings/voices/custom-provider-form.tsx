@@ -6,8 +6,8 @@ import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input, type InputProps, Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 
 const DEFAULT_RATE = 24_000;
 

@@ -4,7 +4,7 @@ import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useAtLeast } from '../../client/viewport.ts';
 import { CommandGroup, CommandItem, CommandMenu, CommandSeparator } from '../../ui/layers/command.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { useOpenProjectId } from '../sidebar/open-project.ts';
 import { buildEntries, type Entry } from './entries.tsx';
 import { findEntries, firstEntries } from './search.ts';

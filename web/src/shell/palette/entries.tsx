@@ -34,12 +34,12 @@ import {
 } from '../../ui/icons.ts';
 import { setTheme } from '../../ui/theme/theme.ts';
 import { setPalette } from '../../widgets/appearance.ts';
-import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
-import { DepartmentIcon } from '../../widgets/departments.tsx';
-import { currentMachineName } from '../../widgets/machine-name.ts';
+import { DepartmentIcon } from '../../widgets/departments/departments.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
-import { openNewRound } from '../../widgets/rounds.tsx';
-import { TaskStatusBadge } from '../../widgets/status.tsx';
+import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/records/artifacts.tsx';
+import { currentMachineName } from '../../widgets/records/machine-name.ts';
+import { openNewRound } from '../../widgets/records/rounds.tsx';
+import { TaskStatusBadge } from '../../widgets/records/status.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';
 import { NAV_ICONS } from '../navigation.ts';
 import { SETTINGS_SECTIONS } from '../settings/pages.ts';

@@ -2,7 +2,7 @@ import { Suspense, useCallback, useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { CommandField, EarlyCommandDialog } from '../../ui/layers/command-field.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { lazyView } from '../lazy-view.tsx';
 import { Loading } from '../loading.tsx';
 

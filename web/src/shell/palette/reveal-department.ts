@@ -3,7 +3,7 @@ import { rootDepartmentId } from '@norv/shared/team/departments';
 import { navigate } from '../../client/router.ts';
 import { isAtLeast } from '../../client/viewport.ts';
 import { scrollBehavior } from '../../ui/theme/motion.ts';
-import { setDepartmentView } from '../../widgets/departments.tsx';
+import { setDepartmentView } from '../../widgets/departments/departments.tsx';
 
 /** Delay until the sidebar has unfolded the group. */
 const SCROLL_AFTER_MS = 60;

@@ -8,8 +8,8 @@ import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
-import { DepartmentIcon, useDepartments } from '../../widgets/departments.tsx';
-import { agentStatusLabels, PrivacyMarks } from '../../widgets/status.tsx';
+import { DepartmentIcon, useDepartments } from '../../widgets/departments/departments.tsx';
+import { agentStatusLabels, PrivacyMarks } from '../../widgets/records/status.tsx';
 import { selectActivity } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 

@@ -21,9 +21,9 @@ import {
   toggleDepartmentCollapsed,
   useDepartments,
   useDepartmentView,
-} from '../../widgets/departments.tsx';
+} from '../../widgets/departments/departments.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
-import { openNewRound } from '../../widgets/rounds.tsx';
+import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { SidebarAgentRow } from './agent-row.tsx';
 import { selectWaiting, useIsNew } from './chat-state.ts';
 import { useLeave } from './link.tsx';

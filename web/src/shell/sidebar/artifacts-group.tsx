@@ -15,7 +15,7 @@ import {
   liveFreshness,
   sortLiveArtifacts,
   useNow30s,
-} from '../../widgets/live.ts';
+} from '../../widgets/records/live.ts';
 import { ArtifactContextMenu, ArtifactMenu } from '../../work/artifacts/actions/artifact-menu.tsx';
 import { SidebarLink, useLeave } from './link.tsx';
 

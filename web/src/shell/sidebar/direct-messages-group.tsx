@@ -13,7 +13,7 @@ import { Avatar } from '../../ui/display/avatar.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { MessageCircleIcon, PlusIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
-import { usePeople } from '../../widgets/people.tsx';
+import { usePeople } from '../../widgets/records/people.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 

@@ -7,7 +7,7 @@ import { MonitorIcon, MoonIcon, PaletteIcon, SettingsIcon, SquareIcon, SunIcon }
 import { MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { setTheme, type Theme, useTheme } from '../../ui/theme/theme.ts';
 import { type Palette, setPalette, usePalette } from '../../widgets/appearance.ts';
-import { useMachineName } from '../../widgets/machine-name.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.ts';
 import { COSTS_PAGE, PROFILE_PAGE } from '../settings/menu-pages.ts';
 import { openSettings } from '../settings-page.ts';

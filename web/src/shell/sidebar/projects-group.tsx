@@ -8,7 +8,11 @@ import { IconButton } from '../../ui/controls/button.tsx';
 import { EllipsisIcon, FolderIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
-import { ProjectStatusDot, setProjectExpanded, useExpandedProjects } from '../../widgets/projects.tsx';
+import {
+  ProjectStatusDot,
+  setProjectExpanded,
+  useExpandedProjects,
+} from '../../widgets/records/projects.tsx';
 import { ProjectContextMenu, ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';
 import { ProjectIcon } from '../../work/projects/project-icon.tsx';

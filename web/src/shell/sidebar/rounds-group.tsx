@@ -12,7 +12,7 @@ import { IconButton } from '../../ui/controls/button.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { PlusIcon, UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
-import { openNewRound, peopleTypingLabel } from '../../widgets/rounds.tsx';
+import { openNewRound, peopleTypingLabel } from '../../widgets/records/rounds.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink, useLeave } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';

@@ -2,7 +2,7 @@ import type { LiveSummary } from '@norv/shared/records/live';
 import type { MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
 import { aProject } from '../../../../test/fakes/records.ts';
-import { liveFreshness } from '../../widgets/live.ts';
+import { liveFreshness } from '../../widgets/records/live.ts';
 import { listedArtifacts } from './artifacts-group.tsx';
 import { monthCosts } from './costs.ts';
 import { missionProgress } from './missions-group.tsx';

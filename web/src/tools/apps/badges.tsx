@@ -3,7 +3,7 @@ import { useIsOwner } from '../../client/selectors.ts';
 import type { Tone } from '../../ui/display/badge.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 /** Whether a connection works, in one word. */
 export function ConnectionStatusBadge({ connection }: { connection: Connection }) {

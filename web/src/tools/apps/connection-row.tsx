@@ -3,7 +3,7 @@ import { byId } from '../../client/lookup.ts';
 import { useAppStore } from '../../client/store.ts';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { BrandLogo } from '../../widgets/brand-logo.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { ConnectionStatusBadge, SharedBadge } from './badges.tsx';
 
 /** A connected app with its state, in a list. */

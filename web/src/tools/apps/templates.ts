@@ -1,6 +1,6 @@
 import type { AppTemplate, RegistryHit } from '@norv/shared/records/apps';
 import { api } from '../../client/api/index.ts';
-import { currentMachineName } from '../../widgets/machine-name.ts';
+import { currentMachineName } from '../../widgets/records/machine-name.ts';
 
 /**
  * Creates the template for a custom app from a result of the public registry. Asks the server which kind of

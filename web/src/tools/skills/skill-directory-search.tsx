@@ -7,11 +7,11 @@ import { Button } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { ExternalLinkIcon, PlusIcon, SearchIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import { isSafeLink } from '../../widgets/links.ts';
 import { ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
-import { DashedNote, ToolsSection } from '../../widgets/tools.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { ToneBadge } from '../../widgets/records/status.tsx';
+import { DashedNote, ToolsSection } from '../../widgets/records/tools.tsx';
 
 const SHORTEST_QUERY = 2;
 const TYPING_PAUSE_MS = 400;

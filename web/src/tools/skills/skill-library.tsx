@@ -2,13 +2,13 @@ import type { Skill } from '@norv/shared/records/skills';
 import { byId } from '../../client/lookup.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Badge } from '../../ui/display/badge.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import {
   DashedNote,
   SKILL_SOURCE_TYPE_LABELS,
   SKILL_TRUST_INFO,
   SkillScopeBadge,
-} from '../../widgets/tools.tsx';
+} from '../../widgets/records/tools.tsx';
 import { shortCommit } from './commit.ts';
 
 export interface SkillLibraryProps {

@@ -8,9 +8,9 @@ import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { FolderIcon, GitBranchIcon, PlusIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
-import { ToolsIntro, ToolsSection } from '../../widgets/tools.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { ToolsIntro, ToolsSection } from '../../widgets/records/tools.tsx';
 import { SkillDirectorySearch } from './skill-directory-search.tsx';
 import { SkillLibrary } from './skill-library.tsx';
 

@@ -3,8 +3,8 @@ import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { ToolDialog } from '../tool-dialog.tsx';
 
 export interface NewSecretDialogProps {

@@ -11,9 +11,9 @@ import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, KeyRoundIcon, Trash2Icon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
-import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { ErrorNote, MonoNumber } from '../../widgets/page.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 export interface SecretRowProps {
   secret: SecretInfo;

@@ -8,7 +8,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon, PlusIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
 import { EmptyState, ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
-import { ToolsIntro, ToolsSection } from '../../widgets/tools.tsx';
+import { ToolsIntro, ToolsSection } from '../../widgets/records/tools.tsx';
 import { NewSecretDialog } from './new-secret-dialog.tsx';
 import { SecretRow } from './secret-row.tsx';
 

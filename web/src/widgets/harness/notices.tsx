@@ -4,7 +4,7 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
-import { type StatusInfo, ToneBadge } from '../status.tsx';
+import { type StatusInfo, ToneBadge } from '../records/status.tsx';
 import { useHarnessFallbackText } from './state.ts';
 
 /** Shows in one or two words whether a harness is ready. */

@@ -13,11 +13,11 @@ import { Spinner } from '../../ui/display/spinner.tsx';
 import { CheckIcon, CircleAlertIcon, CopyIcon, ExternalLinkIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { Alert } from '../../ui/layout/card.tsx';
-import { ConfirmButton } from '../confirm-button.tsx';
 import { useCopy } from '../copy.ts';
-import { KeyForm } from '../key-form.tsx';
+import { ConfirmButton } from '../forms/confirm-button.tsx';
+import { KeyForm } from '../forms/key-form.tsx';
+import { useActions } from '../forms/use-actions.ts';
 import { isSafeLink } from '../links.ts';
-import { useActions } from '../use-actions.ts';
 import { showHarnessAnswer, useHarnessStatus } from './state.ts';
 
 const SIGN_IN_POLL_MS = 2000;

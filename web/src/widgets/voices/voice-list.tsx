@@ -5,7 +5,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { rootFontSize } from '../../ui/theme/root-font-size.ts';
-import { SegmentedChoice } from '../segmented-choice.tsx';
+import { SegmentedChoice } from '../forms/segmented-choice.tsx';
 import { VoicePreviewButton } from './preview.tsx';
 import {
   joinWithDots,

@@ -25,7 +25,7 @@ import {
 } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { rootFontSize } from '../../ui/theme/root-font-size.ts';
-import { taskStatusInfo } from '../../widgets/status.tsx';
+import { taskStatusInfo } from '../../widgets/records/status.tsx';
 import { folderRoute } from './folder-route.ts';
 
 export interface FileListProps {

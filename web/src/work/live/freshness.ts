@@ -1,6 +1,6 @@
 import { freshSince, staleAt } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness, LiveSchema } from '@norv/shared/records/live';
-import { liveFreshness } from '../../widgets/live.ts';
+import { liveFreshness } from '../../widgets/records/live.ts';
 
 /**
  * Returns the schema entry of a dataset. Agents choose the names, so a name may equal that of an inherited property.

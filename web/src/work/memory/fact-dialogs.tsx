@@ -6,8 +6,8 @@ import { Field, Textarea } from '../../ui/controls/field.tsx';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { Dialog, DialogClose } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { toastError } from '../../widgets/toast-error.ts';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 /** Maximum length of a fact. The daemon cuts longer ones. */
 export const MAX_FACT_LENGTH = 500;

@@ -12,7 +12,7 @@ import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { BookOpenIcon, EllipsisIcon, HistoryIcon, PencilIcon, Trash2Icon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
+import { MEMORY_TYPE_LABELS } from '../../widgets/records/memory.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useFactActions } from './fact-dialogs.tsx';
 

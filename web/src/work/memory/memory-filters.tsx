@@ -5,8 +5,8 @@ import { useId } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/controls/select.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';
-import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { MEMORY_TYPE_LABELS } from '../../widgets/records/memory.tsx';
 
 /** The value for "no filter". The selects can't have an empty value. */
 const MEMORY_ANY_VALUE = '__all';

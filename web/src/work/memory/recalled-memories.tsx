@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { BrainIcon, ChevronRightIcon } from '../../ui/icons.ts';
 import { isSafeLink } from '../../widgets/links.ts';
-import { MemorySourceIcon } from '../../widgets/memory.tsx';
+import { MemorySourceIcon } from '../../widgets/records/memory.tsx';
 
 /** The memories that were used for an answer, folded into one line. */
 export function RecalledMemories({ list }: { list: readonly RecalledMemory[] }) {

@@ -9,9 +9,9 @@ import { Badge } from '../../ui/display/badge.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { ListSkeleton } from './list-skeleton.tsx';
 
 const MEMORY_SCOPE_CHOICES = [

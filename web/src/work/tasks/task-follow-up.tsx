@@ -10,7 +10,7 @@ import { IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { SendIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 
 export interface TaskFollowUpProps {
   task: Task;

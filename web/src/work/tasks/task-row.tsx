@@ -7,7 +7,7 @@ import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
-import { TaskStatusBadge } from '../../widgets/status.tsx';
+import { TaskStatusBadge } from '../../widgets/records/status.tsx';
 
 export interface TaskRowProps {
   task: Task;

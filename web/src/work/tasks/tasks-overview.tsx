@@ -8,10 +8,10 @@ import { readStorage, writeStorage } from '../../client/storage.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/controls/select.tsx';
 import { LayoutListIcon, ListChecksIcon, SquareKanbanIcon } from '../../ui/icons.ts';
-import { DepartmentFilter } from '../../widgets/department-filter.tsx';
-import { useDepartmentFilter, useDepartments } from '../../widgets/departments.tsx';
+import { DepartmentFilter } from '../../widgets/departments/department-filter.tsx';
+import { useDepartmentFilter, useDepartments } from '../../widgets/departments/departments.tsx';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { EmptyState, MonoNumber, PageHeader } from '../../widgets/page.tsx';
-import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { TASK_COLUMNS, TaskBoard, type TaskColumn } from './task-board.tsx';
 import { TaskRow } from './task-row.tsx';
 

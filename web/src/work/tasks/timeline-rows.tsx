@@ -12,7 +12,7 @@ import { EllipsisIcon, WrenchIcon } from '../../ui/icons.ts';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
-import { ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 
 /** A message of the task's chat. */
 export function TaskMessageRow({ message }: { message: Message }) {

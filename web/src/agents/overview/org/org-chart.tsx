@@ -3,7 +3,7 @@ import type { Department, Project } from '@norv/shared/records/project';
 import { Children, type ReactNode, useMemo, useRef } from 'react';
 import { ledProjectNames, type Team, type TeamUnit, teamTree } from '../../../client/rules/team.ts';
 import { cx } from '../../../ui/cx.ts';
-import { NoDepartmentIcon } from '../../../widgets/departments.tsx';
+import { NoDepartmentIcon } from '../../../widgets/departments/departments.tsx';
 import { type FitReason, PanZoomStage } from '../stage/pan-zoom-stage.tsx';
 import { clampZoom, type Size, type View, type ZoomLimits } from '../stage/view.ts';
 import { OrgAgentCard } from './org-agent-card.tsx';

@@ -4,7 +4,7 @@ import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { ChevronDownIcon, CrownIcon } from '../../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../../ui/layers/menu.tsx';
-import { DepartmentIcon } from '../../../widgets/departments.tsx';
+import { DepartmentIcon } from '../../../widgets/departments/departments.tsx';
 import { MonoNumber } from '../../../widgets/page.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 

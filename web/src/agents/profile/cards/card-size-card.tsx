@@ -5,7 +5,7 @@ import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Select } from '../../../ui/controls/select.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { CARD_DENSITY_OPTIONS } from '../../../widgets/settings.tsx';
+import { CARD_DENSITY_OPTIONS } from '../../../widgets/records/settings.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 
 const LABEL = 'Karten im Chat';

@@ -4,9 +4,9 @@ import { api } from '../../../client/api/index.ts';
 import { setCeoReadsState } from '../../../client/loading/loaders.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { SwitchLine } from '../../../widgets/switch-line.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
 
 /** Setting that allows the CEO to read the person's chat with the agent. */
 export function CeoReadsCard({ agent: { id, name, incognito } }: { agent: Agent }) {

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
+import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
 import { connectorSuggestions } from '../../profile.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 

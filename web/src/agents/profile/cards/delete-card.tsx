@@ -6,9 +6,9 @@ import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
 
 const ARCHIVE = '~/.norv/archive/';
 

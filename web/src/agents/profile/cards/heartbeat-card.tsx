@@ -5,10 +5,10 @@ import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field } from '../../../ui/controls/field.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
+import { useEdits } from '../../../widgets/forms/use-edits.ts';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
-import { useEdits } from '../../../widgets/use-edits.ts';
 import { HEARTBEAT_CHOICES, heartbeatSchedule } from '../../profile.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 

@@ -1,9 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { SwitchLine } from '../../../widgets/switch-line.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
 
 const LABEL = 'Sehprüfung: Seiten vor der Abgabe ansehen';
 

@@ -4,9 +4,9 @@ import { isCeo } from '@norv/shared/team/people';
 import { api } from '../../../client/api/index.ts';
 import { useIsMultiUser, useMyUserId } from '../../../client/selectors.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { SwitchLine } from '../../../widgets/switch-line.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
 
 /** Settings for who can use the agent, and whether it remembers its chats. */
 export function PrivacyCard({ agent }: { agent: Agent }) {

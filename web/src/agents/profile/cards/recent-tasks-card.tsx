@@ -7,7 +7,7 @@ import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber, SectionCard } from '../../../widgets/page.tsx';
-import { TaskStatusBadge } from '../../../widgets/status.tsx';
+import { TaskStatusBadge } from '../../../widgets/records/status.tsx';
 
 const SHOWN = 8;
 

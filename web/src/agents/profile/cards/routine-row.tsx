@@ -16,10 +16,10 @@ import {
   WebhookIcon,
   ZapIcon,
 } from '../../../ui/icons.ts';
-import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
-import { useEdits } from '../../../widgets/use-edits.ts';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
+import { useEdits } from '../../../widgets/forms/use-edits.ts';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { RoutineRunsList } from './routine-runs-list.tsx';
 
 export interface RoutineRowProps {

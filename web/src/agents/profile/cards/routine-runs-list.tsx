@@ -7,7 +7,7 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { ChevronRightIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber } from '../../../widgets/page.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { ROUTINE_RUN_STATUS } from '../../profile.ts';
 
 const SHOWN = 10;

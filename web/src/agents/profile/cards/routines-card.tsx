@@ -12,7 +12,7 @@ import { Skeleton } from '../../../ui/display/skeleton.tsx';
 import { Tooltip } from '../../../ui/layers/tooltip.tsx';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { RoutineRow } from './routine-row.tsx';
 
 /** The agent's routines, and the schedules of live artifacts that wake it. */

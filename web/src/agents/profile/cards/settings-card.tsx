@@ -6,11 +6,11 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { Field, Input } from '../../../ui/controls/field.tsx';
 import { Select, type SelectOption } from '../../../ui/controls/select.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { HarnessLogo } from '../../../widgets/harness-logo.tsx';
-import { useMachineName } from '../../../widgets/machine-name.ts';
+import { DepartmentPicker } from '../../../widgets/departments/department-picker.tsx';
+import { useEdits } from '../../../widgets/forms/use-edits.ts';
+import { HarnessLogo } from '../../../widgets/harness/logo.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { DepartmentPicker } from '../../../widgets/pickers/department-picker.tsx';
-import { useEdits } from '../../../widgets/use-edits.ts';
+import { useMachineName } from '../../../widgets/records/machine-name.ts';
 import { EFFORT_LEVELS, SAME_MODEL_VALUE } from '../../profile.ts';
 
 const LOCATIONS: readonly SelectOption<AgentLocation>[] = [

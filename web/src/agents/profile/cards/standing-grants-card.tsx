@@ -6,9 +6,9 @@ import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
 import { settingsOf } from '../../agent-files.ts';
 
 /** The agent's permanent approvals, which the person has given with "Immer erlauben". Renders nothing without any. */

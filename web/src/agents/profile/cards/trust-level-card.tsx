@@ -1,10 +1,10 @@
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { trustLevelOptions } from '../../../widgets/approvals.ts';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
+import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
-import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
+import { trustLevelOptions } from '../../../widgets/records/approvals.ts';
 
 /** Setting for the agent's level. After a refused change, the stored level is shown again. */
 export function TrustLevelCard({ agent }: { agent: Agent }) {

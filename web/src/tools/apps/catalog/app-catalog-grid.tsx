@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { cx } from '../../../ui/cx.ts';
 import { KeyRoundIcon } from '../../../ui/icons.ts';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 
 export interface AppCatalogGridProps {
   apps: readonly CatalogApp[];

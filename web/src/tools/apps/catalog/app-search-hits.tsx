@@ -5,8 +5,8 @@ import { cx } from '../../../ui/cx.ts';
 import { ExternalLinkIcon, ShieldCheckIcon, TerminalIcon } from '../../../ui/icons.ts';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
 import { isSafeLink } from '../../../widgets/links.ts';
-import { useMachineName } from '../../../widgets/machine-name.ts';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { useMachineName } from '../../../widgets/records/machine-name.ts';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { quoteCommand } from '../connect/command-words.ts';
 import { templateFromHit } from '../templates.ts';
 

@@ -2,7 +2,7 @@ import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { SearchInput } from '../../../ui/controls/field.tsx';
-import { DashedNote, ToolsSection } from '../../../widgets/tools.tsx';
+import { DashedNote, ToolsSection } from '../../../widgets/records/tools.tsx';
 import { AppCatalogGrid } from './app-catalog-grid.tsx';
 import { categoriesOf, findApps, RECOMMENDED_FILTER, searchableCatalog } from './filter.ts';
 import { RegistrySearch } from './registry-search.tsx';

@@ -13,7 +13,7 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { Spinner } from '../../../ui/display/spinner.tsx';
 import { GlobeIcon } from '../../../ui/icons.ts';
 import { ErrorNote, LoadingSkeleton } from '../../../widgets/page.tsx';
-import { DashedNote } from '../../../widgets/tools.tsx';
+import { DashedNote } from '../../../widgets/records/tools.tsx';
 import { AppSearchHits } from './app-search-hits.tsx';
 
 const TYPING_PAUSE_MS = 450;

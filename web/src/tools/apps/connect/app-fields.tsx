@@ -2,7 +2,7 @@ import type { CatalogApp } from '@norv/shared/records/apps';
 import { Field, Input } from '../../../ui/controls/field.tsx';
 import { Switch } from '../../../ui/controls/switch.tsx';
 import { LockIcon } from '../../../ui/icons.ts';
-import { useMachineName } from '../../../widgets/machine-name.ts';
+import { useMachineName } from '../../../widgets/records/machine-name.ts';
 import type { KindViewProps } from './url-view.tsx';
 
 export interface AppFieldsProps extends KindViewProps {

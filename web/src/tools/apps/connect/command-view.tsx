@@ -2,7 +2,7 @@ import type { SecretInfo } from '@norv/shared/records/vault';
 import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';
-import { useMachineName } from '../../../widgets/machine-name.ts';
+import { useMachineName } from '../../../widgets/records/machine-name.ts';
 import { EnvVarEditor } from './env-var-editor.tsx';
 import type { KindViewProps } from './url-view.tsx';
 

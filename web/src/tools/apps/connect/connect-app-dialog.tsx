@@ -11,7 +11,7 @@ import { GlobeIcon, InfoIcon, KeyRoundIcon, LockIcon, PlugIcon } from '../../../
 import { toast } from '../../../ui/layers/toast.tsx';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { noteChangedConnections } from '../changes.ts';
 import { ClaudeImportList } from '../import/claude-import-list.tsx';

@@ -1,6 +1,6 @@
 import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { KeyRoundIcon, LogInIcon } from '../../../ui/icons.ts';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import type { ConnectForm } from './form.ts';
 
 export interface KindViewProps {

@@ -16,7 +16,7 @@ import { PlusIcon, RotateCwIcon, Trash2Icon, UsersIcon } from '../../../ui/icons
 import { toast } from '../../../ui/layers/toast.tsx';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
-import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { ConnectionStatusBadge, SharedBadge } from '../badges.tsx';
 import { ConnectionEnvSection } from './connection-env-section.tsx';

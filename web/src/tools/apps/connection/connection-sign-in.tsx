@@ -6,7 +6,7 @@ import { api } from '../../../client/api/index.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { KeyRoundIcon, LogOutIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { noteChangedConnections } from '../changes.ts';
 import type { OAuthClientEntry } from '../connect/form.ts';
 import { OAuthClientFields } from '../sign-in/oauth-client-fields.tsx';

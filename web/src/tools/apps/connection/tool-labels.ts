@@ -1,6 +1,6 @@
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk, ToolRule } from '@norv/shared/records/apps';
-import type { StatusInfo } from '../../../widgets/status.tsx';
+import type { StatusInfo } from '../../../widgets/records/status.tsx';
 
 export const EFFECT_HINTS: Record<Effect, string> = {
   read: 'Nur ansehen, ändert nichts. Ohne Rückfrage auf jeder Stufe.',

@@ -9,7 +9,7 @@ import { LazySelect } from '../../../ui/controls/select.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
 import { ItemBoundary } from '../../../widgets/item-boundary.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { EFFECT_HINTS, RISK_INFO, RULE_HINTS, RULE_LABELS } from './tool-labels.ts';
 
 const ROW =

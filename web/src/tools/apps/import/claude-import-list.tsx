@@ -6,8 +6,8 @@ import { cx } from '../../../ui/cx.ts';
 import { GlobeIcon, RotateCwIcon, TerminalIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { ErrorNote, LoadingSkeleton } from '../../../widgets/page.tsx';
-import { type StatusInfo, ToneBadge } from '../../../widgets/status.tsx';
-import { DashedNote } from '../../../widgets/tools.tsx';
+import { type StatusInfo, ToneBadge } from '../../../widgets/records/status.tsx';
+import { DashedNote } from '../../../widgets/records/tools.tsx';
 import {
   type ImportEntryState,
   importEntryState,

@@ -5,7 +5,7 @@ import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { CopyButton } from '../../../widgets/copy-button.tsx';
-import { useMachineName } from '../../../widgets/machine-name.ts';
+import { useMachineName } from '../../../widgets/records/machine-name.ts';
 import type { OAuthClientEntry } from '../connect/form.ts';
 import { OutsideLink } from '../outside-link.tsx';
 

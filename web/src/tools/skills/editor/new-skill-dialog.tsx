@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { useFormActions } from '../../../widgets/use-form-actions.ts';
+import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { SkillMdEditor } from './skill-md-editor.tsx';
 

@@ -18,11 +18,15 @@ import {
 } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { Alert } from '../../../ui/layout/card.tsx';
-import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
+import { type FormActions, useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { MonoNumber } from '../../../widgets/page.tsx';
-import { SKILL_SOURCE_TYPE_LABELS, SkillScopeBadge, TEAM_SKILL_LOCKED } from '../../../widgets/tools.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
-import { type FormActions, useFormActions } from '../../../widgets/use-form-actions.ts';
+import {
+  SKILL_SOURCE_TYPE_LABELS,
+  SkillScopeBadge,
+  TEAM_SKILL_LOCKED,
+} from '../../../widgets/records/tools.tsx';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { SkillGitSource } from './skill-git-source.tsx';
 import { SkillMdEditor } from './skill-md-editor.tsx';

@@ -5,9 +5,9 @@ import { formatShortDate } from '../../../client/format.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, GitBranchIcon, RefreshCwIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { isSafeLink } from '../../../widgets/links.ts';
-import { TEAM_SKILL_LOCKED } from '../../../widgets/tools.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { TEAM_SKILL_LOCKED } from '../../../widgets/records/tools.tsx';
 import { shortCommit, shortRepository } from '../commit.ts';
 
 export interface SkillGitSourceProps {

@@ -3,8 +3,8 @@ import { Textarea } from '../../../ui/controls/field.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { EyeIcon, type Icon, PencilIcon } from '../../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../../ui/layout/scroll-focus.ts';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { MarkdownView } from '../../../widgets/markdown/markdown-view.tsx';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 
 export interface SkillMdEditorProps {
   value: string;

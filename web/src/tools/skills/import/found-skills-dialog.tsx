@@ -5,10 +5,10 @@ import { Checkbox } from '../../../ui/controls/checkbox.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { counted } from '../../../widgets/format.ts';
+import type { FormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
-import { DashedNote, SKILL_TRUST_INFO } from '../../../widgets/tools.tsx';
-import type { FormActions } from '../../../widgets/use-form-actions.ts';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
+import { DashedNote, SKILL_TRUST_INFO } from '../../../widgets/records/tools.tsx';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 
 export interface FoundSkillsDialogProps {

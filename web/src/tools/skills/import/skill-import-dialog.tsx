@@ -7,7 +7,7 @@ import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, Input } from '../../../ui/controls/field.tsx';
 import { GitBranchIcon } from '../../../ui/icons.ts';
-import { useFormActions } from '../../../widgets/use-form-actions.ts';
+import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { shortCommit, shortRepository } from '../commit.ts';
 import { FoundSkillsDialog } from './found-skills-dialog.tsx';
 

@@ -6,8 +6,8 @@ import { Input, Textarea } from '../../../ui/controls/field.tsx';
 import { AlertDialog } from '../../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
-import { useActions } from '../../../widgets/use-actions.ts';
 import { ArtifactCollaboratorsDialog } from './collaborators-dialog.tsx';
 import { type ArtifactDialogProps, closeArtifactDialog, useArtifactDialog } from './open-dialog.ts';
 

@@ -10,7 +10,7 @@ import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Select } from '../../../ui/controls/select.tsx';
 import { CrownIcon, XIcon } from '../../../ui/icons.ts';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { type ArtifactDialogProps, closeArtifactDialog } from './open-dialog.ts';
 
 /** How an agent came to work on an artifact. */

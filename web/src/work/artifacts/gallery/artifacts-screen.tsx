@@ -11,11 +11,11 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { SearchInput } from '../../../ui/controls/field.tsx';
 import { Select } from '../../../ui/controls/select.tsx';
 import { LayoutTemplateIcon, SearchIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
-import { DepartmentFilter } from '../../../widgets/department-filter.tsx';
-import { useDepartments } from '../../../widgets/departments.tsx';
-import { useNow30s } from '../../../widgets/live.ts';
+import { DepartmentFilter } from '../../../widgets/departments/department-filter.tsx';
+import { useDepartments } from '../../../widgets/departments/departments.tsx';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { EmptyState, ErrorNote, PageHeader } from '../../../widgets/page.tsx';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { useNow30s } from '../../../widgets/records/live.ts';
 import { ArtifactGalleryCard } from './gallery-card.tsx';
 import { type Gallery, useGallery } from './use-gallery.ts';
 

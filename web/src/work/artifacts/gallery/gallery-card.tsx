@@ -10,8 +10,13 @@ import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { StatusDot } from '../../../ui/display/badge.tsx';
 import { EllipsisIcon, PinIcon } from '../../../ui/icons.ts';
-import { ArtifactKindIcon, artifactKindLabels } from '../../../widgets/artifacts.tsx';
-import { FRESHNESS_LABELS, FRESHNESS_TONES, freshPulse, liveFreshness } from '../../../widgets/live.ts';
+import { ArtifactKindIcon, artifactKindLabels } from '../../../widgets/records/artifacts.tsx';
+import {
+  FRESHNESS_LABELS,
+  FRESHNESS_TONES,
+  freshPulse,
+  liveFreshness,
+} from '../../../widgets/records/live.ts';
 import { ArtifactMenu } from '../actions/artifact-menu.tsx';
 import { useLiveThumbnailSlot } from '../slots.ts';
 

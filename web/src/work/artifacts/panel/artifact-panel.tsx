@@ -7,7 +7,7 @@ import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { Select } from '../../../ui/controls/select.tsx';
 import { MonitorIcon } from '../../../ui/icons.ts';
-import { artifactKindLabels } from '../../../widgets/artifacts.tsx';
+import { artifactKindLabels } from '../../../widgets/records/artifacts.tsx';
 import { PreviewLoadError, PreviewSkeleton } from '../../files/preview/states.tsx';
 import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
 import { useArtifact } from '../use-artifact.ts';

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { closeViewer } from '../../../client/loading/loaders.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
-import { ArtifactKindIcon } from '../../../widgets/artifacts.tsx';
+import { ArtifactKindIcon } from '../../../widgets/records/artifacts.tsx';
 
 /** The state of the sheet around the panel. */
 export interface PanelFrame {

@@ -4,7 +4,7 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { StatusDot } from '../../../ui/display/badge.tsx';
 import { ChevronDownIcon } from '../../../ui/icons.ts';
 import { Popover } from '../../../ui/layers/popover.tsx';
-import { FRESHNESS_TONES, freshPulse, useNow30s } from '../../../widgets/live.ts';
+import { FRESHNESS_TONES, freshPulse, useNow30s } from '../../../widgets/records/live.ts';
 import type { BridgeHost } from '../bridge-host.ts';
 import { datasetFreshness, overallFreshness } from '../freshness.ts';
 import { useLiveScope } from '../scope.ts';

@@ -5,7 +5,7 @@ import { isMultiPersonChat } from '../../../client/rules/chats.ts';
 import { selectAgent, selectChat } from '../../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../../client/store.ts';
 import { StatusDot, type StatusDotProps } from '../../../ui/display/badge.tsx';
-import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../widgets/live.ts';
+import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../widgets/records/live.ts';
 import { datasetSpec } from '../freshness.ts';
 import { useLiveScope } from '../scope.ts';
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 
 export interface RuleDialogProps {
   title: string;

@@ -11,9 +11,9 @@ import { CopyIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
+import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
+import { type Actions, useActions } from '../../../widgets/forms/use-actions.ts';
 import { ErrorNote, SectionCard } from '../../../widgets/page.tsx';
-import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
-import { type Actions, useActions } from '../../../widgets/use-actions.ts';
 import { useProjectGit } from './use-project-git.ts';
 
 const REMOTE_EXAMPLE = 'git@github.com:name/projekt.git';

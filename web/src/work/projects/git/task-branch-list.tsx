@@ -5,7 +5,7 @@ import { ClickGuard } from '../../../ui/click-guard.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { GitBranchIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { useProjectGit } from './use-project-git.ts';
 
 export interface TaskBranchListProps {

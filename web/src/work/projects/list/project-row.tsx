@@ -6,7 +6,7 @@ import { selectAgent } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { ChevronRightIcon } from '../../../ui/icons.ts';
 import { ProjectBreadcrumb } from '../../../widgets/pickers/project-breadcrumb.tsx';
-import { ProjectStatusDot } from '../../../widgets/projects.tsx';
+import { ProjectStatusDot } from '../../../widgets/records/projects.tsx';
 import { ProjectIcon } from '../project-icon.tsx';
 import { PROJECT_STATUS_LABELS } from '../records.ts';
 

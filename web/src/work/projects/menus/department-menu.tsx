@@ -7,8 +7,12 @@ import {
   type DepartmentTarget,
   putIntoDepartment,
   useInheritedDepartment,
-} from '../../../widgets/department-target.ts';
-import { DepartmentIcon, NoDepartmentIcon, useDepartments } from '../../../widgets/departments.tsx';
+} from '../../../widgets/departments/department-target.ts';
+import {
+  DepartmentIcon,
+  NoDepartmentIcon,
+  useDepartments,
+} from '../../../widgets/departments/departments.tsx';
 
 export interface DepartmentMenuProps {
   target: DepartmentTarget;

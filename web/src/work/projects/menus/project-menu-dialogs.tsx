@@ -8,8 +8,8 @@ import { Input } from '../../../ui/controls/field.tsx';
 import { AlertDialog } from '../../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
-import { useActions } from '../../../widgets/use-actions.ts';
 import { NAME_MAX } from '../records.ts';
 import { closeProjectDialog, type ProjectDialog, useProjectDialog } from './open-dialog.ts';
 

@@ -13,13 +13,13 @@ import { Field, FieldGroup, Input, Textarea } from '../../../ui/controls/field.t
 import { isEnter } from '../../../ui/keys.ts';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
 import { AgentMultiPicker } from '../../../widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
 import { projectAgentIds, useProjectAgentIds } from '../../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../../widgets/pickers/project-picker.tsx';
-import { setProjectExpanded } from '../../../widgets/projects.tsx';
-import { useFormActions } from '../../../widgets/use-form-actions.ts';
+import { setProjectExpanded } from '../../../widgets/records/projects.tsx';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';

@@ -13,7 +13,7 @@ import { Textarea } from '../../../ui/controls/field.tsx';
 import { ArrowUpIcon, ChevronDownIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
 import { DropdownMenu, MenuHeading, MenuItem } from '../../../ui/layers/menu.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { agentRole, projectAgents, projectFirst } from '../project-agents.ts';
 
 /** A text field whose message starts a new chat in the project. */

@@ -24,7 +24,7 @@ import { PlusIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { counted } from '../../../widgets/format.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { openNewProject } from '../new/request.ts';
 import { projectAgents } from '../project-agents.ts';
 import { ProjectIcon } from '../project-icon.tsx';

@@ -4,7 +4,7 @@ import { projectSums } from '../../../client/rules/project-tree.ts';
 import { selectAgent } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { FolderIcon } from '../../../ui/icons.ts';
-import { ProjectStatusDot } from '../../../widgets/projects.tsx';
+import { ProjectStatusDot } from '../../../widgets/records/projects.tsx';
 import { PROJECT_STATUS_LABELS } from '../records.ts';
 
 /** A subproject on the page of its parent. */

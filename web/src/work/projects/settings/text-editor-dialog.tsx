@@ -2,8 +2,8 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Textarea } from '../../../ui/controls/field.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
+import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
-import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { OVERTAKEN } from './overtaken.ts';
 
 export interface EditedText {

@@ -2,7 +2,7 @@ import type { ProjectChanges } from '@norv/shared/api/projects';
 import type { Project, ProjectStatus } from '@norv/shared/records/project';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { useEdits } from '../../../widgets/use-edits.ts';
+import { useEdits } from '../../../widgets/forms/use-edits.ts';
 
 /** The fields of the project form. Lists of ids are joined with spaces, so that they can be compared as strings. */
 interface ProjectFields {

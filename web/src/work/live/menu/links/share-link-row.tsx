@@ -6,7 +6,7 @@ import { Button, IconButton } from '../../../../ui/controls/button.tsx';
 import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { CopyButton } from '../../../../widgets/copy-button.tsx';
-import { useActions } from '../../../../widgets/use-actions.ts';
+import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { isHttpUrl, maskSecretUrl } from '../secret-url.ts';
 

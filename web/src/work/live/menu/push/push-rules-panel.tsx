@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../../../ui/controls/button.tsx';
 import { cx } from '../../../../ui/cx.ts';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/layers/toast.tsx';
-import { useActions } from '../../../../widgets/use-actions.ts';
+import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { pushRuleStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';

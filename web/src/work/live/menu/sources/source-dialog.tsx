@@ -6,7 +6,7 @@ import { Dialog } from '../../../../ui/layers/dialog.tsx';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { focusableWhileScrolling } from '../../../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../../../widgets/card-parts.tsx';
-import { useActions } from '../../../../widgets/use-actions.ts';
+import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 
 const CLASSIFIED_BY_LABELS = {

@@ -7,7 +7,7 @@ import { Switch } from '../../../../ui/controls/switch.tsx';
 import { cx } from '../../../../ui/cx.ts';
 import { PencilIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { Tooltip } from '../../../../ui/layers/tooltip.tsx';
-import { useActions } from '../../../../widgets/use-actions.ts';
+import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { triggerStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';

@@ -1,0 +1,27 @@
+import type { ReactNode } from 'react';
+import { Switch } from '../../ui/controls/switch.tsx';
+
+export interface SwitchLineProps {
+  title: ReactNode;
+  /** An explanation below the title. */
+  text?: ReactNode;
+  /** The switch's accessible name. */
+  label: string;
+  checked: boolean;
+  onChange: (on: boolean) => void;
+  busy?: boolean;
+  disabled?: boolean;
+}
+
+/** A switch with a title and an explanation, as a row of a `SettingsList`. */
+export function SwitchLine({ title, text, ...control }: SwitchLineProps) {
+  return (
+    <div className="flex items-center gap-4 px-4 py-3">
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{title}</p>
+        {text && <div className="text-label text-pretty text-text-3">{text}</div>}
+      </div>
+      <Switch {...control} />
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { useRef, useState } from 'react';
+import { toastError } from '../toast-error.ts';
+import {
+  changedFields,
+  type Edits,
+  editField,
+  isOvertaken,
+  noteSaved,
+  settleEdits,
+  withEdits,
+} from './edits.ts';
+
+export interface EditedRecord<T> {
+  /** The saved record with the person's changes. */
+  values: T;
+  /** Whether there are unsaved changes. */
+  isChanged: boolean;
+  /** Whether somebody else has changed a field since the person began to edit it. Saving overwrites that change. */
+  isOvertaken: boolean;
+  isSaving: boolean;
+  set<K extends keyof T>(key: K, value: T[K]): void;
+  /** Discards all edits. */
+  discard(): void;
+  /**
+   * Saves only the changed fields, and resolves to whether that worked. `send` resolves to the stored values, as far as
+   * they are known. An error is shown as a toast and keeps the edits. A call during a running save does nothing.
+   */
+  save(send: (changed: Partial<T>) => Promise<Partial<T>>): Promise<boolean>;
+}
+
+/**
+ * The state of a form for a saved record that may change at any time. Each field follows its saved value until the
+ * person edits it. It does so again after a save, after `discard`, and when both values are equal. Fields are compared
+ * by identity, so use only primitive values.
+ */
+export function useEdits<T extends object>(saved: T): EditedRecord<T> {
+  const [stored, setEdits] = useState<Edits<T>>({});
+  const [isSaving, setIsSaving] = useState(false);
+  const isRunning = useRef(false);
+  const latest = useRef(saved);
+  latest.current = saved;
+
+  const edits = settleEdits(stored, saved);
+  if (edits !== stored) setEdits(edits);
+  const changed = changedFields(edits);
+
+  return {
+    values: withEdits(edits, saved),
+    isChanged: Object.keys(changed).length > 0,
+    isOvertaken: isOvertaken(edits, saved),
+    isSaving,
+    set: (key, value) => setEdits((now) => editField(now, latest.current, key, value)),
+    discard: () => setEdits({}),
+    async save(send) {
+      if (isRunning.current) return false;
+      isRunning.current = true;
+      setIsSaving(true);
+      const before = latest.current;
+      try {
+        const answer = await send(changed);
+        setEdits((now) => noteSaved(now, { sent: changed, stored: answer, before, now: latest.current }));
+        return true;
+      } catch (error) {
+        toastError(error);
+        return false;
+      } finally {
+        isRunning.current = false;
+        setIsSaving(false);
+      }
+    },
+  };
+}

@@ -11,8 +11,8 @@ const WITH_DAEMON = {
  * others and only a few at a time.
  */
 const WITH_BROWSER = {
-  globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/build.ts'],
-  setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/cleanup.ts'],
+  globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
+  setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
   maxWorkers: 4,
   sequence: { groupOrder: 1 },
 };

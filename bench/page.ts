@@ -1,8 +1,8 @@
 /** Measures the page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
 
 import type { Browser, Page } from 'playwright-core';
-import { launch } from '../test/browser/launch.ts';
 import { rideUpTo } from '../test/browser/road/scrolling.ts';
+import { launch } from '../test/browser/support/launch.ts';
 import { type LongChat, RECITING, writeLongChat } from '../test/fakes/long-chat.ts';
 import { startBuilt } from './daemons.ts';
 import type { Figure, Reading } from './figure.ts';

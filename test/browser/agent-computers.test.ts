@@ -14,7 +14,7 @@ import { playDesktop } from '../fakes/desktop-bridge.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { anAgent } from '../fakes/records.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
-import { blankPage, openPage, startFakeWithPage } from './page.ts';
+import { blankPage, openPage, startFakeWithPage } from './support/page.ts';
 
 /** Starts the daemon's routes and the interface in this process, with agents whose computers run. */
 async function withComputers(...names: string[]) {

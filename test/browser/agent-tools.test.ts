@@ -12,7 +12,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { skillMd } from '../fakes/skill-repositories.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 async function start() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-agent-tools-'));

@@ -9,7 +9,7 @@ import { ok } from '../daemon/stamina/site.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 const TEAM = 30;
 

@@ -16,7 +16,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { expectAnswer, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Made {
   agent: Agent;

@@ -7,7 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
-import { openPage, SIZES, startWithPage } from './page.ts';
+import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 const TICKET = { title: 'Rechnungsexport bricht bei Umlauten ab', team: 'Buchhaltung', priority: 2 };

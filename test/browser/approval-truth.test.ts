@@ -6,7 +6,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, SIZES, startWithPage } from './page.ts';
+import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 /** Opens the chat of an agent that must ask before every change. */
 async function openChat() {

@@ -12,7 +12,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
 import { startRegistry } from '../fakes/registry.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 

@@ -9,7 +9,7 @@ import {
   startOAuthServer,
   startOAuthToolServer,
 } from '../fakes/oauth-server.ts';
-import { blankPage, startWithPage } from './page.ts';
+import { blankPage, startWithPage } from './support/page.ts';
 
 let provider: OAuthServer;
 let daemon: TestDaemon;

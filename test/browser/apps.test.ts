@@ -13,7 +13,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { playDesktop } from '../fakes/desktop-bridge.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/speech.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 /** Opens a new agent's chat on a real daemon, which stores and sends files. */
 async function openNewChat(env: Record<string, string> = {}): Promise<Page> {

@@ -17,7 +17,7 @@ import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startExpo } from '../fakes/expo.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';
-import { launch } from './launch.ts';
+import { launch } from './support/launch.ts';
 import {
   type CallTraffic,
   countOpenAudio,
@@ -26,8 +26,8 @@ import {
   playWav,
   speak,
   watchCalls,
-} from './microphone.ts';
-import { blankPage, type PageOptions, SIZES, skipTour, startWithPage } from './page.ts';
+} from './support/microphone.ts';
+import { blankPage, type PageOptions, SIZES, skipTour, startWithPage } from './support/page.ts';
 
 const RATE = 24_000;
 const LONG_ANSWER = Array.from({ length: 8 }, (_, i) => `Das ist der Satz Nummer ${i + 1} einer Antwort.`);

@@ -10,10 +10,10 @@ import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { settings } from '../../web/gallery/samples/settings.ts';
 import type { CardSample } from '../../web/gallery/samples/workforce.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { holdRequest, recordRequests } from './held-requests.ts';
-import { openPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { shareDaemon, tool } from './shared-daemon.ts';
+import { holdRequest, recordRequests } from './support/held-requests.ts';
+import { openPage } from './support/page.ts';
+import { shareDaemon, tool } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 

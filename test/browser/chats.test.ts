@@ -3,9 +3,9 @@ import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { openPage, type PageOptions, SIZES } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { delegate, shareDaemon, tool } from './shared-daemon.ts';
+import { openPage, type PageOptions, SIZES } from './support/page.ts';
+import { delegate, shareDaemon, tool } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 

@@ -3,9 +3,9 @@ import type { Message } from '@norv/shared/records/message';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
-import { holdAnswer, holdRequest } from './held-requests.ts';
-import { openPage } from './page.ts';
-import { shareDaemon } from './shared-daemon.ts';
+import { holdAnswer, holdRequest } from './support/held-requests.ts';
+import { openPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const SEND = /\/messages$/;
 const UPLOAD = /\/attachments$/;

@@ -3,7 +3,7 @@
 import { expect, inject, test } from 'vitest';
 import { startMacTask, startOnMac } from '../daemon/own-mac.ts';
 import type { Card } from '../fakes/helper.ts';
-import { openPage, SIZES } from './page.ts';
+import { openPage, SIZES } from './support/page.ts';
 
 const BLENDER = { app: 'org.blenderfoundation.blender', effect: 'modify-external' } as const;
 const CARDS: Card[] = [

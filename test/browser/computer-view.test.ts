@@ -5,7 +5,7 @@ import { testAgent } from '../../server/src/db/store/testing.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
-import { openPage } from './page.ts';
+import { openPage } from './support/page.ts';
 
 /** Opens the view of a running computer. The owner controls the computer unless the query says otherwise. */
 async function openView(query = '?view_only=0') {

@@ -3,7 +3,7 @@ import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/inst
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type PlayedMembers, playDesktop } from '../fakes/desktop-bridge.ts';
-import { blankPage, startWithPage } from './page.ts';
+import { blankPage, startWithPage } from './support/page.ts';
 
 const INFO: DataInfo = {
   kind: 'local',

@@ -11,8 +11,9 @@ import { addRoot } from '../../server/src/services/node/project-folders/index.ts
 import { TestMachine } from '../daemon/node-process.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startGitHost } from '../fakes/git-host.ts';
-import { holdAnswer } from './held-requests.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { hasPrograms } from '../programs.ts';
+import { holdAnswer } from './support/held-requests.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
@@ -132,7 +133,8 @@ test('the folder of another device becomes a project, and its page shows how the
   await page.getByText('Spiegel ist aktuell').waitFor();
 });
 
-test('the owner sets up git, and a branch that was not pushed needs two presses to go', async () => {
+const testWithKeys = test.runIf(hasPrograms('ssh-keygen'));
+testWithKeys('the owner sets up git, and a branch that was not pushed needs two presses to go', async () => {
   const host = await startGitHost();
   vi.stubEnv('PATH', `${host.bin}:${process.env.PATH}`);
   onTestFinished(() => {

@@ -1,8 +1,8 @@
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { recordRequests } from './held-requests.ts';
-import { blankPage, SIZES } from './page.ts';
-import { shareDaemon, tool } from './shared-daemon.ts';
+import { recordRequests } from './support/held-requests.ts';
+import { blankPage, SIZES } from './support/page.ts';
+import { shareDaemon, tool } from './support/shared-daemon.ts';
 
 type Hand = 'mouse' | 'touch';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { recordRequests } from './held-requests.ts';
-import { blankPage } from './page.ts';
-import { shareDaemon } from './shared-daemon.ts';
+import { recordRequests } from './support/held-requests.ts';
+import { blankPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { MASCOT_PALETTE, MASCOTS, mascotImageName } from '../../shared/src/mascots/mascots.ts';
 import { aChat, aMessage, anAgent } from '../fakes/records.ts';
-import { openGallery, openPage, startFakeWithPage } from './page.ts';
+import { openGallery, openPage, startFakeWithPage } from './support/page.ts';
 
 /** Records every change of a figure's mood from now on, as "name: mood". The returned function gives the list. */
 async function followMoods(page: Page): Promise<() => Promise<string[]>> {

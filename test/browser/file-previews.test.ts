@@ -6,7 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const TWO_PAGES = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj

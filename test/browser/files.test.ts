@@ -1,10 +1,12 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 /** A daemon with an agent whose attachment folder has some files. */
 async function withFiles(count: number) {
@@ -61,6 +63,26 @@ test('a slow listing never appears under the next folder', async () => {
   await page.getByRole('button', { name: 'Neu laden' }).click();
   await page.getByText('bericht-1.md').waitFor();
   expect(await page.getByText('Leerer Ordner').count()).toBe(0);
+});
+
+test('two tasks with the same title can be told apart on a phone', async () => {
+  const { daemon } = await withFiles(0);
+  const { agent, chat } = (
+    await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name: 'Ben', role: 'Einkauf' })
+  ).body;
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ada', title: 'Preise', brief: 'Los', then: 'Ich sage Bescheid.' };
+  const request = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: `${request}\n${request}` });
+  const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+  await expect.poll(async () => (await tasks()).map(({ status }) => status)).toEqual(['done', 'done']);
+  const [first, second] = await tasks();
+  expect(first?.agentId).not.toBe(agent.id);
+  const folder = encodeURIComponent(`work/${first?.agentId}/tasks`);
+  const page = await openPage(`${daemon.url}/#/files/${folder}`, { viewport: SIZES.phone });
+  for (const task of [first, second]) {
+    await page.getByRole('link', { name: new RegExp(`^Preise Auftrag · .+ · .+ · ${task?.id}$`) }).waitFor();
+  }
 });
 
 test("a member's browser lists nothing of the owner's work", async () => {

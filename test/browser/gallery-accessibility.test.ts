@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openGallery } from './page.ts';
 import { accessibilityFaults } from './road/accessibility.ts';
+import { openGallery } from './support/page.ts';
 
 test('no control or card in the gallery has a serious accessibility finding', async () => {
   const page = await openGallery('', { reducedMotion: 'reduce' });

@@ -2,8 +2,8 @@ import type { HarnessOrderState } from '@norv/shared/harness';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
-import { openSettings } from './settings.ts';
+import { openPage, startWithPage } from './support/page.ts';
+import { openSettings } from './support/settings.ts';
 
 test('the owner orders the harnesses by keyboard, switches them off and stores a key', async () => {
   const daemon = await startWithPage();

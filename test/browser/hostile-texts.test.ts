@@ -7,7 +7,7 @@ import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce
 import { aMessage } from '../fakes/records.ts';
 import { skillMd } from '../fakes/skill-repositories.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage, startFakeWithPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startFakeWithPage, startWithPage } from './support/page.ts';
 
 const HOSTILE = [`${'>'.repeat(3000)} x`, `${'*'.repeat(9000)}x${'*'.repeat(9000)}`];
 

@@ -3,8 +3,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { openPage } from './page.ts';
-import { delegate, type Hired, shareDaemon, tool } from './shared-daemon.ts';
+import { openPage } from './support/page.ts';
+import { delegate, type Hired, shareDaemon, tool } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 // Only people who see tasks have an inbox.

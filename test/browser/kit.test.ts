@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { openGallery, SIZES } from './page.ts';
+import { openGallery, SIZES } from './support/page.ts';
 
 /** Returns the name of the focused element. */
 function focused(page: Page): Promise<string | undefined> {

@@ -11,7 +11,7 @@ import { normalizeSchema } from '../../server/src/services/live/schema.ts';
 import { startDaemon } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage } from './page.ts';
+import { blankPage, openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {

@@ -1,5 +1,5 @@
 import { test } from 'vitest';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 test('what is set elsewhere shows on an open page', async () => {
   const daemon = await startWithPage();

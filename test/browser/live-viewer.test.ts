@@ -13,7 +13,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answered, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {

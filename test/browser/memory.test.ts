@@ -5,7 +5,7 @@ import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 test('a half-typed correction stays while agents note facts, and is found afterwards', async () => {
   const daemon = await startWithPage();

@@ -5,8 +5,8 @@ import { expect, test } from 'vitest';
 import type { NewMessage } from '../../server/src/db/store/messages.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { openPage, SIZES } from './page.ts';
-import { type Hired, shareDaemon, tool } from './shared-daemon.ts';
+import { openPage, SIZES } from './support/page.ts';
+import { type Hired, shareDaemon, tool } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 

@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, inject, test } from 'vitest';
 import { startOnMac } from '../daemon/own-mac.ts';
-import { openPage } from './page.ts';
+import { openPage } from './support/page.ts';
 
 test("an agent's chat shows that it operates the computer, stops it, and follows locks and pauses", async () => {
   const { daemon, helper } = await startOnMac({ NORV_ROOT: inject('installation') });

@@ -8,7 +8,7 @@ import type { Project } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { commits } from '../../server/src/services/projects/testing.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 test('a proposed project is made under the name that the person gives it, and its work begins at once', async () => {
   const daemon = await startWithPage({ env: WITH_COMMAND_LINE });

@@ -8,7 +8,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { git } from '../../server/src/services/projects/testing.ts';
 import { type Caller, FROM_OUTSIDE, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 function folder(): string {
   const path = realpathSync(mkdtempSync(join(tmpdir(), 'norv-projects-')));

@@ -4,10 +4,10 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { holdableEvents } from './held-events.ts';
-import { recordRequests } from './held-requests.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
-import { type Hired, shareDaemon } from './shared-daemon.ts';
+import { holdableEvents } from './support/held-events.ts';
+import { recordRequests } from './support/held-requests.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 let paula: Hired;

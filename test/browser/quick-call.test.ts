@@ -14,10 +14,16 @@ import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type PlayedDesktop, playDesktop } from '../fakes/desktop-bridge.ts';
 import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
 import { heardSpeech, spokenInOneGo } from '../fakes/voice.ts';
-import { type CallTraffic, countOpenAudio, giveMicrophone, playWav, watchCalls } from './microphone.ts';
-import { blankPage, type PageOptions, SIZES, startWithPage } from './page.ts';
-import { playRecogniser } from './recogniser.ts';
-import { openSettings } from './settings.ts';
+import {
+  type CallTraffic,
+  countOpenAudio,
+  giveMicrophone,
+  playWav,
+  watchCalls,
+} from './support/microphone.ts';
+import { blankPage, type PageOptions, SIZES, startWithPage } from './support/page.ts';
+import { playRecogniser } from './support/recogniser.ts';
+import { openSettings } from './support/settings.ts';
 
 /** The size of the desktop app's panel. */
 const PANEL = { width: 380, height: 620 };

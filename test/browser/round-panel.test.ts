@@ -3,10 +3,10 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { holdRequest } from './held-requests.ts';
-import { openPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { shareDaemon } from './shared-daemon.ts';
+import { holdRequest } from './support/held-requests.ts';
+import { openPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 const panel = (page: Page) => page.getByRole('complementary', { name: 'Mitglieder & Grenzen' });

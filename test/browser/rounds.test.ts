@@ -3,10 +3,10 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
-import { holdRequest } from './held-requests.ts';
-import { openPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { type Hired, shareDaemon } from './shared-daemon.ts';
+import { holdRequest } from './support/held-requests.ts';
+import { openPage } from './support/page.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 let paula: Hired;

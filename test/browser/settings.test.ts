@@ -12,8 +12,8 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
-import { openPage, startWithPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 /** Dialogs, menus and lists that are open, without those that are fading out. */
 const openLayers = (page: Page) => page.locator('.ui-layer[data-state=open]');

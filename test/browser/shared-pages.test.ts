@@ -5,7 +5,7 @@ import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { openPage, SIZES } from './page.ts';
+import { openPage, SIZES } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {

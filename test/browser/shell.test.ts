@@ -6,9 +6,9 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { blankPage, openPage, SIZES, startWithPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { type Hired, shareDaemon } from './shared-daemon.ts';
+import { blankPage, openPage, SIZES, startWithPage } from './support/page.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 let marta: Hired;

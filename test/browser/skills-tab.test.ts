@@ -9,7 +9,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
 import { startSkillsDirectory } from '../fakes/skills-directory.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Detail {
   current: SkillVersion;

@@ -6,7 +6,7 @@ import type { Skill } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 test('skills that the CEO proposes are installed with a click, but only as they were shown', async () => {
   const repositories = createSkillRepositories();

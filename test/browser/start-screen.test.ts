@@ -3,9 +3,9 @@ import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Page, Request } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { holdAnswer, recordRequests } from './held-requests.ts';
-import { blankPage, type PageOptions, SIZES } from './page.ts';
-import { shareDaemon } from './shared-daemon.ts';
+import { holdAnswer, recordRequests } from './support/held-requests.ts';
+import { blankPage, type PageOptions, SIZES } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const NEW_CHAT = /\/api\/ceo\/chats$/;
 const norvd = shareDaemon();

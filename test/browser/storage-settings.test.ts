@@ -7,9 +7,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startBucket } from '../fakes/bucket.ts';
 import { FakeEmbeddings } from '../fakes/embeddings.ts';
-import { blankPage, openPage, startWithPage } from './page.ts';
 import { tapWire } from './road/wire.ts';
-import { openSettings } from './settings.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
+import { openSettings } from './support/settings.ts';
 
 test('a bucket is entered, tested and switched on, and nothing that is typed gets lost', async () => {
   const bucket = await startBucket();

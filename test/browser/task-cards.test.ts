@@ -6,7 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, SIZES, startWithPage } from './page.ts';
+import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 const ask = (question: string) =>

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 

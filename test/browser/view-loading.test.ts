@@ -1,7 +1,7 @@
 /** Views come in chunks of their own, which a bad connection or an update of the daemon can take away. */
 import { expect, test } from 'vitest';
-import { blankPage } from './page.ts';
-import { shareDaemon } from './shared-daemon.ts';
+import { blankPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 

@@ -8,8 +8,8 @@ import type { AgentVoice, VoiceWish } from '@norv/shared/team/voice';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/speech.ts';
-import { openPage, startFakeWithPage, startWithPage } from './page.ts';
-import { openSettings } from './settings.ts';
+import { openPage, startFakeWithPage, startWithPage } from './support/page.ts';
+import { openSettings } from './support/settings.ts';
 
 test('a speech server is added, and its voices reach the agents', async () => {
   const speech = await startSpeech();

@@ -3,8 +3,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { WebLoginList } from '@norv/shared/web-logins/records';
 import { expect, test } from 'vitest';
-import { blankPage, startWithPage } from './page.ts';
-import { openSettings } from './settings.ts';
+import { blankPage, startWithPage } from './support/page.ts';
+import { openSettings } from './support/settings.ts';
 
 test('a login is stored for one agent, and after a partly refused change the page shows what was stored', async () => {
   const daemon = await startWithPage();

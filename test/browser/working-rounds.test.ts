@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startWithPage } from './support/page.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 50 };
 

@@ -7,7 +7,7 @@ import { json } from 'node:stream/consumers';
 import type { Agent } from '@norv/shared/records/agent';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { PASTE_DIR } from '../../server/src/services/computers/control/paste.ts';
-import { blankPage } from '../browser/page.ts';
+import { blankPage } from '../browser/support/page.ts';
 import { hasContainers, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
 

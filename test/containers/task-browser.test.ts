@@ -9,7 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
 import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
-import { openPage } from '../browser/page.ts';
+import { openPage } from '../browser/support/page.ts';
 import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
 

@@ -4,7 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
-import { blankPage } from '../browser/page.ts';
+import { blankPage } from '../browser/support/page.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { pairOverRelay, startBridge, startHiddenServer } from './hidden-server.ts';
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { pair } from '@norv/nostr/invitation';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
-import { startWithPage } from '../browser/page.ts';
+import { startWithPage } from '../browser/support/page.ts';
 import { type Computer, newComputer } from './computer.ts';
 import { SETUP_CODE } from './hidden-server.ts';
 import { KEY_STORE, stopBrowser } from './platform.ts';

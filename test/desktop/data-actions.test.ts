@@ -19,7 +19,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { decrypt } from '../../server/src/base/encryption.ts';
-import { startWithPage } from '../browser/page.ts';
+import { startWithPage } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
 import { newComputer } from './computer.ts';

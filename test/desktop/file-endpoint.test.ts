@@ -9,7 +9,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, inject, onTestFinished, test } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
-import { blankPage } from '../browser/page.ts';
+import { blankPage } from '../browser/support/page.ts';
 import { hasDeploymentPrograms } from '../cli/box.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';

@@ -8,7 +8,7 @@ import { type Pairing, pair } from '@norv/nostr/invitation';
 import { expect, onTestFinished } from 'vitest';
 import { Bridge } from '../../desktop/src/connection/bridge/index.ts';
 import { reservePort } from '../../tools/port.mjs';
-import { startWithPage } from '../browser/page.ts';
+import { startWithPage } from '../browser/support/page.ts';
 import type { TestDaemon } from '../daemon/start.ts';
 import { type FakeRelay, startRelay } from '../fakes/relay.ts';
 import { startCaddy } from './caddy.ts';

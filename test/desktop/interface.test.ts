@@ -1,7 +1,7 @@
 /** The daemon's real interface inside the desktop app. */
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { startWithPage } from '../browser/page.ts';
-import { openSettings } from '../browser/settings.ts';
+import { startWithPage } from '../browser/support/page.ts';
+import { openSettings } from '../browser/support/settings.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
 import { newComputer } from './computer.ts';
 import { stopBrowser } from './platform.ts';

@@ -9,7 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
-import { blankPage, SIZES } from '../browser/page.ts';
+import { blankPage, SIZES } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startExpo } from '../fakes/expo.ts';

@@ -30,7 +30,7 @@ import type {
   WindowOptions,
 } from '../../desktop/src/platform/index.ts';
 import { buildPages } from '../../tools/build-desktop.mjs';
-import { launch } from '../browser/launch.ts';
+import { launch } from '../browser/support/launch.ts';
 import type { PlayedAnswer } from './bridge-script.ts';
 
 type Handler = (sender: Sender | null, args: unknown[]) => unknown;

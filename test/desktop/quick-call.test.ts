@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
-import { startWithPage } from '../browser/page.ts';
+import { startWithPage } from '../browser/support/page.ts';
 import { newComputer } from './computer.ts';
 import { type PlayedApp, type PlayedWindow, stopBrowser } from './platform.ts';
 

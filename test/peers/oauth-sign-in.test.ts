@@ -13,7 +13,7 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import type { Connection, OAuthDeviceStart } from '@norv/shared/records/apps';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { launch } from '../browser/launch.ts';
+import { launch } from '../browser/support/launch.ts';
 import { startDaemon, type TestDaemon } from '../daemon/start.ts';
 import {
   agreeInBrowser,

@@ -4,7 +4,7 @@ import { ARTIFACT_CSP_HEADER, SEALED_CSP_HEADER, SEALED_SANDBOX } from '@norv/sh
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, expect } from 'vitest';
 import { renderWithKit } from '../../../server/src/services/artifacts/kit/index.ts';
-import { blankPage } from '../page.ts';
+import { blankPage } from '../support/page.ts';
 
 interface KitPageOptions extends BrowserContextOptions {
   /** Attributes of the html tag. */

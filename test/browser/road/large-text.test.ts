@@ -6,7 +6,7 @@ import { apps } from '../../../web/gallery/samples/apps.ts';
 import { people } from '../../../web/gallery/samples/people.ts';
 import { paula, paulaChat, roundChat, workforce } from '../../../web/gallery/samples/workforce.ts';
 import { aMessage, aRound } from '../../fakes/records.ts';
-import { startFakeWithPage } from '../page.ts';
+import { startFakeWithPage } from '../support/page.ts';
 import { road } from './road.ts';
 import type { Walker } from './walker.ts';
 import { LONG_NAME, search } from './ways.ts';

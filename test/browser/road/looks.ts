@@ -1,5 +1,5 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
-import { SIZES } from '../page.ts';
+import { SIZES } from '../support/page.ts';
 
 const THEMES = ['light', 'dark'] as const;
 const HANDS = ['mouse', 'touch', 'keyboard'] as const;

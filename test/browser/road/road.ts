@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { StartOptions, TestDaemon } from '../../daemon/start.ts';
-import { blankPage, type PageOptions, startWithPage } from '../page.ts';
+import { blankPage, type PageOptions, startWithPage } from '../support/page.ts';
 import { contextFor, enlargeText, type Look, type LookName, looksToWalk } from './looks.ts';
 import { Walker } from './walker.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { blankPage } from '../page.ts';
+import { blankPage } from '../support/page.ts';
 import { screenFaults } from './screen-faults.ts';
 
 const NARROW = 'width: 3rem; white-space: nowrap';

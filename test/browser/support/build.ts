@@ -12,7 +12,7 @@ declare module 'vitest' {
   }
 }
 
-const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const ROOT = fileURLToPath(new URL('../../..', import.meta.url));
 
 /**
  * Builds the interface once per test run, into a separate folder, so that several test runs don't disturb each other.

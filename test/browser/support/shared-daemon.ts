@@ -8,10 +8,10 @@ import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
 import { beforeAll, expect } from 'vitest';
-import { openDb } from '../../server/src/db/open.ts';
-import { Store } from '../../server/src/db/store/index.ts';
-import type { NotPromise } from '../../server/src/db/tx.ts';
-import { type TestDaemon, type TestDevice, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { openDb } from '../../../server/src/db/open.ts';
+import { Store } from '../../../server/src/db/store/index.ts';
+import type { NotPromise } from '../../../server/src/db/tx.ts';
+import { type TestDaemon, type TestDevice, WITH_COMMAND_LINE } from '../../daemon/start.ts';
 import { startWithPage } from './page.ts';
 
 /** A new agent with the chat that the owner has with it. */

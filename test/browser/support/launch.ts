@@ -1,5 +1,5 @@
 import { type Browser, chromium } from 'playwright-core';
-import { findChromium } from '../../tools/chromium.mjs';
+import { findChromium } from '../../../tools/chromium.mjs';
 
 /** Starts the system's Chromium, for the tests and the bench. */
 export function launch(moreArguments: readonly string[] = []): Promise<Browser> {

@@ -1,9 +1,9 @@
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach } from 'vitest';
-import { stopFakeDaemons } from '../fakes/daemon.ts';
+import { stopFakeDaemons } from '../../fakes/daemon.ts';
 import { closeBrowser, closePages } from './page.ts';
 
-const FAILURES = fileURLToPath(new URL('../failures/', import.meta.url));
+const FAILURES = fileURLToPath(new URL('../../failures/', import.meta.url));
 
 afterEach(async ({ task }) => {
   const failed = task.result?.state === 'fail';

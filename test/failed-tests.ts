@@ -1,13 +1,24 @@
 /**
- * Lists the failed tests once more at the very end of a run, one line each, and those that passed only when they were
- * repeated. A run's log can be long, and often only its last lines are kept.
+ * Lists the failed tests once more at the very end of a run, one line each, those that passed only when they were
+ * repeated, and the folders with tests that this machine can't run. A run's log can be long, and often only its last
+ * lines are kept.
  */
-import { relative } from 'node:path';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
 import type { Reporter, TestModule } from 'vitest/node';
 
 const REASON_LENGTH = 160;
 
 export default class FailedTests implements Reporter {
+  #folder = '';
+
+  /** The workers inherit the variable. `met` in `test/programs.ts` writes to the file. */
+  onInit(): void {
+    this.#folder = mkdtempSync(join(tmpdir(), 'norv-skipped-'));
+    process.env.TEST_SKIPPED = join(this.#folder, 'skipped');
+  }
+
   onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly { message: string }[]): void {
     const failed: string[] = [];
     const repeated: string[] = [];
@@ -23,8 +34,22 @@ export default class FailedTests implements Reporter {
       if (ownErrors.length > 0) failed.push(`${file}: ${reason(ownErrors)}`);
     }
     failed.push(...unhandledErrors.map((error) => `outside a test: ${reason([error])}`));
+    list('Skipped on this machine:', this.#skipped());
     list('Passed only when repeated:', repeated);
     list('Failed:', failed);
+  }
+
+  /** Each reason for skipped tests, with their folders. */
+  #skipped(): string[] {
+    const file = join(this.#folder, 'skipped');
+    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+    rmSync(this.#folder, { recursive: true, force: true });
+    const folders = new Map<string, Set<string>>();
+    for (const line of lines) {
+      const { folder, reason } = JSON.parse(line);
+      folders.set(reason, (folders.get(reason) ?? new Set()).add(relative(process.cwd(), folder)));
+    }
+    return [...folders].map(([reason, found]) => `${[...found].join(', ')}: ${reason}`).sort();
   }
 }
 

@@ -55,6 +55,7 @@ export const DEBIAN_PACKAGES = {
   'libreoffice-writer-nogui': ['soffice', '/usr/lib/libreoffice/program/libswlo.so'],
   'libxml2-utils': ['xmllint'],
   openssl: ['openssl'],
+  'openssh-client': ['ssh-keygen'],
   'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
   'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],

@@ -13,7 +13,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll } from 'vitest';
 import { deploymentProgramsFetched } from '../../tools/deployment-programs.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
-import { hasPrograms } from '../programs.ts';
+import { hasPrograms, met } from '../programs.ts';
 
 const PROGRAMS = [
   'docker',
@@ -132,13 +132,6 @@ export function canBox(): boolean {
 /** Whether the real Caddy and Docker Compose are here. */
 export function hasDeploymentPrograms(): boolean {
   return met(deploymentProgramsFetched(), '`node tools/prepare.mjs test` fetches Caddy and Docker Compose');
-}
-
-function met(condition: boolean, reason: string): boolean {
-  if (condition) return true;
-  if (process.env.CI === 'true') throw new Error(reason);
-  process.stderr.write(`Tests skipped: ${reason}\n`);
-  return false;
 }
 
 const open = new Set<() => Promise<void>>();

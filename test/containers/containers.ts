@@ -18,7 +18,7 @@ import { ComputerManager } from '../../server/src/services/computers/manager/ind
 import type { ComputerConfig } from '../../server/src/services/computers/manager/types.ts';
 import { CONTAINER_PROGRAMS } from '../../tools/container-images.mjs';
 import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
-import { hasPrograms } from '../programs.ts';
+import { hasPrograms, met } from '../programs.ts';
 
 export const DOCKER_BIN = join(import.meta.dirname, 'docker.sh');
 
@@ -48,12 +48,10 @@ const managers: { manager: ComputerManager; root: string }[] = [];
 
 /** Whether this machine can run the containers. Like `hasPrograms`, it throws instead of skipping with `CI=true`. */
 export function hasContainers(): boolean {
-  if (!hasPrograms(...CONTAINER_PROGRAMS)) return false;
-  if (STAND_INS_IMAGE) return true;
-  const reason = 'containers need root on Linux, and a test file in test/containers';
-  if (process.env.CI === 'true') throw new Error(reason);
-  process.stderr.write(`Tests skipped: ${reason}\n`);
-  return false;
+  return (
+    hasPrograms(...CONTAINER_PROGRAMS) &&
+    met(STAND_INS_IMAGE !== '', 'containers need root on Linux, and a test file in test/containers')
+  );
 }
 
 /** Runs a docker command and returns its trimmed output. Rejects with its error output. */

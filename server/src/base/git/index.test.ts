@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { patchHeader } from '#services/config/agent-file.ts';
+import { met } from '../../../../test/programs.ts';
 import { GITIGNORE, Git, gitConfigWarning, maskedGitKey } from './index.ts';
 
 function folder(files: Record<string, string> = {}): string {
@@ -155,15 +156,18 @@ test("a folder's history is only read from its own repository, even if an agent 
   expect(await messages()).toEqual([]);
 });
 
-test.runIf(process.getuid?.() === 0)('a folder of another user is versioned like any other', () => {
-  const root = folder({ a: '1' });
-  chownSync(root, 12345, 12345);
-  opened(root);
-  chownSync(join(root, '.git'), 12345, 12345);
-  const git = opened(root);
-  expect(git.commit('norv', 'Anfang')).toMatch(/^[0-9a-f]{40}$/);
-  expect(git.log(['a'])).toHaveLength(1);
-});
+test.runIf(met(process.getuid?.() === 0, 'folders of other users need root'))(
+  'a folder of another user is versioned like any other',
+  () => {
+    const root = folder({ a: '1' });
+    chownSync(root, 12345, 12345);
+    opened(root);
+    chownSync(join(root, '.git'), 12345, 12345);
+    const git = opened(root);
+    expect(git.commit('norv', 'Anfang')).toMatch(/^[0-9a-f]{40}$/);
+    expect(git.log(['a'])).toHaveLength(1);
+  },
+);
 
 test.each(['index.lock', 'refs/heads/main.lock'])(
   'a killed process left %s: only an old one goes',

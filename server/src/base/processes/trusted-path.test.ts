@@ -2,10 +2,11 @@ import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writ
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import { met } from '../../../../test/programs.ts';
 import { commandDir, trustedCommand, trustedPath } from './trusted-path.ts';
 
 const uid = process.getuid?.() ?? 0;
-const isRoot = uid === 0;
+const isRoot = met(uid === 0, 'programs of other users need root');
 
 /** Creates `bin/run`, a link to the program in `cellar`, as package managers install it. */
 function start() {

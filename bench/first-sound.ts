@@ -4,7 +4,7 @@ import type { CallServerMessage } from '@norv/shared/call/protocol';
 import type { AppState } from '@norv/shared/records/state';
 import { WebSocket } from 'ws';
 import type { TestDaemon } from '../test/daemon/start.ts';
-import { startSpeech, tone } from '../test/fakes/speech.ts';
+import { startSpeech, tone } from '../test/fakes/services/speech.ts';
 import { startBare, startBuilt } from './daemons.ts';
 import { type Figure, inTurns, type Reading } from './figure.ts';
 import { filledFolder } from './filled.ts';

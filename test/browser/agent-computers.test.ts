@@ -10,7 +10,7 @@ import { testAgent } from '../../server/src/db/store/testing.ts';
 import { MockAdapter } from '../../server/src/runtime/mock/index.ts';
 import { saveScreen } from '../../server/src/services/tasks/screen.ts';
 import { FakeComputers } from '../fakes/computers.ts';
-import { playDesktop } from '../fakes/desktop-bridge.ts';
+import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { anAgent } from '../fakes/records.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';

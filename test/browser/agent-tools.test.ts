@@ -10,8 +10,8 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Skill } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { skillMd } from '../fakes/skill-repositories.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { skillMd } from '../fakes/services/skill-repositories.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 async function start() {

@@ -15,7 +15,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { expectAnswer, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Made {

@@ -6,7 +6,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
+import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;

@@ -10,8 +10,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
-import { startRegistry } from '../fakes/registry.ts';
+import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
+import { startRegistry } from '../fakes/services/registry.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;

@@ -8,7 +8,7 @@ import {
   type OAuthServer,
   startOAuthServer,
   startOAuthToolServer,
-} from '../fakes/oauth-server.ts';
+} from '../fakes/services/oauth-server.ts';
 import { blankPage, startWithPage } from './support/page.ts';
 
 let provider: OAuthServer;

@@ -11,8 +11,8 @@ import type { SecretInfo } from '@norv/shared/records/vault';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { playDesktop } from '../fakes/desktop-bridge.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startSpeech } from '../fakes/speech.ts';
+import { startSpeech } from '../fakes/services/speech.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 /** Opens a new agent's chat on a real daemon, which stores and sends files. */

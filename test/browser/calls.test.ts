@@ -14,9 +14,9 @@ import { ensureCeo } from '../../server/src/services/ceo/index.ts';
 import { asBuffer, asSamples, resample } from '../../server/src/services/voice/audio/pcm.ts';
 import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startExpo } from '../fakes/expo.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';
+import { startExpo } from '../fakes/services/expo.ts';
+import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
 import { launch } from './support/launch.ts';
 import {
   type CallTraffic,

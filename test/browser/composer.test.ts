@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
+import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
 import { holdAnswer, holdRequest } from './support/held-requests.ts';
 import { openPage } from './support/page.ts';
 import { shareDaemon } from './support/shared-daemon.ts';

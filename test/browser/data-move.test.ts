@@ -2,7 +2,7 @@
 import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { type PlayedMembers, playDesktop } from '../fakes/desktop-bridge.ts';
+import { type PlayedMembers, playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { blankPage, startWithPage } from './support/page.ts';
 
 const INFO: DataInfo = {

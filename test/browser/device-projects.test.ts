@@ -10,7 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { addRoot } from '../../server/src/services/node/project-folders/index.ts';
 import { TestMachine } from '../daemon/node-process.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startGitHost } from '../fakes/git-host.ts';
+import { startGitHost } from '../fakes/services/git-host.ts';
 import { hasPrograms } from '../programs.ts';
 import { holdAnswer } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';

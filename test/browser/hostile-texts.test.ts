@@ -5,8 +5,8 @@ import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import { aMessage } from '../fakes/records.ts';
-import { skillMd } from '../fakes/skill-repositories.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { skillMd } from '../fakes/services/skill-repositories.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, openPage, startFakeWithPage, startWithPage } from './support/page.ts';
 
 const HOSTILE = [`${'>'.repeat(3000)} x`, `${'*'.repeat(9000)}x${'*'.repeat(9000)}`];

@@ -10,7 +10,7 @@ import { testAgent } from '../../server/src/db/store/testing.ts';
 import { normalizeSchema } from '../../server/src/services/live/schema.ts';
 import { startDaemon } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -38,10 +38,10 @@ const FRAME_POLICY = APP_SHELL_HEADERS['content-security-policy'].replace("frame
 
 let viewer: Promise<string> | undefined;
 
-/** Bundles the minimal viewer of `test/fakes/live-viewer.ts` into one script. */
+/** Bundles the minimal viewer of `test/fakes/processes/live-viewer.ts` into one script. */
 function viewerScript(): Promise<string> {
   viewer ??= build({
-    entryPoints: [join(import.meta.dirname, '../fakes/live-viewer.ts')],
+    entryPoints: [join(import.meta.dirname, '../fakes/processes/live-viewer.ts')],
     bundle: true,
     write: false,
     format: 'iife',

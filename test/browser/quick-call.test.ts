@@ -11,8 +11,8 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { enrolWakeWord } from '../../web/src/call/wake/enrolment.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { type PlayedDesktop, playDesktop } from '../fakes/desktop-bridge.ts';
-import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
+import { type PlayedDesktop, playDesktop } from '../fakes/daemon/desktop-bridge.ts';
+import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
 import { heardSpeech, spokenInOneGo } from '../fakes/voice.ts';
 import {
   type CallTraffic,

@@ -7,8 +7,8 @@ import type { Skill, SkillVersion } from '@norv/shared/records/skills';
 import type { Page, Route } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
-import { startSkillsDirectory } from '../fakes/skills-directory.ts';
+import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
+import { startSkillsDirectory } from '../fakes/services/skills-directory.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Detail {

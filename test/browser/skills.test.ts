@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Skill } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
+import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 test('skills that the CEO proposes are installed with a click, but only as they were shown', async () => {

@@ -4,7 +4,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { blankPage, startWithPage } from './support/page.ts';
 
 test('a secret is created, used and renewed, and no answer ever holds its value', async () => {

@@ -7,7 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { AgentVoice, VoiceWish } from '@norv/shared/team/voice';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startSpeech } from '../fakes/speech.ts';
+import { startSpeech } from '../fakes/services/speech.ts';
 import { openPage, startFakeWithPage, startWithPage } from './support/page.ts';
 import { openSettings } from './support/settings.ts';
 

@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { Caller } from '../daemon/start.ts';
-import { startModel } from '../fakes/model.ts';
+import { startModel } from '../fakes/services/model.ts';
 import { CLAUDE_LOGIN, COMPUTER_IMAGE, docker, hasContainers, startWithComputers } from './containers.ts';
 
 /** Returns the command lines of all processes on this machine, including those in containers. */

@@ -9,7 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { WebLogin } from '@norv/shared/web-logins/records';
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
 import { secretForms } from '../../server/src/services/vault/redact.ts';
-import { ACCOUNT, startLoginSite } from '../fakes/login-site.ts';
+import { ACCOUNT, startLoginSite } from '../fakes/services/login-site.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasContainers, startWithComputers } from './containers.ts';
 

@@ -9,7 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { CATALOG_APPS_DIR } from '../../server/src/services/apps/catalog/index.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(

@@ -8,7 +8,7 @@ import type {
 } from '@norv/shared/records/apps';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type FakeRegistry, startRegistry } from '../fakes/registry.ts';
+import { type FakeRegistry, startRegistry } from '../fakes/services/registry.ts';
 import { type Caller, startDaemon, type TestDaemon } from './start.ts';
 
 let registry: FakeRegistry;

@@ -1,6 +1,6 @@
 import type { CallClientMessage, CallServerMessage } from '@norv/shared/call/protocol';
 import { WebSocket } from 'ws';
-import type { FakeSpeech } from '../fakes/speech.ts';
+import type { FakeSpeech } from '../fakes/services/speech.ts';
 
 const WAIT_LIMIT_MS = 15_000;
 

@@ -3,7 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, it, onTestFinished } from 'vitest';
-import { startSpeech } from '../fakes/speech.ts';
+import { startSpeech } from '../fakes/services/speech.ts';
 import { openCall } from './call.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 

@@ -7,11 +7,14 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails, ProjectGitInfo } from '@norv/shared/records/project';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
 import { git } from '../../server/src/services/projects/testing.ts';
-import { type GitHost, startGitHost } from '../fakes/git-host.ts';
+import { type GitHost, startGitHost } from '../fakes/services/git-host.ts';
+import { hasPrograms } from '../programs.ts';
 import { TestMachine } from './node-process.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+const test = plainTest.runIf(hasPrograms('ssh-keygen'));
 
 const REPO = 'firma/app';
 

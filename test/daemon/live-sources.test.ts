@@ -8,8 +8,8 @@ import type { Artifact, ArtifactHookInfo, ArtifactShareInfo } from '@norv/shared
 import type { LiveDataset } from '@norv/shared/records/live';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test } from 'vitest';
-import { startExpo } from '../fakes/expo.ts';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startExpo } from '../fakes/services/expo.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { answered, type Colleague, expectAnswer, messagesOf, ok, Site, script } from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
 

@@ -10,7 +10,7 @@ import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from './environment.ts';
 import { FROM_OUTSIDE } from './start.ts';
 
-const ENTRY = join(import.meta.dirname, '../fakes/node-process.ts');
+const ENTRY = join(import.meta.dirname, '../fakes/processes/node-process.ts');
 
 /** A person's machine as a node. The real node service runs on it in a separate process. */
 export class TestMachine {

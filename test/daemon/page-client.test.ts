@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import type { ClientState } from '../../web/src/client/store.ts';
-import { openFakePage } from '../fakes/page.ts';
+import { openFakePage } from '../fakes/daemon/page.ts';
 import { FROM_OUTSIDE, startDaemon, type TestDaemon } from './start.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'norv-page-client-'));

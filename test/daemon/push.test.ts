@@ -7,7 +7,7 @@ import type { Device } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { startExpo } from '../fakes/expo.ts';
+import { startExpo } from '../fakes/services/expo.ts';
 import { startDaemon, type TestDevice, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 30_000, interval: 20 };

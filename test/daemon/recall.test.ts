@@ -8,7 +8,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryEntry, MemoryStatus } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { FakeEmbeddings } from '../fakes/embeddings.ts';
+import { FakeEmbeddings } from '../fakes/services/embeddings.ts';
 import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };

@@ -15,7 +15,7 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test } from 'vitest';
-import { type FakeRelay, startRelay } from '../fakes/relay.ts';
+import { type FakeRelay, startRelay } from '../fakes/services/relay.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const SETUP_CODE = 'K7Q0-ZM4A-9XSB';

@@ -8,7 +8,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { startToolServer } from '../fakes/tool-server.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };

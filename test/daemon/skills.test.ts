@@ -6,7 +6,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
-import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
+import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 interface Detail {

@@ -8,7 +8,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { AgentVoice, VoicesStatus } from '@norv/shared/team/voice';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';
+import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
 import { hasPrograms } from '../programs.ts';
 import { type Caller, startDaemon, type TestDaemon } from './start.ts';
 

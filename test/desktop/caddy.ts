@@ -90,7 +90,7 @@ export async function startCaddy(daemonUrl: string, relayPort = 4): Promise<Cadd
     async startBridge(options) {
       const bridge = start(
         process.execPath,
-        ['--conditions=norv-source', '--import', 'tsx', 'test/fakes/bridge-process.ts'],
+        ['--conditions=norv-source', '--import', 'tsx', 'test/fakes/processes/bridge-process.ts'],
         {
           NODE_EXTRA_CA_CERTS: `${pem}.crt`,
           TEST_BRIDGE: JSON.stringify({ ...options, port: 0, address: `https://${domain}` }),

@@ -10,7 +10,7 @@ import { Bridge } from '../../desktop/src/connection/bridge/index.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { startWithPage } from '../browser/support/page.ts';
 import type { TestDaemon } from '../daemon/start.ts';
-import { type FakeRelay, startRelay } from '../fakes/relay.ts';
+import { type FakeRelay, startRelay } from '../fakes/services/relay.ts';
 import { startCaddy } from './caddy.ts';
 
 /** The code with which the server's first device pairs. */

@@ -2,7 +2,7 @@
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { startWithPage } from '../browser/support/page.ts';
 import { openSettings } from '../browser/support/settings.ts';
-import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
+import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { newComputer } from './computer.ts';
 import { stopBrowser } from './platform.ts';
 

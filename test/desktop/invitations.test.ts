@@ -14,7 +14,7 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { startDaemon } from '../daemon/start.ts';
-import { startRelay } from '../fakes/relay.ts';
+import { startRelay } from '../fakes/services/relay.ts';
 import { newComputer } from './computer.ts';
 import { pairOverRelay, startHiddenServer } from './hidden-server.ts';
 import { type PlayedApp, stopBrowser } from './platform.ts';

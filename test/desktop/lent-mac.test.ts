@@ -12,7 +12,7 @@ import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import { blankPage, SIZES } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startExpo } from '../fakes/expo.ts';
+import { startExpo } from '../fakes/services/expo.ts';
 import { newComputer } from './computer.ts';
 import { startBridge, startServerBehindCaddy } from './hidden-server.ts';
 import { stopBrowser } from './platform.ts';

@@ -2,7 +2,7 @@ import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import type { FakeRelay } from '../fakes/relay.ts';
+import type { FakeRelay } from '../fakes/services/relay.ts';
 import { newComputer } from './computer.ts';
 import { SETUP_CODE, startHiddenServer } from './hidden-server.ts';
 import { stopBrowser } from './platform.ts';

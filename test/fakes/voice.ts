@@ -1,4 +1,4 @@
-import { spoken } from './speech.ts';
+import { spoken } from './services/speech.ts';
 
 const VOICE_RATE = 22_050;
 const HEADER_BYTES = 44;

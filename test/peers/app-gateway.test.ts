@@ -15,7 +15,7 @@ import type { Message } from '@norv/shared/records/message';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { type FakeTool, startToolServer } from '../fakes/tool-server.ts';
+import { type FakeTool, startToolServer } from '../fakes/services/tool-server.ts';
 
 const require = createRequire(import.meta.url);
 const PATIENCE = { timeout: 60_000, interval: 30 };

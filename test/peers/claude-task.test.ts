@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, test } from 'vitest';
-import type { ModelReply } from '../fakes/model.ts';
+import type { ModelReply } from '../fakes/services/model.ts';
 import { hasSandbox, startSandbox } from './sandbox.ts';
 
 const own = (name: string, input: object): ModelReply => ({ tool: { name: `mcp__norv__${name}`, input } });

@@ -11,7 +11,7 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
-import type { ModelReply, ModelRequest } from '../fakes/model.ts';
+import type { ModelReply, ModelRequest } from '../fakes/services/model.ts';
 import { hasSandbox, type Sandbox, startSandbox } from './sandbox.ts';
 
 const MARK = 'MARKE-7f3a9c';

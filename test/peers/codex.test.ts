@@ -4,7 +4,7 @@ import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { describe, expect, test } from 'vitest';
 import { CONCIERGE_SCHEMA } from '../../server/src/prompts/index.ts';
 import type { RunInput } from '../../server/src/runtime/adapter.ts';
-import type { ModelReply } from '../fakes/model.ts';
+import type { ModelReply } from '../fakes/services/model.ts';
 import { hasSandbox, startSandbox } from './sandbox.ts';
 
 const input: RunInput = { prompt: 'Hallo', system: 'Du bist Ada.', model: 'gpt-5.5', cwd: '/mnt/home/work' };

@@ -20,7 +20,7 @@ import {
   type OAuthServer,
   startOAuthServer,
   startOAuthToolServer,
-} from '../fakes/oauth-server.ts';
+} from '../fakes/services/oauth-server.ts';
 
 let oauth: OAuthServer;
 let daemon: TestDaemon;

@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { testEngine } from '../../server/src/engine/testing.ts';
-import { startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
+import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 
 test('ten calls with a due token share one renewal, and the next renewal works too', async () => {
   const { oauth, call, signIn, makeDue } = await scene();

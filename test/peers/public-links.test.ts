@@ -11,7 +11,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startDaemon, stopDaemons, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { startBucket } from '../fakes/bucket.ts';
+import { startBucket } from '../fakes/services/bucket.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasS3Server, type S3Server, startS3Server } from './s3-server.ts';
 

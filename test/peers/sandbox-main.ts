@@ -13,7 +13,7 @@ import { ClaudeCliAdapter } from '../../server/src/runtime/claude/cli.ts';
 import { CodexCliAdapter } from '../../server/src/runtime/codex/cli.ts';
 import { PriceList } from '../../server/src/runtime/prices.ts';
 import { AGENT_CLI_PROGRAMS } from '../../tools/agent-clis.mjs';
-import { type ModelScript, startModel } from '../fakes/model.ts';
+import { type ModelScript, startModel } from '../fakes/services/model.ts';
 import { connect } from './ipc.ts';
 
 const HOME = '/mnt/home';

@@ -19,8 +19,8 @@ import { fields } from '@norv/shared/json';
 import { onTestFailed, onTestFinished } from 'vitest';
 import { AGENT_CLI_CACHE, agentClisInstalled, canRunAgentClis } from '../../tools/agent-clis.mjs';
 import { type Caller, callerAt } from '../daemon/start.ts';
-import type { ModelRequest, ModelScript } from '../fakes/model.ts';
-import { hasPrograms } from '../programs.ts';
+import type { ModelRequest, ModelScript } from '../fakes/services/model.ts';
+import { hasPrograms, met } from '../programs.ts';
 import { type Call, connect } from './ipc.ts';
 import type { SandboxHandlers } from './sandbox-main.ts';
 
@@ -61,11 +61,8 @@ export interface Sandbox {
 
 /** Like `hasPrograms`: prints why the tests are skipped, and throws with `CI=true`. */
 export function hasSandbox(): boolean {
-  if (canRunAgentClis() && agentClisInstalled()) return hasPrograms('unshare', 'setpriv', 'ip');
   const reason = 'the real agent command lines need root on x86-64 Linux, and `node tools/prepare.mjs test`';
-  if (process.env.CI === 'true') throw new Error(reason);
-  process.stderr.write(`Tests skipped: ${reason}\n`);
-  return false;
+  return met(canRunAgentClis() && agentClisInstalled(), reason) && hasPrograms('unshare', 'setpriv', 'ip');
 }
 
 /** Starts a sandbox, which ends with the current test, together with every process in it. */

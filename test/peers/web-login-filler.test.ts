@@ -12,7 +12,7 @@ import { secretForms } from '../../server/src/services/vault/redact.ts';
 import { CdpWebLoginFiller } from '../../server/src/services/web-logins/filler/index.ts';
 import { Tab } from '../../server/src/services/web-logins/filler/tab.ts';
 import type { FillerTimings } from '../../server/src/services/web-logins/filler/types.ts';
-import { ACCOUNT, type LoginSite, startLoginSite } from '../fakes/login-site.ts';
+import { ACCOUNT, type LoginSite, startLoginSite } from '../fakes/services/login-site.ts';
 import { hasPrograms } from '../programs.ts';
 
 const KEY = 'agt_1';

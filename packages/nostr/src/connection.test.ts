@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { startRelay } from '../../../test/fakes/relay.ts';
+import { startRelay } from '../../../test/fakes/services/relay.ts';
 import { NorvNostrClient } from './client.ts';
 import { RelayConnection, type RelayConnectionOptions } from './connection.ts';
 import { newSecretKey, pubkeyOf } from './keys.ts';

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startRelay } from '../../../test/fakes/relay.ts';
+import { startRelay } from '../../../test/fakes/services/relay.ts';
 import { Keyring } from './envelope.ts';
 import { newSecretKey, pubkeyOf } from './keys.ts';
 import { RelayLink } from './link.ts';

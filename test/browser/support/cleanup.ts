@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach } from 'vitest';
-import { stopFakeDaemons } from '../../fakes/daemon.ts';
+import { stopFakeDaemons } from '../../fakes/daemon/daemon.ts';
 import { closeBrowser, closePages } from './page.ts';
 
 const FAILURES = fileURLToPath(new URL('../../failures/', import.meta.url));

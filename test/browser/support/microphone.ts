@@ -5,7 +5,7 @@
 
 import type { CallClientMessage, CallServerMessage } from '@norv/shared/call/protocol';
 import type { Page } from 'playwright-core';
-import { spoken } from '../../fakes/speech.ts';
+import { spoken } from '../../fakes/services/speech.ts';
 
 declare global {
   interface Window {

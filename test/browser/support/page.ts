@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { inject } from 'vitest';
 import { type StartOptions, startDaemon, type TestDaemon } from '../../daemon/start.ts';
-import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../../fakes/daemon.ts';
+import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../../fakes/daemon/daemon.ts';
 import { launch } from './launch.ts';
 
 /** The window sizes in which screens are tested. */

@@ -2,8 +2,8 @@
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ApprovalCard } from '../../../shared/src/records/cards.ts';
-import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
-import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
+import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon/daemon.ts';
+import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 import { aChat, aMessage, anAgent, aRound, aTask } from '../../../test/fakes/records.ts';
 import type { ClientState } from './store.ts';
 

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
+import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 import { api } from './api/index.ts';
 import { RequestError } from './http.ts';
 

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
+import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 
 let page: FakePage;
 let router: typeof import('./router.ts');

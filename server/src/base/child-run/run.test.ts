@@ -104,7 +104,8 @@ it('stops the children of one label, and settles `exited` only when the process 
 });
 
 describe('a child from source that uses serveChild', () => {
-  const serve = (input: string) => start('', { entry: fake('served-child.ts'), input, heapMb: 256 });
+  const serve = (input: string) =>
+    start('', { entry: fake('processes/served-child.ts'), input, heapMb: 256 });
 
   it('delivers 25 MB whole after waiting with a closed channel', async () => {
     const end = await serve('large').done;
@@ -121,7 +122,7 @@ describe('a child from source that uses serveChild', () => {
   });
 
   it.each([
-    ['without a channel', `await import('${fake('served-child.ts')}')`, 2],
+    ['without a channel', `await import('${fake('processes/served-child.ts')}')`, 2],
     [
       'when its watchdog fails',
       `(await import('${new URL('watchdog.ts', import.meta.url)}')).startWatchdog('throw 1', () => {})`,

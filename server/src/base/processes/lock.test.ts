@@ -16,7 +16,7 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { acquireLock } from './lock.ts';
 import { bootTime } from './mark.ts';
 
-const TAKER = join(import.meta.dirname, '../../../../test/fakes/lock-taker.ts');
+const TAKER = join(import.meta.dirname, '../../../../test/fakes/processes/lock-taker.ts');
 const REFUSALS = { held: (pid: number) => `held by ${pid}`, contested: 'contested' };
 
 /** The id of a process that has ended. */

@@ -8,7 +8,7 @@ import { openDb } from '../open.ts';
 import { Store } from './index.ts';
 import { testAgent } from './testing.ts';
 
-const CLAIMER = join(import.meta.dirname, '../../../../test/fakes/slot-claimer.ts');
+const CLAIMER = join(import.meta.dirname, '../../../../test/fakes/processes/slot-claimer.ts');
 const KEY = 'routine:x';
 
 /** The number of kills. Set NORV_KILLS=100 for a thorough run. */

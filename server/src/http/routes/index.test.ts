@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { recordCalls } from '../../../../test/fakes/calls.ts';
+import { recordCalls } from '../../../../test/fakes/daemon/calls.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { registeredRoutes } from '../server.ts';
 

@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
 import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
 import { PriceList } from '../prices.ts';

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
 import type { RunEvent } from '../adapter.ts';
 import { endOf, eventsOf, reached, talk, testCodex } from '../testing.ts';
 

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
 import type { Execution, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
 import { PriceList } from '../prices.ts';

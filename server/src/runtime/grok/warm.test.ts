@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
 import { endOf, eventsOf, reached, talk, testGrok } from '../testing.ts';
 import { acpServers } from './warm.ts';
 

@@ -1,6 +1,10 @@
 import { afterEach, describe, expect, it } from 'vitest';
 import { workSystem } from '#prompts/task.ts';
-import { type McpEndpoint, startMcpEndpoint, type ToolHandler } from '../../../../test/fakes/mcp-endpoint.ts';
+import {
+  type McpEndpoint,
+  startMcpEndpoint,
+  type ToolHandler,
+} from '../../../../test/fakes/services/mcp-endpoint.ts';
 import { endedSessionRef, type RunEvent, type RunHandle, type RunInput } from '../adapter.ts';
 import { MockAdapter } from './index.ts';
 

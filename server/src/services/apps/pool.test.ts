@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '#base/net-guard/testing.ts';
-import { startToolServer, type ToolServerSettings } from '../../../../test/fakes/tool-server.ts';
+import { startToolServer, type ToolServerSettings } from '../../../../test/fakes/services/tool-server.ts';
 import { connectionScene, MIA } from './connections/testing.ts';
 import type { NewConnection } from './index.ts';
 import { IDLE_MS } from './pool.ts';

@@ -4,7 +4,7 @@ import { MockAdapter } from '#runtime/mock/index.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { openCall } from '../../../../test/daemon/call.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { startSpeech, tone } from '../../../../test/fakes/speech.ts';
+import { startSpeech, tone } from '../../../../test/fakes/services/speech.ts';
 
 export interface CallTestOptions {
   /** The mock runtime's answers to the person. */

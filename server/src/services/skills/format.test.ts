@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest';
 import { isMap, isScalar } from 'yaml';
 import { parseYaml } from '#base/files/front-matter.ts';
-import { skillMd } from '../../../../test/fakes/skill-repositories.ts';
+import { skillMd } from '../../../../test/fakes/services/skill-repositories.ts';
 import { checkFiles, hashOf, skillFrontmatter, skillSlug, trustOf } from './format.ts';
 import { safeSkillMd } from './safe-md.ts';
 

@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { skillMd } from '../../../../test/fakes/skill-repositories.ts';
+import { skillMd } from '../../../../test/fakes/services/skill-repositories.ts';
 import { put, testSkills } from './testing.ts';
 
 const MIA = 'usr_mia';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { skillMd } from '../../../../test/fakes/skill-repositories.ts';
+import { skillMd } from '../../../../test/fakes/services/skill-repositories.ts';
 import { put, testSkills } from './testing.ts';
 
 /** An agent with a run folder, below a mount root that containers can write. */

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { type FakeSpeech, startSpeech, tone } from '../../../../test/fakes/speech.ts';
+import { type FakeSpeech, startSpeech, tone } from '../../../../test/fakes/services/speech.ts';
 import { readWav } from './audio/wav.ts';
 import { Detection } from './detection.ts';
 import type { Speech } from './speech.ts';

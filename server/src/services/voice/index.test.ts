@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { type FakeSpeech, startSpeech, tone } from '../../../../test/fakes/speech.ts';
+import { type FakeSpeech, startSpeech, tone } from '../../../../test/fakes/services/speech.ts';
 
 const OWN = 'openai-compatible:eigen';
 const VOICES = ['a', 'b', 'c', 'd', 'e', 'f'].map((id) => ({ id, name: `Stimme ${id}`, language: 'de' }));

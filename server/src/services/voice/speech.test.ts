@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { type FakeSpeech, startSpeech } from '../../../../test/fakes/speech.ts';
+import { type FakeSpeech, startSpeech } from '../../../../test/fakes/services/speech.ts';
 
 const KEY = `sk-${'eigen_-'.repeat(4)}`;
 const CODEX_KEY = 'sk-codex';

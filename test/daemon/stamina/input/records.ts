@@ -12,7 +12,7 @@ import {
   readMission,
   setMission,
 } from '../../../../server/src/services/missions/rows.ts';
-import { skillMd } from '../../../fakes/skill-repositories.ts';
+import { skillMd } from '../../../fakes/services/skill-repositories.ts';
 import type { Person, Things } from './world.ts';
 
 const TOOL: Omit<ToolRow, 'id' | 'connectionId'> = {

@@ -1,5 +1,5 @@
 /** Valid bodies of requests. Each is accepted, unless its record was changed or decided by an earlier request. */
-import { skillMd } from '../../../fakes/skill-repositories.ts';
+import { skillMd } from '../../../fakes/services/skill-repositories.ts';
 import { SERVICE_SAMPLES } from './service-samples.ts';
 import type { Sample, Sender } from './targets.ts';
 import { CLAUDE_SKILL, SKILL_REPOSITORY } from './world.ts';

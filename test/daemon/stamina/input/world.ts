@@ -16,7 +16,7 @@ import { ROOT_DIR } from '../../../../server/src/base/root.ts';
 import { openDb } from '../../../../server/src/db/open.ts';
 import { Store } from '../../../../server/src/db/store/index.ts';
 import { signer } from '../../../../server/src/http/testing.ts';
-import { createSkillRepositories, skillMd } from '../../../fakes/skill-repositories.ts';
+import { createSkillRepositories, skillMd } from '../../../fakes/services/skill-repositories.ts';
 import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
 import { plant } from './records.ts';
 

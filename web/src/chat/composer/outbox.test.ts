@@ -2,8 +2,13 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Attachment } from '../../../../shared/src/records/message.ts';
-import { type FakeDaemon, Refusal, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon.ts';
-import { openFakePage } from '../../../../test/fakes/page.ts';
+import {
+  type FakeDaemon,
+  Refusal,
+  startFakeDaemon,
+  stopFakeDaemons,
+} from '../../../../test/fakes/daemon/daemon.ts';
+import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
 import { aChat } from '../../../../test/fakes/records.ts';
 
 const SEND = 'POST /api/chats/:id/messages';

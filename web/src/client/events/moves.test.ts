@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ServerEvent } from '../../../../shared/src/events.ts';
-import { openFakePage } from '../../../../test/fakes/page.ts';
+import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
 import { aChat, aMessage, anAppState } from '../../../../test/fakes/records.ts';
 
 const a = aChat({ id: 'cht_a', projectId: 'prj_1', agentId: 'agt_1' });

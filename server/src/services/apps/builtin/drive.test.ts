@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { uploadParts } from '../../../../../test/fakes/google.ts';
+import { uploadParts } from '../../../../../test/fakes/services/google.ts';
 import { connectBuiltin } from './testing.ts';
 
 it.each([

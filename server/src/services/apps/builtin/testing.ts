@@ -1,5 +1,5 @@
 import { onTestFinished, vi } from 'vitest';
-import { startGoogle } from '../../../../../test/fakes/google.ts';
+import { startGoogle } from '../../../../../test/fakes/services/google.ts';
 import { McpClient } from '../client/index.ts';
 import type { BuiltinServerId } from './ids.ts';
 

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { BlockedTarget, guardedFetch } from '#base/net-guard/index.ts';
-import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/tool-server.ts';
+import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/services/tool-server.ts';
 import { McpClient } from './index.ts';
 import type { HttpTarget } from './types.ts';
 

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/oauth-server.ts';
-import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';
+import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/services/oauth-server.ts';
+import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from '../tools/testing.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type FakeRegistry, startRegistry } from '../../../../../test/fakes/registry.ts';
+import { type FakeRegistry, startRegistry } from '../../../../../test/fakes/services/registry.ts';
 import { McpRegistry } from './index.ts';
 
 const NOBODY = { catalog: [], connections: [] };

@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { startGoogle } from '../../../../../test/fakes/google.ts';
+import { startGoogle } from '../../../../../test/fakes/services/google.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from './testing.ts';
 
 const READ = { name: 'read', ...READING };

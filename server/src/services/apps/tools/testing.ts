@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
-import { type FakeTool, startToolServer } from '../../../../../test/fakes/tool-server.ts';
+import { type FakeTool, startToolServer } from '../../../../../test/fakes/services/tool-server.ts';
 
 export const READING = { annotations: { readOnlyHint: true } };
 export const WRITING = { annotations: { readOnlyHint: false } };

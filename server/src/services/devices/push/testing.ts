@@ -5,7 +5,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import { startExpo } from '../../../../../test/fakes/expo.ts';
+import { startExpo } from '../../../../../test/fakes/services/expo.ts';
 import { type PushConfig, PushService } from './index.ts';
 
 const HOUR = 3_600_000;

@@ -7,7 +7,7 @@ import { parse } from 'yaml';
 import { rootPath } from '#base/root.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import { startWithPeople } from '../../../../../test/fakes/people.ts';
-import { startRelay } from '../../../../../test/fakes/relay.ts';
+import { startRelay } from '../../../../../test/fakes/services/relay.ts';
 import { type GuardOptions, startGuard, writeList } from './guard.ts';
 import { NostrBridge } from './index.ts';
 import { relayKey } from './relay-key.ts';

@@ -14,7 +14,7 @@ import { rootPath } from '#base/root.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import { type PeopleServer, startWithPeople } from '../../../../../test/fakes/people.ts';
-import { type FakeRelay, startRelay, type Verdict } from '../../../../../test/fakes/relay.ts';
+import { type FakeRelay, startRelay, type Verdict } from '../../../../../test/fakes/services/relay.ts';
 import { NostrBridge, type NostrOptions } from './index.ts';
 import { merge } from './live-events.ts';
 import { isApiPath } from './requests.ts';

@@ -1,7 +1,7 @@
 import type { PublicLinksInput } from '@norv/shared/public-links';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
-import { startBucket } from '../../../../../test/fakes/bucket.ts';
+import { startBucket } from '../../../../../test/fakes/services/bucket.ts';
 import { disposition, objectName } from './create.ts';
 import { backoff } from './delete.ts';
 import { PRIVATE_ENDPOINT_WARNING, PUBLIC_BUCKET_ERROR } from './probe.ts';

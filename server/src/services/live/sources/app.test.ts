@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
-import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';
+import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
 import { normalizeSchema } from '../schema.ts';
 import { fireTrigger } from '../triggers/fire.ts';

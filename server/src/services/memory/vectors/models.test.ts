@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
-import { FakeEmbeddings } from '../../../../../test/fakes/embeddings.ts';
+import { FakeEmbeddings } from '../../../../../test/fakes/services/embeddings.ts';
 import { memoryScene } from '../testing.ts';
 
 const GEMMA = 'ollama:embeddinggemma';

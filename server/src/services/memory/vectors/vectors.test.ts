@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { FakeEmbeddings } from '../../../../../test/fakes/embeddings.ts';
+import { FakeEmbeddings } from '../../../../../test/fakes/services/embeddings.ts';
 import { Unreachable } from './embedder.ts';
 import { HashEmbedder } from './embedders/hash.ts';
 import { embedderFrom } from './embedders/index.ts';

@@ -11,16 +11,19 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { FakeDevice } from '../../../../../test/fakes/device.ts';
-import { type GitHost, type HostFile, startGitHost } from '../../../../../test/fakes/git-host.ts';
+import { type GitHost, type HostFile, startGitHost } from '../../../../../test/fakes/services/git-host.ts';
+import { hasPrograms } from '../../../../../test/programs.ts';
 import { git } from '../testing.ts';
 import { ProjectGit } from './index.ts';
+
+const test = plainTest.runIf(hasPrograms('ssh-keygen'));
 
 const ID = 'prj_app';
 const REPO = 'firma/app';

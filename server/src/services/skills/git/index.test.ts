@@ -8,7 +8,7 @@ import {
   createSkillRepositories,
   type SkillRepositories,
   skillMd,
-} from '../../../../../test/fakes/skill-repositories.ts';
+} from '../../../../../test/fakes/services/skill-repositories.ts';
 import { put, testFolder, testSkills } from '../testing.ts';
 import { RepositoryMoved } from './index.ts';
 import { git } from './run.ts';

@@ -8,7 +8,7 @@ import {
   createSkillRepositories,
   type SkillRepositories,
   skillMd,
-} from '../../../../../test/fakes/skill-repositories.ts';
+} from '../../../../../test/fakes/services/skill-repositories.ts';
 import type { Host } from './people.ts';
 
 let repositories: SkillRepositories;

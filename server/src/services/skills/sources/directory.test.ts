@@ -1,6 +1,9 @@
 import type { Skill } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type DirectorySkill, startSkillsDirectory } from '../../../../../test/fakes/skills-directory.ts';
+import {
+  type DirectorySkill,
+  startSkillsDirectory,
+} from '../../../../../test/fakes/services/skills-directory.ts';
 import { SkillsSh } from './directory.ts';
 
 const entry = (source: string, skillId: string, values: Partial<DirectorySkill> = {}): DirectorySkill => ({

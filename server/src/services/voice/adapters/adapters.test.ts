@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, test } from 'vitest';
-import { type FakeSpeech, startSpeech, tone } from '../../../../../test/fakes/speech.ts';
+import { type FakeSpeech, startSpeech, tone } from '../../../../../test/fakes/services/speech.ts';
 import type { SessionOptions, VoiceProvider } from '../tts-session.ts';
 import { ElevenLabsVoice } from './elevenlabs.ts';
 import { OPENAI_VOICES, OpenAiVoice } from './openai.ts';

@@ -5,7 +5,7 @@ import { fields } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { taskBench } from '#services/tasks/tools/testing.ts';
-import { startBucket } from '../../../../../../test/fakes/bucket.ts';
+import { startBucket } from '../../../../../../test/fakes/services/bucket.ts';
 import { MIB, put } from '../../media/testing.ts';
 import { contentMatches } from './file-signatures.ts';
 

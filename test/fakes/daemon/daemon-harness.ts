@@ -1,5 +1,5 @@
-import type { HarnessOrderState, HarnessStatus } from '../../shared/src/harness.ts';
-import type { AgentVoice, VoiceCandidate, VoiceInfo, VoicesStatus } from '../../shared/src/team/voice.ts';
+import type { HarnessOrderState, HarnessStatus } from '../../../shared/src/harness.ts';
+import type { AgentVoice, VoiceCandidate, VoiceInfo, VoicesStatus } from '../../../shared/src/team/voice.ts';
 import type { Handler } from './daemon.ts';
 
 const harnesses: HarnessStatus[] = [

@@ -12,8 +12,8 @@ import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { RATE } from '../../server/src/services/voice/audio/pcm.ts';
-import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
+import { RATE } from '../../../server/src/services/voice/audio/pcm.ts';
+import { wavFrom } from '../../../server/src/services/voice/audio/wav.ts';
 
 export type SpeechService = 'voices' | 'speech' | 'transcription' | 'realtime';
 

@@ -3,7 +3,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
-import type { PushMessage } from '../../server/src/services/devices/push/expo.ts';
+import type { PushMessage } from '../../../server/src/services/devices/push/expo.ts';
 
 const MAX_MESSAGES = 100;
 const MAX_MESSAGE_BYTES = 4096;

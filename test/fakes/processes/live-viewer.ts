@@ -4,8 +4,8 @@
  */
 import type { ServerEvent } from '@norv/shared/events';
 import { sandboxFor } from '@norv/shared/sandbox';
-import { api } from '../../web/src/client/api/index.ts';
-import { BridgeHost } from '../../web/src/work/live/bridge-host.ts';
+import { api } from '../../../web/src/client/api/index.ts';
+import { BridgeHost } from '../../../web/src/work/live/bridge-host.ts';
 
 const problems: string[] = [];
 const host = new BridgeHost((message) => problems.push(message));

@@ -2,8 +2,8 @@
  * Claims the slots 1, 2, 3 … of a routine as fast as it can, starting at the schedule's present position, and reports
  * each. Arguments: the database, the routine, the key of its schedule.
  */
-import { openDb } from '../../server/src/db/open.ts';
-import { Store } from '../../server/src/db/store/index.ts';
+import { openDb } from '../../../server/src/db/open.ts';
+import { Store } from '../../../server/src/db/store/index.ts';
 
 const [, , path = '', routine = '', key = ''] = process.argv;
 const store = new Store(openDb(path));

@@ -1,10 +1,10 @@
-import type { Attachment, Message } from '../../shared/src/records/message.ts';
-import { CEO_ID, OWNER_ID } from '../../shared/src/team/people.ts';
+import type { Attachment, Message } from '../../../shared/src/records/message.ts';
+import { CEO_ID, OWNER_ID } from '../../../shared/src/team/people.ts';
+import { aChat, aMessage, anAttachment, newId } from '../records.ts';
 import type { FakeDaemon, FakeRequest, Handler } from './daemon.ts';
 import { Refusal } from './daemon-answers.ts';
 import { harnessRoutes } from './daemon-harness.ts';
 import { findMessage } from './daemon-memory.ts';
-import { aChat, aMessage, anAttachment, newId } from './records.ts';
 
 /**
  * The routes that every page needs, over the fake's state. Tests replace what they want to play differently.

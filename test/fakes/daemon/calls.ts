@@ -1,4 +1,4 @@
-import { api } from '../../web/src/client/api/index.ts';
+import { api } from '../../../web/src/client/api/index.ts';
 
 export interface Call {
   name: string;

@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { CLOSED_HOST } from '../daemon/environment.ts';
+import { CLOSED_HOST } from '../../daemon/environment.ts';
 
 /** The content of each file by its path. Null removes a file, and `link` makes a symbolic link. */
 export type RepositoryChange = Record<string, string | Buffer | null | { link: string } | { script: string }>;

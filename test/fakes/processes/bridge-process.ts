@@ -1,5 +1,5 @@
 /** The desktop app's Bridge as a process of its own, with the options in `TEST_BRIDGE`. Prints where it listens. */
-import { Bridge } from '../../desktop/src/connection/bridge/index.ts';
+import { Bridge } from '../../../desktop/src/connection/bridge/index.ts';
 
 const bridge = new Bridge(JSON.parse(process.env.TEST_BRIDGE ?? '{}'));
 await bridge.start();

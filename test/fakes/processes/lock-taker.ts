@@ -1,5 +1,5 @@
 /** Tries to take each lock whose path it is sent, keeps it, and answers whether it has it. */
-import { acquireLock } from '../../server/src/base/processes/lock.ts';
+import { acquireLock } from '../../../server/src/base/processes/lock.ts';
 
 process.on('message', (file: string) => {
   try {

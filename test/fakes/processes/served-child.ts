@@ -1,6 +1,6 @@
 /** A child that uses the real `serveChild`. Its input names what the handler does. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { serveChild } from '../../server/src/base/child-run/serve.ts';
+import { serveChild } from '../../../server/src/base/child-run/serve.ts';
 
 const HANDLERS = {
   // The timer is unreferenced, so only `serveChild` keeps the process alive meanwhile.

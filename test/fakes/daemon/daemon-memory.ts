@@ -1,5 +1,5 @@
-import type { ServerEvent } from '../../shared/src/events.ts';
-import type { Message } from '../../shared/src/records/message.ts';
+import type { ServerEvent } from '../../../shared/src/events.ts';
+import type { Message } from '../../../shared/src/records/message.ts';
 import type { FakeState } from './daemon.ts';
 
 /** Changes the fake's state as the event says, so that routes and events agree. */

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { McpEndpoint as DaemonEndpoint } from '../../server/src/base/mcp/index.ts';
+import { McpEndpoint as DaemonEndpoint } from '../../../server/src/base/mcp/index.ts';
 
 export type ToolHandler = (args: Record<string, unknown>, toolUseId?: string) => string | Promise<string>;
 

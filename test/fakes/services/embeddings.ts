@@ -8,8 +8,8 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
-import { contentWords } from '../../server/src/services/memory/text.ts';
-import { HashEmbedder } from '../../server/src/services/memory/vectors/embedders/hash.ts';
+import { contentWords } from '../../../server/src/services/memory/text.ts';
+import { HashEmbedder } from '../../../server/src/services/memory/vectors/embedders/hash.ts';
 
 /** Groups of words that count as the same word. */
 const SYNONYMS = [

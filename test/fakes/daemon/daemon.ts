@@ -4,14 +4,14 @@ import type { AddressInfo, Socket } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { ServerEvent } from '../../shared/src/events.ts';
-import type { Attachment, Message } from '../../shared/src/records/message.ts';
-import type { AppState } from '../../shared/src/records/state.ts';
-import type { Screen } from '../../shared/src/records/task.ts';
+import type { ServerEvent } from '../../../shared/src/events.ts';
+import type { Attachment, Message } from '../../../shared/src/records/message.ts';
+import type { AppState } from '../../../shared/src/records/state.ts';
+import type { Screen } from '../../../shared/src/records/task.ts';
+import { anAppState } from '../records.ts';
 import { Refusal } from './daemon-answers.ts';
 import { remember } from './daemon-memory.ts';
 import { defaultRoutes } from './daemon-routes.ts';
-import { anAppState } from './records.ts';
 
 export { Refusal };
 

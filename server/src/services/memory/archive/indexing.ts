@@ -32,7 +32,7 @@ export function indexPass(
 /** Archives a finished task. No facts are taken from a task that outsiders triggered. */
 export function indexTask(engine: MemoryEngine, memory: Memory, archive: Archive, taskId: string): void {
   const finished = taskSource(engine, taskId);
-  if (!finished || memory.incognito(finished.task.agentId)) return;
+  if (!finished || memory.incognito(finished.task.agentId) || memory.hasIncognitoBrief(finished.task)) return;
   const { source, task, agent, result } = finished;
   archive.write(source);
   if (agent && !engine.tasks.externalOrigin(taskId)) memory.harvest.task(task, agent, result);

@@ -1,71 +1,23 @@
-/** Checks whether a turn may run and on which harness, and drives its attempts. Reports refusals to the requester. */
+/** Checks whether a turn may run and on which harness. Reports refusals to the requester. */
 
 import type { Chat } from '@norv/shared/records/chat';
-import { untilStored } from '#db/outage.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
-import { begin, runAgentWithin } from './run.ts';
 import { type ReadyTurn, takeOut } from './turn.ts';
 
-/** Runs a turn, retrying on other harnesses if a quota is exhausted. If it cannot start, reports that and rejects. */
-export async function runAgent(
-  engine: Engine,
-  chat: Chat,
-  prompt: string,
-  options: RunAgentOptions,
-): Promise<void> {
-  const reservationKey = ownReservationKey(engine, chat, options);
-  const mark: StartingTurn = {
-    agentId: agentIdOf(chat, options),
-    stop: options.stop ?? new AbortController(),
-  };
-  engine.starting.set(chat.id, mark);
-  try {
-    // The checks choose the harness, which depends on whether computers are available.
-    if (engine.computer) await engine.computer.ready;
-    let attempt: RunAgentOptions | null = options;
-    while (attempt) {
-      const attemptOptions: RunAgentOptions = attempt;
-      // An accepted message must get its answer, so wait out a storage outage instead of failing.
-      const turn = await untilStored(() => {
-        const ready = checkTurn(engine, chat, prompt, attemptOptions, mark, reservationKey);
-        return ready && begin(engine, ready);
-      });
-      if (!turn) {
-        takeOut(engine, { chat, mark });
-        if (attempt.retry) refreshAfterRefusedRetry(engine, chat, mark.agentId);
-      }
-      attempt = turn && (await runAgentWithin(engine, turn));
-    }
-  } finally {
-    takeOut(engine, { chat, mark });
-    // Release even if nothing was reserved: other external wake-ups wait for this call.
-    if (reservationKey) engine.externalBudget.release(reservationKey);
-  }
-}
-
 /** In a round, the agent is the current speaker; otherwise it is the chat's agent. */
-function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null {
+export function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null {
   return group?.agentId ?? chat.agentId;
 }
 
 /** The marker of an externally triggered run, or null for any other run. */
-function externalRun(engine: Engine, { external, wakeCall }: RunAgentOptions): ExternalRun | null {
+export function externalRun(engine: Engine, { external, wakeCall }: RunAgentOptions): ExternalRun | null {
   return external ?? (engine.externalWake(wakeCall) ? { tasks: 0 } : null);
 }
 
-/**
- * The key under which this turn reserves budget itself. Null if the caller has reserved, or no reservation is
- * needed.
- */
-function ownReservationKey(engine: Engine, chat: Chat, options: RunAgentOptions): string | null {
-  const mustReserve = options.group && !options.externalHold && externalRun(engine, options);
-  return mustReserve ? `round:${chat.id}` : null;
-}
-
 /** Returns the turn if it may run, otherwise null. Synchronous, so that the result still holds when the run begins. */
-function checkTurn(
+export function checkTurn(
   engine: Engine,
   chat: Chat,
   prompt: string,
@@ -165,11 +117,4 @@ function reportRefusal(
 function failBubble(engine: Engine, messageId: string, text: string): void {
   const message = engine.store.updateMessage(messageId, { text, status: 'error' });
   if (message) engine.emit({ type: 'message.updated', message });
-}
-
-/** Refreshes chat and agent status after a refused retry; the previous attempt left them showing activity. */
-function refreshAfterRefusedRetry(engine: Engine, { id }: Chat, agentId: string | null): void {
-  const chat = engine.store.chat(id);
-  if (chat) engine.emit({ type: 'chat.updated', chat });
-  if (agentId) engine.updateAgentStatus(agentId);
 }

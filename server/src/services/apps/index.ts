@@ -31,6 +31,7 @@ import type { Store } from '#db/store/index.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { Vault } from '#services/vault/index.ts';
+import { scrubHead } from './access-values.ts';
 import { catalogForUi } from './catalog/view.ts';
 import type { McpTokenSource, McpTool } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
@@ -60,7 +61,6 @@ import {
   sourceTarget,
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
-import { scrubHead } from './import/secrets.ts';
 import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
 import { ClientPool } from './pool.ts';
 import { changeTool, type ToolChange } from './tools/change.ts';

@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
 import { discardBody, headText } from '#base/http-client/response-body.ts';
-import { scrubHead } from '../import/secrets.ts';
+import { scrubHead } from '../access-values.ts';
 import { limitedText, parseBody } from './body.ts';
 import { withDeadline } from './deadline.ts';
 import { abortedError, McpError, networkFailureReason, timeoutError } from './errors.ts';

@@ -9,7 +9,7 @@
 import { fields } from '@norv/shared/json';
 import { maskResult } from '#base/masking.ts';
 import type { McpResult } from '#base/mcp/tool.ts';
-import { knownValuesMask, scrubHead } from '../import/secrets.ts';
+import { knownValuesMask, scrubHead } from '../access-values.ts';
 import { abortedError, McpError } from './errors.ts';
 import { HttpTransport } from './http.ts';
 import { InternalTransport } from './internal.ts';

@@ -2,7 +2,7 @@
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { depthWithin } from '#base/child-run/shape.ts';
 import type { McpContent, McpResult } from '#base/mcp/tool.ts';
-import { scrubHead } from '../import/secrets.ts';
+import { scrubHead } from '../access-values.ts';
 import { McpError } from './errors.ts';
 import type { McpTool } from './types.ts';
 

@@ -4,7 +4,7 @@ import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
 import { signalGroup } from '#base/processes/group.ts';
 import { readLines } from '#runtime/output.ts';
-import { scrubHead, scrubText } from '../import/secrets.ts';
+import { scrubHead, scrubText } from '../access-values.ts';
 import { withDeadline } from './deadline.ts';
 import { abortedError, McpError, timeoutError, tooLargeError } from './errors.ts';
 import { isResponse, readResponse } from './messages.ts';

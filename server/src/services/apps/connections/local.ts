@@ -7,9 +7,9 @@ import type { ConnectionEnvVar, McpImportEntry } from '@norv/shared/records/apps
 import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { maskText } from '../access-values.ts';
 import { checkCommand } from '../import/command-rules.ts';
 import { readMcpEntries } from '../import/desktop.ts';
-import { maskText } from '../import/secrets.ts';
 import type { Apps } from '../index.ts';
 import { invalid, readName } from './input.ts';
 import { freeName, freeSlug } from './names.ts';

@@ -4,8 +4,8 @@ import type { AccessScope, Connection, ConnectionOAuth, Tool } from '@norv/share
 import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { statement } from '#db/statements.ts';
+import { maskArgs, maskText, scrubHead, secretArgValues } from '../access-values.ts';
 import { catalogApp, logoForConnection, targetOf } from '../catalog/index.ts';
-import { maskArgs, maskText, scrubHead, secretArgValues } from '../import/secrets.ts';
 import type { Apps } from '../index.ts';
 import type { SessionInfo } from '../oauth/index.ts';
 import type { ConnectionRow } from './rows.ts';

@@ -7,12 +7,12 @@ import type { AppCommand, McpImportEntry } from '@norv/shared/records/apps';
 import { INVISIBLE, visible } from '@norv/shared/text';
 import { serverCollection } from '@norv/shared/tools/mcp-config';
 import { HttpError } from '#base/http-error.ts';
+import { commandLine, hasSecretArg, maskArgs, maskText } from '../access-values.ts';
 import { isValidCommandText } from './command-rules.ts';
 import { assignedNames, envStarts, isBlockedEnvName, isUnusualEnvName, setsAsWritten } from './env-rules.ts';
 import { knownForm } from './launch-forms.ts';
 import { fileName } from './names.ts';
 import { CODE_RUNNERS, formReview, loaderArgs, runsText, SHELL_RUNNERS } from './review.ts';
-import { commandLine, hasSecretArg, maskArgs, maskText } from './secrets.ts';
 import { boundedText, readJson } from './syntax.ts';
 import { type CommandTemplate, singleServer } from './templates.ts';
 

@@ -4,7 +4,7 @@
  *
  * A paste (this file) passes the hard rules of `command-rules.ts` and `env-rules.ts`, and the person then checks the
  * dialog. The desktop import (`desktop.ts`) takes servers over with one click, so it also applies `launch-forms.ts`
- * and `review.ts`. Templates hold access values in plain text; whatever is shown or stored passes `secrets.ts`.
+ * and `review.ts`. Templates hold access values in plain text; whatever is shown or stored passes `access-values.ts`.
  */
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { AppTemplate } from '@norv/shared/records/apps';

@@ -4,10 +4,10 @@ import type { AppCommand, AppTemplate } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { parseUrl } from '#base/url.ts';
+import { isSecretEnv, isSecretName, maskArgs } from '../access-values.ts';
 import { checkCommand, holdsArguments, scalarText } from './command-rules.ts';
 import { checkEnvName, invalidVariable } from './env-rules.ts';
 import { capitalise, withoutVersion } from './names.ts';
-import { isSecretEnv, isSecretName, maskArgs } from './secrets.ts';
 import { readWords } from './syntax.ts';
 
 export type UrlTemplate = AppTemplate & { kind: 'url'; url: string };

@@ -3,7 +3,7 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { headText } from '#base/http-client/response-body.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
-import { scrubHead } from '../import/secrets.ts';
+import { scrubHead } from '../access-values.ts';
 
 /** The time limit of a request, including its body. */
 export const TIME_MS = 15_000;

@@ -6,10 +6,10 @@
 import { MCP_REGISTRY_URL, type RegistryHit } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { maskText } from '../access-values.ts';
 import { limitedText, parseBody } from '../client/body.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { networkFailureReason } from '../client/errors.ts';
-import { maskText } from '../import/secrets.ts';
 import { type RegistryServer, registryAnswer } from './answer.ts';
 import { type RegistryContext, toRegistryHit } from './hit.ts';
 

@@ -1,8 +1,8 @@
 import type { AppCommand } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
+import { isSecretName } from '../access-values.ts';
 import { ENV_NAME, isBlockedEnvName } from '../import/env-rules.ts';
 import { PACKAGE_NAME } from '../import/launch-forms.ts';
-import { isSecretName } from '../import/secrets.ts';
 import { isPlaceholder } from '../import/templates.ts';
 import { type RegistryPackage, registryPackage } from './answer.ts';
 

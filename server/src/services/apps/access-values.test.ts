@@ -8,7 +8,7 @@ import {
   scrubHead,
   scrubText,
   secretArgValues,
-} from './secrets.ts';
+} from './access-values.ts';
 
 it.each([
   ['postgres://mia:p@ss@db/x', 'postgres://mia:•••@db/x'],

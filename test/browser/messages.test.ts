@@ -5,7 +5,8 @@ import { expect, test } from 'vitest';
 import type { NewMessage } from '../../server/src/db/store/messages.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { openPage, SIZES } from './support/page.ts';
+import { holdRequest } from './support/held-requests.ts';
+import { blankPage, openPage, SIZES } from './support/page.ts';
 import { type Hired, shareDaemon, tool } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -52,7 +53,7 @@ test('a long chat leads to its beginning and back, and keeps what was begun in a
   expect(await row(page, ids[0]).getByRole('textbox').inputValue()).toBe('Halb fertig');
 });
 
-test('a link to a message far up leads there, although its chat is only being opened', async () => {
+test('a link leads to a message far up that is not loaded yet, like the code of its card', async () => {
   const berta = await norvd.hire('Berta');
   const working = norvd.pause();
   const step = { key: 'a', title: 'Stand buchen', brief: working.step, agent: 'Berta' };
@@ -70,12 +71,17 @@ test('a link to a message far up leads there, although its chat is only being op
   write(
     berta,
     chat,
-    texts(180).map((message) => ({ ...message, agentId: CEO_ID })),
+    texts(600).map((message) => ({ ...message, agentId: CEO_ID })),
   );
 
-  const page = await openPage(`${norvd.url}/#/chats/${berta.chat.id}`);
+  const page = await blankPage();
+  const code = await holdRequest(page, /assets\/seldom-cards/);
+  await page.goto(`${norvd.url}/#/chats/${berta.chat.id}`);
+  const older = page.waitForResponse(/messages\?.*before=/);
   // A repeated test finds the mission of its first try too. The newest one is first.
   await page.getByRole('link', { name: 'Zur Messe' }).first().click();
+  await older;
+  code.release();
   await row(page, id).waitFor();
   await expect.poll(() => isSeen(page, id)).toBe(true);
   working.release();

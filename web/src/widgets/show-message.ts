@@ -1,10 +1,16 @@
+import type { Message } from '@norv/shared/records/message';
+import { loadOlderMessages } from '../client/loaders.ts';
+import { byId } from '../client/lookup.ts';
+import { getAppState } from '../client/store.ts';
+
 /**
- * Scrolls to a message if the list contains it, even if it isn't rendered yet. Returns whether the list contains it.
+ * Scrolls to a message and returns true if it is rendered. Otherwise the list renders it, if it contains the message,
+ * and calls `showWanted` when it has appeared.
  */
 type Show = (messageId: string) => boolean;
 
 const lists = new Set<Show>();
-let wanted: { id: string; until: number } | undefined;
+let wanted: { id: string; chatId: string; until: number } | undefined;
 
 /** How long `showMessage` waits for a message whose chat is still being opened. */
 const WAIT_MS = 60_000;
@@ -15,19 +21,27 @@ export function messageElementId(messageId: string): string {
 }
 
 /**
- * Scrolls to a message and highlights it for a moment. If its chat is still loading, this happens when the message
- * appears.
+ * Scrolls to a message and highlights it for a moment. If it has to be loaded first, or its chat is still being
+ * opened, this happens when the message appears.
  */
-export function showMessage(messageId: string): void {
-  wanted = { id: messageId, until: Date.now() + WAIT_MS };
+export function showMessage({ id, chatId }: Pick<Message, 'id' | 'chatId'>): void {
+  wanted = { id, chatId, until: Date.now() + WAIT_MS };
   showWanted();
 }
 
-/** Shows the requested message if it is there now. Message lists call this whenever their messages change. */
+/**
+ * Shows the requested message if it is there now, and loads older messages if it lies before the loaded ones. Message
+ * lists call this when their messages change and when messages are rendered.
+ */
 export function showWanted(): void {
   if (!wanted) return;
-  const { id, until } = wanted;
-  if (Date.now() > until || [...lists].some((show) => show(id))) wanted = undefined;
+  const { id, chatId, until } = wanted;
+  if (Date.now() > until || [...lists].some((show) => show(id))) {
+    wanted = undefined;
+    return;
+  }
+  const { messages, hasOlder } = getAppState();
+  if (hasOlder[chatId] && !byId(messages[chatId], id)) loadOlderMessages(chatId).catch(() => {});
 }
 
 export function registerMessageList(show: Show): () => void {

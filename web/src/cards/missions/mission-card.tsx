@@ -74,7 +74,7 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
         <CardTitle>{mission.goal}</CardTitle>
         {mission.rationale && <p className="mt-0.5 text-pretty text-text-2">{mission.rationale}</p>}
       </div>
-      {marker && <Waiting first={marker} markers={markers} />}
+      {marker && <Waiting chatId={message.chatId} first={marker} markers={markers} />}
       {mission.criteria.length > 0 && (
         <div>
           <p className="text-text-3">Fertig, wenn</p>
@@ -164,14 +164,20 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
   );
 }
 
+interface WaitingProps {
+  chatId: string;
+  first: MissionMarker;
+  markers: readonly MissionMarker[];
+}
+
 /** The decisions that the mission waits for, with a link to the first one. */
-function Waiting({ first, markers }: { first: MissionMarker; markers: readonly MissionMarker[] }) {
+function Waiting({ chatId, first, markers }: WaitingProps) {
   const wording = useTasksWording();
   const words = [...new Set(markers.map(({ word }) => word))].join(' · ');
   return (
     <button
       type="button"
-      onClick={() => openMissionMarker(first)}
+      onClick={() => openMissionMarker(chatId, first)}
       className="flex w-full flex-wrap items-center justify-between gap-x-3 gap-y-0.5 rounded-control bg-waiting-ground px-3 py-2 text-left font-medium text-waiting transition-opacity hover:opacity-80"
     >
       <span>Wartet auf dich: {words}</span>

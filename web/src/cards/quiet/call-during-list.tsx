@@ -29,7 +29,7 @@ export function CallDuringList({ chatId, messageIds }: CallDuringListProps) {
             <button
               type="button"
               title={text}
-              onClick={() => showMessage(id)}
+              onClick={() => showMessage({ id, chatId })}
               className="min-w-0 flex-1 truncate rounded-small py-1 text-left hover:underline"
             >
               {text}

@@ -43,7 +43,7 @@ export function DecisionsBanner() {
           trailing={formatShortDate(item.created)}
           onSelect={() => {
             openChat(item.chatId);
-            showMessage(item.id);
+            showMessage(item);
           }}
         >
           {placeOf(chats, item.chatId)}

@@ -33,7 +33,7 @@ export function InboxItem({ item, marked }: { item: Message; marked: boolean }) 
         </span>
         <a
           href={routeHash({ section: 'chats', id: item.chatId })}
-          onClick={() => showMessage(item.id)}
+          onClick={() => showMessage(item)}
           className="relative ml-auto flex flex-none items-center gap-1 after:absolute after:-inset-2 hover:text-text"
         >
           Im Chat ansehen

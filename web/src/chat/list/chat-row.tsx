@@ -34,7 +34,7 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   return (
     <Row
       to={{ section: 'chats', id: card?.chatId ?? chat.id }}
-      onOpen={card && (() => showMessage(card.id))}
+      onOpen={card && (() => showMessage(card))}
       level={level}
       figure={
         <AgentAvatar

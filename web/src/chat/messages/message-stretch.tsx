@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import { Fragment, memo, Suspense, useEffect, useState } from 'react';
+import { Fragment, memo, Suspense, useLayoutEffect, useState } from 'react';
 import { formatClock, formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ScrollerItem } from '../../ui/layout/scroller.tsx';
@@ -68,8 +68,7 @@ export const MessageStretch = memo(
  * code of a card has to load first.
  */
 function Arrival() {
-  // `showWanted` renders synchronously, which React does not allow inside an effect.
-  useEffect(() => queueMicrotask(showWanted), []);
+  useLayoutEffect(showWanted, []);
   return null;
 }
 

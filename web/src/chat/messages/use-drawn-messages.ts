@@ -76,8 +76,14 @@ export function useDrawnMessages(
     }
     if (nearest) next.add(nearest.key);
     if (next.size === drawn.size && far === undefined) return false;
-    if (far !== undefined) next.delete(far);
-    flushSync(() => setDrawn(next));
+    flushSync(() =>
+      setDrawn((before) => {
+        // A link may have requested another group since the last render.
+        const now = new Set([...before, ...next]);
+        if (far !== undefined) now.delete(far);
+        return now;
+      }),
+    );
     return true;
   });
 
@@ -114,20 +120,25 @@ export function useDrawnMessages(
     };
   }, [keeper, list, used, messages.length, messages[0]?.id]);
 
-  useEffect(() => {
-    // `showWanted` renders synchronously, which React does not allow inside an effect.
-    queueMicrotask(showWanted);
-    return registerMessageList((messageId) => {
-      const key = homes.get(messageId);
-      if (key === undefined) return false;
-      flushSync(() => setDrawn((before) => new Set(before).add(key)));
-      const element = document.getElementById(messageElementId(messageId));
-      if (!element) return false;
-      keeper?.current?.show(element);
-      element.animate(MARKED, { duration: MARK_MS, easing: 'ease-in' });
-      return true;
-    });
-  });
+  useEffect(
+    () =>
+      registerMessageList((messageId) => {
+        const key = homes.get(messageId);
+        if (key === undefined) return false;
+        const element = document.getElementById(messageElementId(messageId));
+        if (!element) {
+          setDrawn((before) => new Set(before).add(key));
+          return false;
+        }
+        keeper?.current?.show(element);
+        element.animate(MARKED, { duration: MARK_MS, easing: 'ease-in' });
+        return true;
+      }),
+    [homes, keeper],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the requested message may be among the new ones
+  useEffect(showWanted, [messages.length, messages[0]?.id]);
 
   return stretches;
 }

@@ -114,7 +114,7 @@ function ProjectTaskPill({ agent }: OpenChat) {
       size="xs"
       title={`${work.title} — im Projekt öffnen`}
       onClick={() => {
-        if (card) showMessage(card.id);
+        if (card) showMessage(card);
         navigate(card ? { section: 'chats', id: card.chatId } : { section: 'projects', id: project.id });
       }}
       className="mr-1 min-w-0 shrink rounded-full"

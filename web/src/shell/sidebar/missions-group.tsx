@@ -36,7 +36,7 @@ function MissionRow({ mission }: { mission: MissionView }) {
   return (
     <SidebarLink
       to={{ section: 'chats', id: chatId }}
-      onOpen={() => messageId && showMessage(messageId)}
+      onOpen={() => messageId && showMessage({ id: messageId, chatId })}
       label={goal}
       title={`${goal} — ${done} von ${total} Schritten${waits ? ', wartet auf dich' : ''}`}
       icon={<TargetIcon aria-hidden />}

@@ -107,7 +107,7 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
   return (
     <SidebarLink
       to={to}
-      onOpen={() => tasksView || showMessage(item.id)}
+      onOpen={() => tasksView || showMessage(item)}
       label={summary}
       title={summary}
       text={[sender, project, formatShortDate(item.created)].filter(Boolean).join(' · ')}

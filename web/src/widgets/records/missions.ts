@@ -21,11 +21,11 @@ export const CHECKPOINT_ICONS: Record<MissionCheck['kind'], Icon> = {
   deadline: ClockAlertIcon,
 };
 
-/** Opens what a step of a mission is waiting for: its task or, without one, the card in this chat. */
-export function openMissionMarker({ taskId, messageId }: Pick<MissionMarker, 'taskId' | 'messageId'>): void {
+/** Opens what a step of a mission is waiting for: its task or, without one, the card in the mission's chat. */
+export function openMissionMarker(chatId: string, { taskId, messageId }: MissionMarker): void {
   if (taskId) {
     navigate({ section: 'tasks', id: taskId });
     return;
   }
-  if (messageId) showMessage(messageId);
+  showMessage({ id: messageId, chatId });
 }

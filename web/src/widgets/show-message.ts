@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import { loadOlderMessages } from '../client/loaders.ts';
+import { loadOlderMessages } from '../client/loading/loaders.ts';
 import { byId } from '../client/lookup.ts';
 import { getAppState } from '../client/store.ts';
 

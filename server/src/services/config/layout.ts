@@ -102,7 +102,7 @@ export function workParts(path: string): WorkParts | null {
 
 /**
  * Returns the folder above a path that no container can replace, with the agent whose work it holds; null outside of
- * work folders. Access everything below this folder through `safe-fs.ts`.
+ * work folders. Access everything below this folder through `base/safe-fs/`.
  */
 export function workAnchor(root: string, path: string): { folder: string; agentId: string } | null {
   const names = relative(root, resolve(path)).split(sep);

@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { findChromium } from './tools/chromium.mjs';
 
 /** Setup for tests that start daemons. */
 const WITH_DAEMON = {
@@ -59,11 +60,13 @@ export default defineConfig({
         },
       },
       folderProject('daemon', WITH_DAEMON, 120_000),
-      folderProject('browser', WITH_BROWSER, 300_000),
       folderProject('peers', WITH_DAEMON, 300_000),
       folderProject('containers', WITH_CONTAINERS, 600_000),
       folderProject('cli', WITH_DAEMON, 300_000),
-      folderProject('desktop', WITH_BROWSER, 300_000),
+      // Without Chromium these are left out, and `test/failed-tests.ts` says so.
+      ...(findChromium() ? ['browser', 'desktop'] : []).map((name) =>
+        folderProject(name, WITH_BROWSER, 300_000),
+      ),
     ],
   },
 });

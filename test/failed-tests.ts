@@ -7,8 +7,10 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import type { Reporter, TestModule } from 'vitest/node';
+import { findChromium } from '../tools/chromium.mjs';
 
 const REASON_LENGTH = 160;
+const NO_CHROMIUM = 'chromium not found (Debian: apt-get install chromium)';
 
 export default class FailedTests implements Reporter {
   #folder = '';
@@ -49,6 +51,11 @@ export default class FailedTests implements Reporter {
       const { folder, reason } = JSON.parse(line);
       folders.set(reason, (folders.get(reason) ?? new Set()).add(relative(process.cwd(), folder)));
     }
+    if (!findChromium())
+      folders.set(
+        NO_CHROMIUM,
+        new Set(['test/browser', 'test/desktop', ...(folders.get(NO_CHROMIUM) ?? [])]),
+      );
     return [...folders].map(([reason, found]) => `${[...found].join(', ')}: ${reason}`).sort();
   }
 }

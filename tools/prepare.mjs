@@ -123,7 +123,7 @@ export async function prepareImages() {
   return names;
 }
 
-/** Installs only as root on Debian. Elsewhere, tests that lack a program are skipped, but Chromium is required. */
+/** Installs only as root on Debian. Elsewhere, tests that lack a program are skipped. */
 async function prepareTests() {
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
     await runSteps(APT_LOCK, [
@@ -135,11 +135,7 @@ async function prepareTests() {
   await runSteps(AGENT_CLI_LOCK, [
     { needed: () => canRunAgentClis() && !agentClisInstalled(), run: installAgentClis },
   ]);
-  if (!findChromium()) {
-    stop(
-      'Für die Browser-Tests fehlt Chromium. Installieren (Debian: sudo apt-get install chromium) oder den Pfad in NORV_CHROMIUM_PATH nennen.',
-    );
-  }
+  if (!findChromium() && process.env.CI === 'true') stop('Für die Browser-Tests fehlt Chromium.');
   await prepareImages();
 }
 

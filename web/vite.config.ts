@@ -75,10 +75,14 @@ function compressedCopies(): Plugin {
 export default defineConfig({
   plugins: [react(), tailwindcss(), pdfjsAssets(), preloadChatFiles(), compressedCopies()],
   build: {
+    // The large files, such as the PDF renderer, are loaded only when they are needed.
+    chunkSizeWarningLimit: 10_000,
     rolldownOptions: {
       preserveEntrySignatures: 'allow-extension',
       output: {
-        codeSplitting: { groups: [{ name: chatFiles(), includeDependenciesRecursively: false }] },
+        codeSplitting: {
+          groups: [{ name: chatFiles(), debugName: 'chat', includeDependenciesRecursively: false }],
+        },
       },
     },
   },

@@ -12,7 +12,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { Connection, OAuthDeviceStart } from '@norv/shared/records/apps';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test as plainTest } from 'vitest';
 import { launch } from '../browser/support/launch.ts';
 import { startDaemon, type TestDaemon } from '../daemon/start.ts';
 import {
@@ -21,6 +21,9 @@ import {
   startOAuthServer,
   startOAuthToolServer,
 } from '../fakes/services/oauth-server.ts';
+import { hasPrograms } from '../programs.ts';
+
+const test = plainTest.runIf(hasPrograms('chromium'));
 
 let oauth: OAuthServer;
 let daemon: TestDaemon;

@@ -185,6 +185,18 @@ export class FakeComputers implements Computers {
     return this.onNodes.get(key) ?? null;
   }
 
+  nextNode(key: string): Pick<NodeInfo, 'deviceId' | 'name'> | null {
+    const name = this.onNode(key);
+    return name === null ? null : { deviceId: name, name };
+  }
+
+  /** The output of one-time commands on nodes. */
+  nodeOutput: string | null = null;
+
+  async oneTimeOnNode(): Promise<string | null> {
+    return this.nodeOutput;
+  }
+
   async syncFiles(key: string): Promise<void> {
     if (this.onNodes.has(key)) this.log.push(`sync ${key}`);
   }

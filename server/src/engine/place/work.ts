@@ -43,6 +43,16 @@ export function chatAppsPrincipal({ store }: WithStore, chatId: string): Princip
   return store.appsPrincipal(chatId, store.chatOwner(chatId) ?? OWNER_ID);
 }
 
+/**
+ * Whether the chat's project lies outside the daemon's projects folder. Such a folder is not synced with nodes, so an
+ * agent there would find it empty.
+ */
+export function hasFolderOutside({ store }: WithStore, chatId: string): boolean {
+  const projectId = store.chatProject(chatId);
+  if (!projectId || store.projectArchived(projectId)) return false;
+  return store.projectPlaces('external').some(({ id }) => id === projectId);
+}
+
 /** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */
 export function runObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness' | 'harnessOrder'>,
@@ -64,10 +74,10 @@ export function runObstacle(
 
   const own =
     harnessObstacle(engine, agent) ??
-    `${harnessOrder.reason(agent.harness, settings) ?? `${name} ist nicht verfügbar`}.`;
+    `${harnessOrder.agentReason(agent, agent.harness, settings) ?? `${name} ist nicht verfügbar`}.`;
   const others = settings.order
     .filter((harness) => harness !== agent.harness)
-    .map((harness) => harnessOrder.reason(harness, settings))
+    .map((harness) => harnessOrder.agentReason(agent, harness, settings))
     .filter((reason) => reason !== null);
   return others.length ? `${own} Ausweichen geht gerade auch nicht: ${others.join('; ')}.` : own;
 }

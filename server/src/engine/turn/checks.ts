@@ -1,8 +1,10 @@
 /** Checks whether a turn may run and on which harness. Reports refusals to the requester. */
 
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
+import { hasFolderOutside } from '../place/work.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
 import { type ReadyTurn, takeOut } from './turn.ts';
 
@@ -39,8 +41,9 @@ export function checkTurn(
   }
   if (nobodyIsThere(engine, chat)) return refuse({ text: CHAT_GONE, quiet: true });
   const agentId = agentIdOf(chat, options);
-  const storedAgent = agentId && !store.archived(agentId) ? store.agent(agentId) : null;
-  if (!storedAgent) return refuse({ text: AGENT_GONE, quiet: true });
+  const found = agentId && !store.archived(agentId) ? store.agent(agentId) : null;
+  if (!found) return refuse({ text: AGENT_GONE, quiet: true });
+  const storedAgent: Agent = hasFolderOutside(engine, chat.id) ? { ...found, location: 'server' } : found;
   if (wakeCall?.kind === 'commitment' && store.commitment(wakeCall.commitmentId)?.status !== 'open') {
     engine.woken.delete(wakeCall.commitmentId);
     return null;

@@ -12,6 +12,7 @@ import { sharingFiles } from '#services/computers/run-files.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
+import { hasFolderOutside } from '../place/work.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
 
 /** The resources of one harness process: where it runs and which tools it can reach. */
@@ -96,16 +97,6 @@ export async function equip(
     release();
     throw error;
   }
-}
-
-/**
- * Whether the chat's project lies outside the daemon's projects folder. Such a folder is not synced with nodes, so an
- * agent there would find it empty.
- */
-function hasFolderOutside({ store }: Pick<Engine, 'store'>, chatId: string): boolean {
-  const projectId = store.chatProject(chatId);
-  if (!projectId || store.projectArchived(projectId)) return false;
-  return store.projectPlaces('external').some(({ id }) => id === projectId);
 }
 
 /** Rejects as soon as the signal fires. The computer then finishes starting, and is released when it arrives. */

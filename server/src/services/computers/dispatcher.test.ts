@@ -84,11 +84,13 @@ test("a computer starts on its person's node, and otherwise here", async () => {
 
   // A running computer is not moved.
   const own = signIn('owner-1');
+  expect(computers.nextNode('ada')).toBeNull();
   await computers.ensure('ada');
   expect(own.docker.containers.size).toBe(0);
   await computers.stop('ada');
   // `ensure` waits for the start-up of the node's manager, which has only begun.
   const late = signIn('owner-1');
+  expect(computers.nextNode('ada')).toEqual({ deviceId: 'owner-1', name: 'owner-1' });
   await computers.ensure('ada');
   expect([computers.onNode('ada'), computers.norvUrlFor('ada')]).toEqual([
     'owner-1',

@@ -24,6 +24,7 @@ import { computerKey, isOutsideKey } from './keys.ts';
 import { ComputerManager } from './manager/index.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
 import { syncedFolders } from './run/execution.ts';
+import { oneTimeOnNode } from './run/one-time.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
 export type Computers = Omit<ComputerDispatcher, 'local'> & {
@@ -205,6 +206,12 @@ export class ComputerDispatcher {
     return this.local.oneTime(command);
   }
 
+  /** Like `oneTime`, but on a node. Returns the output, or null if the node is away or has no image yet. */
+  async oneTimeOnNode(deviceId: string, command: string[]): Promise<string | null> {
+    const manager = this.#nodes.get(deviceId)?.manager;
+    return manager && (await manager.imagePresent()) ? await oneTimeOnNode(manager, command) : null;
+  }
+
   /** The place for a helper run: a fresh container for each start, which mounts only this folder. */
   oneTimeExecution(folder: string, login: Record<string, string>): Execution {
     return this.local.oneTimeExecution(folder, login);
@@ -347,6 +354,12 @@ export class ComputerDispatcher {
     return this.#assignedNode(key)?.connection.hello.name ?? null;
   }
 
+  /** The node on which the key's next run would take place; null on this machine. */
+  nextNode(key: string): Pick<NodeInfo, 'deviceId' | 'name'> | null {
+    const connection = this.#nextNode(key)?.connection;
+    return connection ? { deviceId: connection.deviceId, name: connection.hello.name } : null;
+  }
+
   /** The address at which containers on the key's node reach the daemon; null on this machine. */
   norvUrlFor(key: string): string | null {
     const node = this.#assignedNode(key);
@@ -419,22 +432,21 @@ export class ComputerDispatcher {
     return !others.has(key) || this.#assignedNode(key) === node;
   }
 
-  /** Decides where a computer starts. One that is running or starting stays where it is. */
+  /** Decides where a computer starts, and remembers it. */
   #place(key: string): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
-    const holder = this.#holder(key);
-    if (holder.info(key).status !== 'off') {
-      // A container that this machine adopted after a restart of the daemon has no assignment yet.
-      if (!this.#assignments.has(key)) this.#assignments.set(key, LOCAL);
-      return holder;
-    }
-    const assigned = this.#assignedNode(key);
-    if (assigned?.connection.hello.docker) return assigned.manager;
-
-    const isOnServer = this.#options.locationOf(key) === 'server';
-    const node = isOnServer ? undefined : [...this.#nodes.values()].find((entry) => this.#canRun(entry, key));
+    const node = this.#nextNode(key);
     this.#assignments.set(key, node?.connection.deviceId ?? LOCAL);
     return node?.manager ?? this.local;
+  }
+
+  /** The node for the next start; null for this machine. A computer that is running or starting stays where it is. */
+  #nextNode(key: string): NodeEntry | null {
+    if (this.#pins.has(key) || isOutsideKey(key)) return null;
+    const assigned = this.#assignedNode(key);
+    if (this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker) return assigned;
+    if (this.#options.locationOf(key) === 'server') return null;
+    return [...this.#nodes.values()].find((entry) => this.#canRun(entry, key)) ?? null;
   }
 
   #canRun({ connection: { closed, deviceId, hello } }: NodeEntry, key: string): boolean {

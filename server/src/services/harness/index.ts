@@ -49,9 +49,13 @@ interface Found {
   subscription: boolean;
 }
 
+type AllFound = Record<ContainerHarness, Found>;
+
 export class HarnessService {
   readonly #engine: Engine;
-  #found: Record<ContainerHarness, Found> | null = null;
+  #found: AllFound | null = null;
+  /** The last check on each node, by device id. The result is null until a check has succeeded. */
+  readonly #onNodes = new Map<string, { triedAt: number; found: AllFound | null }>();
   #checkedAt = 0;
   #triedAt = 0;
   #check: Promise<void> | null = null;
@@ -82,6 +86,19 @@ export class HarnessService {
     // This runs before each run and for each snapshot, so failed checks must not be repeated each time.
     if (this.#now() - this.#triedAt > REST_MS) void this.#look();
     return null;
+  }
+
+  /**
+   * The name of the node on which the next run of the owner's agent would not be signed in; null if it would be, or if
+   * the node was never checked, which this call starts. A sign-in with a code reaches only this machine's Docker.
+   */
+  nodeWithoutLogin(harness: Harness, agentId: string): string | null {
+    const node =
+      harness === 'claude' || this.apiKeySet(harness) ? null : this.#engine.computer?.nextNode(agentId);
+    if (!node || harness === 'claude') return null;
+    const last = this.#onNodes.get(node.deviceId);
+    if (!last || this.#now() - last.triedAt > FRESH_MS) void this.#lookOnNode(node.deviceId);
+    return last?.found?.[harness].subscription === false ? node.name : null;
   }
 
   // API keys
@@ -175,7 +192,7 @@ export class HarnessService {
     this.#engine.emit({ type: 'harness.updated' });
   }
 
-  // The check in a container. One-time containers run only in this machine's Docker, never on a node.
+  // The check in a container
 
   /** Checks Codex and Grok, or joins the running check. Never fails: after an error the previous result stays. */
   #look(): Promise<void> {
@@ -192,11 +209,21 @@ export class HarnessService {
     try {
       // A missing image is built by the computer manager, so there is nothing to start here.
       if (!(await computer.imagePresent())) return;
-      const output = await outputOf(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS);
-      this.#found = { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
+      this.#found = allFound(await outputOf(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS));
       this.#checkedAt = this.#now();
     } catch (error) {
       console.warn(`[norvd] Harness-Prüfung fehlgeschlagen: ${errorText(error)}`);
+    }
+  }
+
+  async #lookOnNode(deviceId: string): Promise<void> {
+    const check = { triedAt: this.#now(), found: this.#onNodes.get(deviceId)?.found ?? null };
+    this.#onNodes.set(deviceId, check);
+    try {
+      const output = await this.#engine.computer?.oneTimeOnNode(deviceId, ['sh', '-c', CHECK]);
+      if (output) check.found = allFound(output);
+    } catch (error) {
+      console.warn(`[norvd] Harness-Prüfung auf dem Knoten fehlgeschlagen: ${errorText(error)}`);
     }
   }
 
@@ -267,6 +294,10 @@ export class HarnessService {
 const target = (harness: ContainerHarness): string => `${harness}-login`;
 
 const keyName = (harness: ContainerHarness): string => HARNESSES[harness].login.apiKeyName;
+
+function allFound(output: string): AllFound {
+  return { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
+}
 
 function found(output: string, prefix: 'CODEX' | 'GROK'): Found {
   const lines = output.split('\n').map((line) => line.trimEnd());

@@ -1,4 +1,4 @@
-/** Runs commands from the computer image that are not part of an agent's run. They use only this machine's Docker. */
+/** Runs commands from the computer image that are not part of an agent's run. */
 
 import { randomBytes } from 'node:crypto';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
@@ -10,6 +10,8 @@ import { killContainer } from '../manager/docker.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import type { StdioTarget } from '../manager/types.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
+
+const ON_NODE_MS = 60_000;
 
 interface OneTimeContainer {
   command: string[];
@@ -26,6 +28,14 @@ interface OneTimeContainer {
 export async function oneTime(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
   await manager.ensureImage();
   return startContainer(manager, { command });
+}
+
+/** Like `oneTime`, on a node, which allows only these options. Returns the output when the command has ended. */
+export function oneTimeOnNode(manager: ComputerManager, command: string[]): Promise<string> {
+  const { instance, image } = manager;
+  const label = `${INSTANCE_LABEL}=${instance}`;
+  const options = ['--rm', '--name', helperName(instance), '--entrypoint', '', '--label', label];
+  return manager.docker(['run', ...options, ...loginVolumes(instance), image, ...command], ON_NODE_MS);
 }
 
 /** The place for helper runs: each start is a fresh container whose only host folder is `folder`. */
@@ -80,6 +90,10 @@ export function stdioTarget(
   };
 }
 
+function helperName(instance: string): string {
+  return `norv-${instancePrefix(instance)}helper-${randomBytes(6).toString('hex')}`;
+}
+
 function dockerEnv(): Record<string, string> {
   return daemonEnv(['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT', 'DOCKER_CONFIG']);
 }
@@ -92,7 +106,7 @@ function startContainer(
   { command, limits = [], options = [], variables }: OneTimeContainer,
 ): RuntimeProcess {
   const { cfg, instance, target } = manager;
-  const name = `norv-${instancePrefix(instance)}helper-${randomBytes(6).toString('hex')}`;
+  const name = helperName(instance);
   const args = [
     ...['run', '--rm', '-i', '--name', name, '--entrypoint', ''],
     ...['--label', HELPER_LABEL, '--label', `${INSTANCE_LABEL}=${instance}`],

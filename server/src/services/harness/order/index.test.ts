@@ -8,6 +8,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import type { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { computersFinding, SIGNED_IN } from '../../../../../test/fakes/logins.ts';
 import { HarnessOrder } from './index.ts';
 
@@ -262,6 +263,33 @@ describe('the harness of a run', () => {
     engine.computer = computersFinding('CODEX_VERSION=');
     await engine.harness.status(true);
     expect(codex()).toBe('Codex-CLI fehlt im Computer-Image');
+  });
+});
+
+describe("an agent whose computer is on its person's Mac", () => {
+  it('uses the next harness if its own is not signed in there, except for runs that need this machine', async () => {
+    const { engine, order, agent } = await workforce();
+    const ada = agent({ harness: 'codex', model: 'gpt-6-sol', location: 'mac' });
+    const computers = engine.computer as FakeComputers;
+    const on = async () => {
+      // The first question starts the check on the node, and counts the harness as ready.
+      order.resolve(ada, true);
+      await new Promise(setImmediate);
+      return order.resolve(ada, true);
+    };
+    expect((await on()).harness).toBe('codex');
+    computers.onNodes.set(ada.id, 'Mias Mac');
+    computers.nodeOutput = 'CODEX_VERSION=codex-cli 1.2.3\nGROK_VERSION=1.2.3\n';
+    expect(await on()).toMatchObject({
+      harness: 'claude',
+      reason: 'Codex braucht auf „Mias Mac“ einen API-Key',
+    });
+    expect(order.resolve({ ...ada, location: 'server' }, true).harness).toBe('codex');
+
+    order.update({ disabled: ['claude', 'grok'] });
+    expect(engine.runObstacle(ada, true)).toMatch(/^Codex braucht auf „Mias Mac“ einen API-Key\. /);
+    engine.harness.setApiKey('codex', 'sk-123456');
+    expect(engine.runObstacle(ada, true)).toBeNull();
   });
 });
 

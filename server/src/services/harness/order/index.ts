@@ -32,6 +32,9 @@ export interface Resolved {
   reason: string | null;
 }
 
+/** What the choice of an agent's harness depends on. A run that needs this machine passes the location `server`. */
+type Preferences = Pick<Agent, 'id' | 'harness' | 'model' | 'chatModel' | 'location'>;
+
 const MAX_WAITING = 200;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
@@ -129,6 +132,19 @@ export class HarnessOrder {
     return null;
   }
 
+  /** Like `reason`, for a run of this agent. Its computer may be on a node where the harness is not signed in. */
+  agentReason(
+    agent: Preferences,
+    harness: Harness,
+    settings = this.settings(),
+    forOwner = true,
+  ): string | null {
+    const reason = this.reason(harness, settings, forOwner);
+    if (reason !== null || agent.location === 'server' || this.#engine.runtime.name === 'mock') return reason;
+    const node = this.#engine.harness.nodeWithoutLogin(harness, agent.id);
+    return node && `${HARNESSES[harness].name} braucht auf „${node}“ einen API-Key`;
+  }
+
   available(harness: Harness, settings = this.settings(), forOwner = true): boolean {
     return this.reason(harness, settings, forOwner) === null;
   }
@@ -150,7 +166,7 @@ export class HarnessOrder {
         grok: reasons.grok === null,
       },
       reasons,
-      first: this.#pick(settings.order, settings, true, forOwner),
+      first: this.#pick(settings.order, settings, true, (harness) => reasons[harness]),
     };
   }
 
@@ -158,7 +174,7 @@ export class HarnessOrder {
   first(forOwner = true): Harness | null {
     const settings = this.settings();
     const order = settings.order.filter((harness) => this.#runsHere(harness));
-    return this.#pick(order, settings, true, forOwner);
+    return this.#pick(order, settings, true, (harness) => this.reason(harness, settings, forOwner));
   }
 
   /** Whether this machine can run the harness. A job without an agent cannot use a node's Docker. */
@@ -176,10 +192,11 @@ export class HarnessOrder {
 
   // The harness of an agent
 
-  resolve(agent: Pick<Agent, 'harness' | 'model' | 'chatModel'>, forOwner: boolean): Resolved {
+  resolve(agent: Preferences, forOwner: boolean): Resolved {
     const settings = this.settings();
     const { harness: own, model, chatModel } = agent;
-    const harness = this.#pick(chain(own, settings), settings, own === 'claude', forOwner);
+    const reasonOf = (harness: Harness) => this.agentReason(agent, harness, settings, forOwner);
+    const harness = this.#pick(chain(own, settings), settings, own === 'claude', reasonOf);
     if (harness === null || harness === own) {
       return { harness, model, chatModel: chatModel || null, reason: null };
     }
@@ -187,7 +204,7 @@ export class HarnessOrder {
       harness,
       model: modelForHarness(own, harness, model),
       chatModel: chatModel ? modelForHarness(own, harness, chatModel, 'chatModel') : null,
-      reason: this.reason(own, settings, forOwner),
+      reason: reasonOf(own),
     };
   }
 
@@ -202,7 +219,7 @@ export class HarnessOrder {
    * changed.
    */
   switchNote(chatId: string, stored: Agent, running: Agent, forOwner: boolean): string | null {
-    const reason = () => this.reason(stored.harness, this.settings(), forOwner);
+    const reason = () => this.agentReason(stored, stored.harness, this.settings(), forOwner);
     return switchNote(this.#engine.store, { chatId, stored, running, forOwner, reason });
   }
 
@@ -226,9 +243,9 @@ export class HarnessOrder {
     harnesses: Harness[],
     settings: HarnessOrderSettings,
     resort: boolean,
-    forOwner: boolean,
+    reasonOf: (harness: Harness) => string | null,
   ): Harness | null {
-    const free = harnesses.find((harness) => this.available(harness, settings, forOwner));
+    const free = harnesses.find((harness) => reasonOf(harness) === null);
     if (free) return free;
     const lacksOnlyLogin = !settings.disabled.includes('claude') && this.exhaustedUntil('claude') === null;
     return resort && lacksOnlyLogin ? 'claude' : null;

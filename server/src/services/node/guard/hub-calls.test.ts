@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { legacyVolumeName } from '#services/computers/keys.ts';
 import type { ComputerManager } from '#services/computers/manager/index.ts';
 import { type MemoryDocker, testManager } from '#services/computers/manager/testing.ts';
+import { oneTimeOnNode } from '#services/computers/run/one-time.ts';
 import { type DockerChannel, guardDocker } from './index.ts';
 
 const KEY = 'ada';
@@ -62,6 +63,7 @@ test("the guard accepts the hub's calls for starts, runs, pastes, resets and mig
     .start('claude', ['-p'], { cwd: `${root}/work/${KEY}`, env: {}, secretFile: 'secret' });
   (run.stdin as PassThrough).end();
   run.cancel();
+  await oneTimeOnNode(manager, ['sh', '-c', 'codex login status']);
   await paste(manager);
 
   await manager.stop(KEY);

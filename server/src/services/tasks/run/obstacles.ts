@@ -1,6 +1,7 @@
 /** The conditions that can prevent a run from starting. They are checked for each run, before it gets a run record. */
 
 import { setTimeout } from 'node:timers/promises';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { untilStored } from '#db/outage.ts';
@@ -110,10 +111,12 @@ function keepPrompt(
 function chooseHarness(engine: Engine, attempt: Attempt): ClearedRun {
   const { store, tasks, harnessOrder } = engine;
   const { taskId, agentId } = attempt;
-  const storedAgent = store.agent(agentId);
-  if (!storedAgent) throw new Error('Agent nicht gefunden');
+  const found = store.agent(agentId);
+  if (!found) throw new Error('Agent nicht gefunden');
   const forOwner = ownerKey(tasks.runKey(agentId, taskId));
   const project = projectOf(engine, taskId);
+  const serverOnly = project?.location === 'external';
+  const storedAgent: Agent = serverOnly ? { ...found, location: 'server' } : found;
   return {
     ...attempt,
     task: tasks.mustTask(taskId),
@@ -122,7 +125,7 @@ function chooseHarness(engine: Engine, attempt: Attempt): ClearedRun {
     external: tasks.externalOrigin(taskId),
     forOwner,
     budgetLeftEur: engine.norvRemaining(),
-    serverOnly: project?.location === 'external',
+    serverOnly,
     mirroredProjectId: project && isMirrored(project) ? project.id : null,
     gitRun: null,
   };

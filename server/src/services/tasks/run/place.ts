@@ -204,7 +204,7 @@ function fallbackText(
   const reason =
     external && harness !== 'claude'
       ? EXTERNAL_HARNESS_STOP
-      : (harnessOrder.reason(harness, harnessOrder.settings(), forOwner) ??
+      : (harnessOrder.agentReason(storedAgent, harness, harnessOrder.settings(), forOwner) ??
         `${HARNESSES[harness].name} ist gerade nicht verfügbar`);
   const without = harness === 'claude' && connectors.length ? `, diesmal ohne ${connectors.join(', ')}` : '';
   return `${reason} — läuft über ${HARNESSES[agent.harness].name}${without}`;

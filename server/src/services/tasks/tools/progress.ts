@@ -40,9 +40,12 @@ export function reportStepTool(engine: Pick<Engine, 'store' | 'tasks'>, { taskId
     ]),
     handler: async ({ text, done }) => {
       const numbers = new Set(Array.isArray(done) ? done.map((item) => Number(asText(item))) : []);
-      const plan = engine.tasks
-        .mustTask(taskId)
-        .plan.map((step, index) => ({ ...step, done: step.done || numbers.has(index + 1) }));
+      const plan =
+        numbers.size === 0
+          ? undefined
+          : engine.tasks
+              .mustTask(taskId)
+              .plan.map((step, index) => ({ ...step, done: step.done || numbers.has(index + 1) }));
       engine.store.updateTask(taskId, { step: cut(masked(engine, taskId, asText(text)), 200), plan });
       engine.tasks.emitTask(taskId);
       return 'ok';

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { Slices } from '#base/async/slices.ts';
 import { words } from '../../text.ts';
 import { DEFAULT_DIM, type Embedder, modelId, Unreachable } from '../embedder.ts';
@@ -60,7 +60,7 @@ export class HashEmbedder implements Embedder {
 
 /** Adds a feature to the vector. The digest of the feature decides the position and the sign. */
 function bump(vector: Float64Array, feature: string, weight: number): void {
-  const digest = createHash('md5').update(feature).digest();
+  const digest = hash('md5', feature, 'buffer');
   const place = digest.readUInt32LE(0) % vector.length;
   const isPositive = (digest.readUInt8(4) & 1) === 1;
   vector[place] = (vector[place] ?? 0) + (isPositive ? weight : -weight);

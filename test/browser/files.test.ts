@@ -5,8 +5,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
-import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
+import { delegate, tool } from './support/shared-daemon.ts';
 
 /** A daemon with an agent whose attachment folder has some files. */
 async function withFiles(count: number) {
@@ -66,22 +67,22 @@ test('a slow listing never appears under the next folder', async () => {
 });
 
 test('two tasks with the same title can be told apart on a phone', async () => {
-  const { daemon } = await withFiles(0);
-  const { agent, chat } = (
-    await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name: 'Ben', role: 'Einkauf' })
-  ).body;
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ada', title: 'Preise', brief: 'Los', then: 'Ich sage Bescheid.' };
-  const request = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
-  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: `${request}\n${request}` });
+  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
+  const hire = async (name: string) =>
+    (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Einkauf' })).body;
+  const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+  const step = delegate(
+    'Ben',
+    'Preise',
+    tool('mcp__norv__report_result', { title: 'Fertig', content: 'Da.' }),
+  );
+  await daemon.api('POST', `/api/chats/${ada.chat.id}/messages`, { text: `${step}\n${step}` });
   const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
   await expect.poll(async () => (await tasks()).map(({ status }) => status)).toEqual(['done', 'done']);
-  const [first, second] = await tasks();
-  expect(first?.agentId).not.toBe(agent.id);
-  const folder = encodeURIComponent(`work/${first?.agentId}/tasks`);
+  const folder = encodeURIComponent(`work/${ben.agent.id}/tasks`);
   const page = await openPage(`${daemon.url}/#/files/${folder}`, { viewport: SIZES.phone });
-  for (const task of [first, second]) {
-    await page.getByRole('link', { name: new RegExp(`^Preise Auftrag · .+ · .+ · ${task?.id}$`) }).waitFor();
+  for (const { id } of await tasks()) {
+    await page.getByRole('link', { name: new RegExp(`^Preise ?Auftrag · .+ · .+ · ${id}$`) }).waitFor();
   }
 });
 

@@ -15,7 +15,7 @@ export async function startBoxRelay(box: Box) {
     join(ROOT, 'node_modules/tsx/dist/loader.mjs'),
     '--input-type=module',
     '-e',
-    `const { startRelay } = await import('${ROOT}/test/fakes/relay.ts');
+    `const { startRelay } = await import('${ROOT}/test/fakes/services/relay.ts');
     console.log((await startRelay({ settings: '/var/lib/norv/relay/settings.yaml' })).url);
     process.stdin.resume().on('end', () => process.exit());`,
   ]);

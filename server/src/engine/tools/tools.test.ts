@@ -217,7 +217,11 @@ describe('ask_colleague', () => {
       [() => {}, 'Das bist du selbst', { agent: 'Ada' }],
       [() => {}, 'Den CEO bittest du nicht um Teilaufträge.', { agent: 'Chef' }],
       [
-        () => store.setAgentIncognito(ben.agent.id, true),
+        () => {
+          // Without another colleague, the tool would no longer be offered.
+          testAgent(store, { name: 'Cleo' });
+          store.setAgentIncognito(ben.agent.id, true);
+        },
         'Ben ist inkognito und gibt keine Ergebnisse weiter.',
       ],
       [

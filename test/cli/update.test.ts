@@ -115,7 +115,7 @@ describe.runIf(canBox())('an update', () => {
     expect(box.exists(recorded)).toBe(false);
     const owner = await box.run(['stat', '-c', '%u', '/opt/norv/package/bin/norvd']);
     expect(owner.out).toBe('0\n');
-    expect((await norvd('update')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
+    expect((await norvd('update', '--version')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
   });
 
   test('goes back when the new version cannot be started, and names the backup when the old one cannot either', async () => {

@@ -43,8 +43,9 @@ export async function updateCommand(installation: Installation, args: Args): Pro
   if (kind === 'source') {
     throw new CliError('Ein Checkout wird aus seinem Repository aktualisiert: git pull && npm install');
   }
+  // Without a number after it, the option means the newest version, like no option.
   const wished = str(args, 'version');
-  if (flag(args, 'version') || (wished !== undefined && !isVersion(wished))) {
+  if (wished !== undefined && !isVersion(wished)) {
     throw new CliError('--version braucht eine Versionsnummer, z. B. 0.40.0.');
   }
   // The nightly timer has none of these environment variables.

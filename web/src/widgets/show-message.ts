@@ -4,8 +4,7 @@ import { byId } from '../client/lookup.ts';
 import { getAppState } from '../client/store.ts';
 
 /**
- * Scrolls to a message and returns true if it is rendered. Otherwise the list renders it, if it contains the message,
- * and calls `showWanted` when it has appeared.
+ * Scrolls to a message if the list contains it, even if it isn't rendered yet. Returns whether the list contains it.
  */
 type Show = (messageId: string) => boolean;
 
@@ -31,7 +30,7 @@ export function showMessage({ id, chatId }: Pick<Message, 'id' | 'chatId'>): voi
 
 /**
  * Shows the requested message if it is there now, and loads older messages if it lies before the loaded ones. Message
- * lists call this when their messages change and when messages are rendered.
+ * lists call this whenever messages are added.
  */
 export function showWanted(): void {
   if (!wanted) return;

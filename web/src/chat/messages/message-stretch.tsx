@@ -1,10 +1,10 @@
 import type { Message } from '@norv/shared/records/message';
-import { Fragment, memo, Suspense, useLayoutEffect, useState } from 'react';
+import { Fragment, memo, Suspense, useState } from 'react';
 import { formatClock, formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
-import { ScrollerItem } from '../../ui/layout/scroller.tsx';
+import { ScrollerItem, useScrollKeeper } from '../../ui/layout/scroller.tsx';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
-import { messageElementId, showWanted } from '../../widgets/show-message.ts';
+import { messageElementId } from '../../widgets/show-message.ts';
 import { isOutgoing } from '../composer/outbox.ts';
 import { isOwn, speakerName, threadEligible, useConversation } from './conversation.ts';
 import type { MessageRow } from './layout.ts';
@@ -33,44 +33,29 @@ export interface MessageStretchProps {
  */
 export const MessageStretch = memo(
   function MessageStretch({ rows, room, today }: MessageStretchProps) {
-    // The code of a card may still be loading. While a chat opens, the whole chat waits for it; messages that are
-    // rendered later suspend alone, so that the rest stays visible.
-    const [Around] = useState(() => (room === undefined ? Fragment : Suspense));
     return (
       <div className="flow-root" style={{ height: room }}>
-        <Around>
-          {rows.map((row) => (
-            <Fragment key={row.message.id}>
-              {row.newDay && (
-                <div className="pt-6 pb-1">
-                  <Separator text={formatDayHeading(row.message.created, today)} />
-                </div>
-              )}
-              {row.firstNew && (
-                <div className="pt-3">
-                  <NewMarker />
-                </div>
-              )}
-              <Row {...row} />
-            </Fragment>
-          ))}
-          {rows.length > 0 && <Arrival />}
-        </Around>
+        {rows.map((row) => (
+          <Fragment key={row.message.id}>
+            {row.newDay && (
+              <div className="pt-6 pb-1">
+                <Separator text={formatDayHeading(row.message.created, today)} />
+              </div>
+            )}
+            {row.firstNew && (
+              <div className="pt-3">
+                <NewMarker />
+              </div>
+            )}
+            <Row {...row} />
+          </Fragment>
+        ))}
       </div>
     );
   },
   (before, after) =>
     before.today === after.today && before.room === after.room && sameList(before.rows, after.rows, sameRow),
 );
-
-/**
- * Scrolls to the requested message if it is in the surrounding group. The group appears later than its list when the
- * code of a card has to load first.
- */
-function Arrival() {
-  useLayoutEffect(showWanted, []);
-  return null;
-}
 
 /** Space above a message: within a block, and between two blocks. */
 const GAPS = {
@@ -87,6 +72,10 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
   const { replies, threadActive, onThread } = props;
   const thread = replies && onThread && { replies, active: threadActive, open: onThread };
   const own = isOwn(conversation, message);
+  // The code of a card may still be loading. While a chat opens, the whole chat waits for it. Messages that are rendered
+  // later suspend alone, so that the rest stays visible and in its place.
+  const keeper = useScrollKeeper();
+  const [Around] = useState(() => (keeper?.current ? Suspense : Fragment));
   return (
     <ScrollerItem
       // In a thread, its first message gets no id: the chat's main list already has an element with that id.
@@ -100,23 +89,25 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
         isOutgoing(message) && FADING,
       )}
     >
-      <ItemBoundary item={message} text={message.text}>
-        {layout === 'line' ? (
-          <MessageLine message={message} continues={continues} live={live} thread={thread} />
-        ) : (
-          <article
-            aria-label={`${speakerName(conversation, message)}, ${formatClock(message.created)}`}
-            className="ui-reveals"
-          >
-            <MessageBubble
-              message={message}
-              continues={continues}
-              live={live}
-              thread={threadEligible(message) ? thread : undefined}
-            />
-          </article>
-        )}
-      </ItemBoundary>{' '}
+      <Around>
+        <ItemBoundary item={message} text={message.text}>
+          {layout === 'line' ? (
+            <MessageLine message={message} continues={continues} live={live} thread={thread} />
+          ) : (
+            <article
+              aria-label={`${speakerName(conversation, message)}, ${formatClock(message.created)}`}
+              className="ui-reveals"
+            >
+              <MessageBubble
+                message={message}
+                continues={continues}
+                live={live}
+                thread={threadEligible(message) ? thread : undefined}
+              />
+            </article>
+          )}
+        </ItemBoundary>
+      </Around>{' '}
     </ScrollerItem>
   );
 }, sameRow);

@@ -65,8 +65,6 @@ export function useDrawnMessages(
       const always = end > messages.length - ALWAYS;
       if (room === undefined) {
         next.add(key);
-        // A group whose code is still loading is empty and has no height of its own yet.
-        if (!element.hasChildNodes()) continue;
         heights.set(key, height);
         if (screens > FAR && !always && !used.has(element) && !isSelected(element)) far = key;
       } else if (screens < 0) next.add(key);
@@ -76,14 +74,8 @@ export function useDrawnMessages(
     }
     if (nearest) next.add(nearest.key);
     if (next.size === drawn.size && far === undefined) return false;
-    flushSync(() =>
-      setDrawn((before) => {
-        // A link may have requested another group since the last render.
-        const now = new Set([...before, ...next]);
-        if (far !== undefined) now.delete(far);
-        return now;
-      }),
-    );
+    if (far !== undefined) next.delete(far);
+    flushSync(() => setDrawn(next));
     return true;
   });
 
@@ -125,11 +117,9 @@ export function useDrawnMessages(
       registerMessageList((messageId) => {
         const key = homes.get(messageId);
         if (key === undefined) return false;
+        flushSync(() => setDrawn((before) => new Set(before).add(key)));
         const element = document.getElementById(messageElementId(messageId));
-        if (!element) {
-          setDrawn((before) => new Set(before).add(key));
-          return false;
-        }
+        if (!element) return false;
         keeper?.current?.show(element);
         element.animate(MARKED, { duration: MARK_MS, easing: 'ease-in' });
         return true;
@@ -137,8 +127,10 @@ export function useDrawnMessages(
     [homes, keeper],
   );
 
+  // `showWanted` renders synchronously, which React does not allow inside an effect. It must not run after each render,
+  // because it would cause the next one itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the requested message may be among the new ones
-  useEffect(showWanted, [messages.length, messages[0]?.id]);
+  useEffect(() => queueMicrotask(showWanted), [messages.length, messages[0]?.id]);
 
   return stretches;
 }

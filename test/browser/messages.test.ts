@@ -87,6 +87,27 @@ test('a link leads to a message far up that is not loaded yet, like the code of 
   working.release();
 });
 
+test('a new card whose code is still loading leaves the rest of the chat in sight', async () => {
+  const { agent } = await norvd.hire('Ulla');
+  const waiting = norvd.pause();
+  const step = { key: 'a', title: 'Kisten packen', brief: 'Packe.', agent: agent.name };
+  const plan = tool('mcp__norv__propose_plan', { goal: 'Umzug', criteria: ['Alles steht'], steps: [step] });
+  norvd.answer('Plane den Umzug', waiting.step, plan);
+  const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
+  await norvd.say(chat, 'Plane den Umzug');
+  const page = await blankPage();
+  const code = await holdRequest(page, /assets\/seldom-cards/);
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  const question = page.getByRole('region', { name: 'Nachrichten' }).getByText('Plane den Umzug');
+  await question.waitFor();
+  waiting.release();
+  const { id } = await norvd.openCard(chat);
+  await row(page, id).waitFor({ state: 'attached' });
+  expect(await question.isVisible()).toBe(true);
+  code.release();
+  await row(page, id).getByRole('button', { name: 'Übernehmen' }).waitFor();
+});
+
 /** Starts a round of two new agents. */
 async function startRound(...names: [string, string]): Promise<{ first: Hired; second: Hired; chat: Chat }> {
   const [first, second] = [await norvd.hire(names[0]), await norvd.hire(names[1])];

@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { preloadChats } from './chat/list/chats-screen.tsx';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { fetchOnce } from './client/loading/early-answers.ts';
-import { allLoaded } from './client/loading/loads.ts';
+import { allLoaded } from './client/loading/pending-requests.ts';
 import { currentRoute } from './client/router.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';

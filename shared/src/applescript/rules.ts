@@ -89,7 +89,7 @@ export function runPass(code: Code, pass: Pass): Refusal {
       const refusal = rule(code, at, pass);
       if (refusal) return refusal;
     }
-    keepBooks(code, at, pass);
+    recordAssignments(code, at, pass);
   }
   return null;
 }
@@ -221,7 +221,7 @@ function singlePath(code: Code, at: number): AsPathReference | null {
 }
 
 /** Records which variables may get another value and whether an app is brought to the front. Never refuses. */
-function keepBooks(code: Code, at: number, pass: Pass): void {
+function recordAssignments(code: Code, at: number, pass: Pass): void {
   const word = code.word(at);
   if (code.term(at + 1) === ':') pass.reassigned.add(word);
   if (word === 'set') noteSet(code, at, pass);

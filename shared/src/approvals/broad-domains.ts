@@ -30,7 +30,7 @@ const FREE_MAIL = [
 ];
 
 /** Public hosting services, at which anybody can have a page. */
-export const HOSTING = [
+export const PUBLIC_HOSTING_DOMAINS = [
   'github.io',
   'githubusercontent.com',
   'gitlab.io',
@@ -62,7 +62,7 @@ export const HOSTING = [
   'trycloudflare.com',
 ];
 
-export const BROAD_DOMAINS: ReadonlySet<string> = new Set([...FREE_MAIL, ...HOSTING]);
+export const BROAD_DOMAINS: ReadonlySet<string> = new Set([...FREE_MAIL, ...PUBLIC_HOSTING_DOMAINS]);
 
 /** Registries such as co.uk, under which anybody can have a domain. */
 const PUBLIC_SUFFIX = /^(?:co|com|org|net|gov|ac|edu|ltd|plc|or|ne|go)\.[a-z]{2}$/;

@@ -1,6 +1,6 @@
 /** The fixed lists behind the domain rules of web logins. */
 
-import { HOSTING } from '../approvals/broad-domains.ts';
+import { PUBLIC_HOSTING_DOMAINS } from '../approvals/broad-domains.ts';
 
 /** Domains that are treated like a top-level domain, because anybody can register a name below them. */
 export const PUBLIC_SUFFIXES: ReadonlySet<string> = new Set([
@@ -27,7 +27,7 @@ export const PUBLIC_SUFFIXES: ReadonlySet<string> = new Set([
   'co.kr',
   'co.at',
   'co.il',
-  ...HOSTING,
+  ...PUBLIC_HOSTING_DOMAINS,
   'myshopify.com',
   'ngrok.app',
   'duckdns.org',

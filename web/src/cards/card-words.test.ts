@@ -2,8 +2,8 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { RoutineEvent } from '@norv/shared/records/routine';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { expect, test } from 'vitest';
-import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
-import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routines/routine-words.ts';
+import { isInstallable, skillHints, skillInstructions } from './proposals/skill-texts.ts';
+import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routines/routine-texts.ts';
 
 test('event kinds and masked addresses are formatted for people', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;

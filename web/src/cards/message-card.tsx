@@ -10,38 +10,38 @@ import { ResultCard } from './answers/result-card.tsx';
 import { ApprovalCard } from './approval/approval-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
-import type { SeldomType } from './seldom-cards.tsx';
+import type { LazyCardType } from './lazy-cards.tsx';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
-  'agent-proposal': seldom('agent-proposal'),
-  'team-proposal': seldom('team-proposal'),
+  'agent-proposal': lazyCard('agent-proposal'),
+  'team-proposal': lazyCard('team-proposal'),
   'agent-created': ({ message, card }) => <AgentCreatedPill agentId={card.agentId} text={message.text} />,
   task: lazyView(async () => (await import('./work/task-card.tsx')).TaskCard),
   approval: ApprovalCard,
   question: QuestionCard,
   result: ResultCard,
-  takeover: seldom('takeover'),
-  setting: seldom('setting'),
-  handoff: seldom('handoff'),
-  artifact: seldom('artifact'),
-  commitment: seldom('commitment'),
-  'app-request': seldom('app-request'),
-  'sign-in': seldom('sign-in'),
-  routine: seldom('routine'),
-  'project-proposal': seldom('project-proposal'),
-  'round-proposal': seldom('round-proposal'),
-  'skill-proposal': seldom('skill-proposal'),
-  mission: seldom('mission'),
-  'mission-check': seldom('mission-check'),
-  call: seldom('call'),
-  'voices-proposal': seldom('voices-proposal'),
-  'group-paused': seldom('group-paused'),
+  takeover: lazyCard('takeover'),
+  setting: lazyCard('setting'),
+  handoff: lazyCard('handoff'),
+  artifact: lazyCard('artifact'),
+  commitment: lazyCard('commitment'),
+  'app-request': lazyCard('app-request'),
+  'sign-in': lazyCard('sign-in'),
+  routine: lazyCard('routine'),
+  'project-proposal': lazyCard('project-proposal'),
+  'round-proposal': lazyCard('round-proposal'),
+  'skill-proposal': lazyCard('skill-proposal'),
+  mission: lazyCard('mission'),
+  'mission-check': lazyCard('mission-check'),
+  call: lazyCard('call'),
+  'voices-proposal': lazyCard('voices-proposal'),
+  'group-paused': lazyCard('group-paused'),
   'group-note': GroupNoteCard,
-  'group-summary': seldom('group-summary'),
-  'round-result': seldom('round-result'),
-  lesson: seldom('lesson'),
-  'task-news': seldom('task-news'),
-  'trust-suggestion': seldom('trust-suggestion'),
+  'group-summary': lazyCard('group-summary'),
+  'round-result': lazyCard('round-result'),
+  lesson: lazyCard('lesson'),
+  'task-news': lazyCard('task-news'),
+  'trust-suggestion': lazyCard('trust-suggestion'),
 };
 
 /** Renders the card of a message. Renders nothing for a card type that this version of the page doesn't know. */
@@ -59,6 +59,6 @@ export function MessageCard({ message }: { message: Message }) {
   );
 }
 
-function seldom<T extends SeldomType>(type: T) {
-  return lazyView<MessageCardProps<T>>(async () => (await import('./seldom-cards.tsx')).SELDOM_CARDS[type]);
+function lazyCard<T extends LazyCardType>(type: T) {
+  return lazyView<MessageCardProps<T>>(async () => (await import('./lazy-cards.tsx')).LAZY_CARDS[type]);
 }

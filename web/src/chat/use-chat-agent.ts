@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
-import { standsAtApproval } from '../client/rules/chats.ts';
+import { waitsForApproval } from '../client/rules/chats.ts';
 import { selectAgent } from '../client/selectors.ts';
 import { useAppStore } from '../client/store.ts';
 
@@ -11,6 +11,6 @@ import { useAppStore } from '../client/store.ts';
  */
 export function useChatAgent(chat: Chat): Agent | undefined {
   const agent = useAppStore((state) => selectAgent(state, chat.agentId));
-  const waits = useAppStore(({ needsYou }) => standsAtApproval(chat, needsYou));
+  const waits = useAppStore(({ needsYou }) => waitsForApproval(chat, needsYou));
   return useMemo(() => (agent && waits ? { ...agent, status: 'waiting' } : agent), [agent, waits]);
 }

@@ -23,7 +23,7 @@ export class RequestError extends Error {
 export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
 
 /** Dispatches `changed` each time that the daemon has answered a request other than GET. */
-export const answers = new EventTarget();
+export const changeEvents = new EventTarget();
 
 /**
  * Sends a request to the daemon that served this page. An answer without JSON counts as an empty object. The promise
@@ -35,7 +35,7 @@ export async function apiRequest<T>(method: Method, path: string, body?: object)
     method,
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
-  if (method !== 'GET') answers.dispatchEvent(new Event('changed'));
+  if (method !== 'GET') changeEvents.dispatchEvent(new Event('changed'));
   // This browser is no longer paired. After the reload, the page shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
   if (!response.ok) throw new RequestError(refusal(response, answer), response.status);

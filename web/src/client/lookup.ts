@@ -3,8 +3,8 @@
  * up their agent need only one pass through the agents. Lists of the store never change in place, so the index stays
  * valid.
  */
-export function lookup<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, T> {
-  return perList((list: readonly T[]) => {
+export function indexBy<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, T> {
+  return memoizePerList((list: readonly T[]) => {
     const map = new Map<K, T>();
     for (const item of list) {
       const key = keyOf(item);
@@ -15,8 +15,8 @@ export function lookup<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => Rea
 }
 
 /** Like `lookup`, for keys that several items share. The items keep their order. */
-export function grouped<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, readonly T[]> {
-  return perList((list: readonly T[]) => {
+export function groupBy<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, readonly T[]> {
+  return memoizePerList((list: readonly T[]) => {
     const map = new Map<K, T[]>();
     for (const item of list) {
       const key = keyOf(item);
@@ -28,7 +28,7 @@ export function grouped<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => Re
   });
 }
 
-export function perList<T, R>(make: (list: readonly T[]) => R): (list: readonly T[]) => R {
+export function memoizePerList<T, R>(make: (list: readonly T[]) => R): (list: readonly T[]) => R {
   const made = new WeakMap<readonly T[], { result: R }>();
   return (list) => {
     const known = made.get(list);
@@ -39,7 +39,7 @@ export function perList<T, R>(make: (list: readonly T[]) => R): (list: readonly 
   };
 }
 
-const idLookup = lookup((item: { id: string }) => item.id);
+const idLookup = indexBy((item: { id: string }) => item.id);
 
 /** Returns the item with the given id. */
 export function byId<T extends { id: string }>(

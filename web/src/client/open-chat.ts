@@ -1,7 +1,7 @@
 import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import { applyServerEvent } from './events/reduce.ts';
-import { noteEvent } from './loading/loads.ts';
+import { recordEvent } from './loading/pending-requests.ts';
 import { currentRoute, navigate, routeHash } from './router.ts';
 import { selectChat } from './selectors.ts';
 import { getAppState, setAppState, subscribeAppState } from './store.ts';
@@ -33,6 +33,6 @@ export function openChat(chat: Chat | string): void {
  * yet, because an event can be newer than the answer.
  */
 export function applyAnswer(event: ServerEvent): void {
-  noteEvent(event);
+  recordEvent(event);
   setAppState((state) => applyServerEvent(state, event) ?? {});
 }

@@ -8,15 +8,15 @@ import type { CardDensity } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { createContext, useContext } from 'react';
-import { byId, lookup } from './lookup.ts';
+import { byId, indexBy } from './lookup.ts';
 import { activeProjectTask } from './rules/chats.ts';
 import { taskDecisionMessage } from './rules/decisions.ts';
 import { type ClientState, useAppStore } from './store.ts';
 
 type Id = string | null | undefined;
 
-const computersByAgent = lookup((computer: Computer) => computer.agentId);
-const directChats = lookup((chat: Chat) =>
+const computersByAgent = indexBy((computer: Computer) => computer.agentId);
+const directChats = indexBy((chat: Chat) =>
   chat.type === 'direct' && !chat.projectId ? chat.agentId : undefined,
 );
 

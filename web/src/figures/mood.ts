@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { useIsSpeaking } from '../client/events/speaking.ts';
-import { perList } from '../client/lookup.ts';
+import { memoizePerList } from '../client/lookup.ts';
 import { selectAgent } from '../client/selectors.ts';
 import { type ById, type ClientState, emptyList, useAppStore } from '../client/store.ts';
 
@@ -65,7 +65,7 @@ function findMoods(chats: readonly Chat[], messages: ById<readonly Message[]>): 
 }
 
 /** The activities of a chat's streaming messages: that of the last one, and the last one of each agent. */
-const writers = perList((messages: readonly Message[]) => {
+const writers = memoizePerList((messages: readonly Message[]) => {
   const byAgent = new Map<string, Mood>();
   let last: Mood | undefined;
   for (const { status, text, agentId } of messages) {
@@ -76,7 +76,7 @@ const writers = perList((messages: readonly Message[]) => {
   return { last, byAgent };
 });
 
-const taskStates = perList((tasks: readonly Task[]) => {
+const taskStates = memoizePerList((tasks: readonly Task[]) => {
   const states = new Map<string, Set<TaskStatus>>();
   for (const { agentId, status } of tasks) {
     if (!agentId) continue;

@@ -92,7 +92,7 @@ const Screen = memo(function Screen({ route, onDrawn }: { route: Route; onDrawn:
       <ViewBoundary place={`${route.section}/${route.id}`}>
         <Suspense fallback={<Loading />}>
           <SectionScreen {...route} />
-          <Drawn tell={onDrawn} />
+          <RenderObserver tell={onDrawn} />
         </Suspense>
       </ViewBoundary>
     </div>
@@ -103,7 +103,7 @@ const Screen = memo(function Screen({ route, onDrawn }: { route: Route; onDrawn:
  * Calls `tell` after mounting. As a sibling of the screen inside its `Suspense`, it mounts only when the screen has
  * loaded.
  */
-function Drawn({ tell }: { tell: () => void }): null {
+function RenderObserver({ tell }: { tell: () => void }): null {
   useEffect(() => {
     tell();
   }, [tell]);

@@ -5,7 +5,7 @@ import { approvalTargetText, trustLevelName } from './records/approvals.ts';
 import { computerStatusText } from './records/computers.ts';
 import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './records/rounds.tsx';
 import { skillShellNote } from './records/tools.tsx';
-import { languageName, voiceLanguagesText } from './voices/words.ts';
+import { languageName, voiceLanguagesText } from './voices/voice-texts.ts';
 
 test('a diff keeps two lines around each change and counts the rest', () => {
   const lines = 'same same same added same same same same same removed'

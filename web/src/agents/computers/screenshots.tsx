@@ -1,7 +1,7 @@
 import type { Screen } from '@norv/shared/records/task';
 import { type ReactNode, type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { type ScreensTarget, screensKey } from '../../client/events/side.ts';
+import { type ScreensTarget, screensKey } from '../../client/events/on-demand-state.ts';
 import { formatClock } from '../../client/format.ts';
 import { loadScreens } from '../../client/loading/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';

@@ -89,7 +89,7 @@ export class CallClient {
       if (!this.#closed) options.onClose(event);
     };
     this.mic.hold = options.holdToTalk ?? false;
-    this.mic.held = options.holdUntilReady ?? false;
+    this.mic.keepsBlocks = options.holdUntilReady ?? false;
     this.#preroll = new Promise((resolve) => {
       this.mic.onFirstBlock = (startedAt) => resolve(options.preroll?.(startedAt));
     });

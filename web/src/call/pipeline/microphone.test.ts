@@ -12,7 +12,7 @@ test('when speech is dismissed as an echo, its sound is kept for the next uttera
   const starts = () => events.filter(({ type }) => type === 'start').length;
   const levels = () => events.filter(({ type }) => type === 'level').length;
 
-  mic.held = true;
+  mic.keepsBlocks = true;
   // Four blocks of 64 ms, each of which is enough for a start.
   mic.release({ samples: new Float32Array(RATE * 0.256).fill(0.2), rate: RATE });
   await vi.waitFor(() => expect(levels()).toBe(4));

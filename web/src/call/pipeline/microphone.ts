@@ -45,7 +45,7 @@ export type MicrophoneEvent =
  */
 export class MicrophoneCapture {
   /** Set this before `start` to keep all blocks until `release` is called. */
-  held = false;
+  keepsBlocks = false;
   /** The root mean square of the last block. */
   rawLevel = 0;
   /** When the first block began, on the page's clock. */
@@ -161,8 +161,8 @@ export class MicrophoneCapture {
 
   /** Processes the blocks that were kept because of `held`, after the given recording, which ended where they begin. */
   release(preroll?: Recording): void {
-    if (!this.held) return;
-    this.held = false;
+    if (!this.keepsBlocks) return;
+    this.keepsBlocks = false;
     const end = this.firstBlockAt ?? performance.now();
     if (preroll) {
       const { samples, rate } = preroll;
@@ -201,7 +201,7 @@ export class MicrophoneCapture {
     }
     // A block that was recorded while muted may arrive after unmuting.
     if (this.#muted || start < this.#unmutedAt) block.samples.fill(0);
-    if (!this.held) {
+    if (!this.keepsBlocks) {
       this.#enqueueBlock(block);
       return;
     }

@@ -45,9 +45,9 @@ export class CallAudioPlayer {
   #nextStartTime = 0;
   /** The current turn's sentences by number, in the order of their announcement. */
   #sentences = new Map<number, Sentence>();
-  readonly #dismissed = new Set<number>();
+  readonly #stoppedTurns = new Set<number>();
   /** The heard text of each stopped turn. */
-  readonly #frozen = new Map<number, string>();
+  readonly #heardTexts = new Map<number, string>();
   #paused = false;
   /** `pause` has suspended the context, which takes a moment to run again. */
   #isSuspended = false;
@@ -70,11 +70,11 @@ export class CallAudioPlayer {
    */
   sentence(turn: number, number: number, text: string, browser: boolean): void {
     // Every call begins with turn 0, so it cannot stay dismissed.
-    if (turn === 0 && this.#dismissed.delete(0)) {
-      this.#frozen.delete(0);
+    if (turn === 0 && this.#stoppedTurns.delete(0)) {
+      this.#heardTexts.delete(0);
       this.turnNr = -1;
     }
-    if (this.#dismissed.has(turn)) return;
+    if (this.#stoppedTurns.has(turn)) return;
     if (turn !== this.turnNr) {
       this.turnNr = turn;
       this.#sentences = new Map();
@@ -94,7 +94,7 @@ export class CallAudioPlayer {
 
   /** Plays 16-bit PCM after all sound that is already scheduled. */
   audio(turn: number, number: number, samples: Int16Array): void {
-    if (samples.length === 0 || turn !== this.turnNr || this.#dismissed.has(turn)) return;
+    if (samples.length === 0 || turn !== this.turnNr || this.#stoppedTurns.has(turn)) return;
     const buffer = this.#context.createBuffer(1, samples.length, CALL_PCM_RATE);
     buffer.copyToChannel(
       Float32Array.from(samples, (sample) => sample / 32_768),
@@ -149,8 +149,8 @@ export class CallAudioPlayer {
 
   /** Stops all sound and ignores everything more that arrives for the given turn. */
   stop(turn = this.turnNr): void {
-    if (turn === this.turnNr && !this.#dismissed.has(turn)) this.#frozen.set(turn, this.heard());
-    this.#dismissed.add(turn);
+    if (turn === this.turnNr && !this.#stoppedTurns.has(turn)) this.#heardTexts.set(turn, this.heard());
+    this.#stoppedTurns.add(turn);
     for (const source of this.#sources) {
       source.onended = null;
       source.stop();
@@ -178,7 +178,7 @@ export class CallAudioPlayer {
 
   /** The text of the current turn that the person has heard by now, up to the last whole word. */
   heard({ subtitle = false } = {}): string {
-    if (this.#dismissed.has(this.turnNr)) return this.#frozen.get(this.turnNr) ?? '';
+    if (this.#stoppedTurns.has(this.turnNr)) return this.#heardTexts.get(this.turnNr) ?? '';
     const clock = this.#context.currentTime + (subtitle ? SUBTITLE_LEAD_S : 0);
     return heardText([...this.#sentences.values()], clock, subtitle);
   }

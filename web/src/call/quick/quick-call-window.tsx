@@ -55,11 +55,11 @@ interface Session {
  * browser for trying it out; without it, a browser is redirected to the chats.
  */
 export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
-  const isForNobody = !isProbe && !desktopBridge()?.quickCall;
+  const isUnavailable = !isProbe && !desktopBridge()?.quickCall;
   useEffect(() => {
-    if (isForNobody) replaceRoute({ section: 'chats' });
-  }, [isForNobody]);
-  return isForNobody ? null : <Panel isProbe={isProbe} />;
+    if (isUnavailable) replaceRoute({ section: 'chats' });
+  }, [isUnavailable]);
+  return isUnavailable ? null : <Panel isProbe={isProbe} />;
 }
 
 function Panel({ isProbe }: { isProbe: boolean }) {
@@ -126,7 +126,7 @@ function Panel({ isProbe }: { isProbe: boolean }) {
   const closePanel = useEffectEvent(close);
   const toggle = useEffectEvent(() => (session && !isLeaving ? close() : void open(null, 'shortcut')));
   const hasAgents = agents.length > 0;
-  const isPlainProbe = isProbe && !quickCallBridge().onOpen;
+  const isBrowserPreview = isProbe && !quickCallBridge().onOpen;
 
   useLayoutEffect(() => {
     const { classList } = document.documentElement;
@@ -146,11 +146,11 @@ function Panel({ isProbe }: { isProbe: boolean }) {
   }, []);
 
   useEffect(() => {
-    if (isPlainProbe && hasAgents) void openPanel(null, 'shortcut');
-  }, [isPlainProbe, hasAgents]);
+    if (isBrowserPreview && hasAgents) void openPanel(null, 'shortcut');
+  }, [isBrowserPreview, hasAgents]);
 
   const pressKey = useEffectEvent((event: KeyboardEvent) => {
-    if (isPlainProbe && event.altKey && event.code === 'Space') toggle();
+    if (isBrowserPreview && event.altKey && event.code === 'Space') toggle();
     else if (!session || event.isComposing) return;
     else if (event.key === 'Escape') close();
     else if ((event.metaKey || event.ctrlKey) && event.shiftKey && event.code === 'KeyA') {

@@ -22,7 +22,7 @@ import { ClampedContent } from '../clamped-content.tsx';
 import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { ActionPreview } from './action-preview.tsx';
-import { approvalBadge, foldedDetails } from './approval-words.ts';
+import { approvalBadge, foldedDetails } from './approval-texts.ts';
 import { ApproveButton } from './approve-button.tsx';
 
 const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);

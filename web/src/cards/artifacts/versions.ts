@@ -1,10 +1,10 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { perList } from '../../client/lookup.ts';
+import { memoizePerList } from '../../client/lookup.ts';
 import { type ById, type ClientState, emptyList } from '../../client/store.ts';
 
 /** The newest version of each artifact according to the cards of a chat. */
-const newestCards = perList((messages: readonly Message[]) => {
+const newestCards = memoizePerList((messages: readonly Message[]) => {
   const versions = new Map<string, number>();
   for (const { card } of messages) {
     if (card?.type !== 'artifact') continue;

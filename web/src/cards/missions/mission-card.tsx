@@ -15,9 +15,9 @@ import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { type Decision, useDecision } from '../use-decision.ts';
+import { ChangeRequestForm } from './change-request-form.tsx';
 import { MissionSteps } from './mission-steps.tsx';
-import { missionCost, type ShownStep, shownSteps } from './mission-words.ts';
-import { WishForm } from './wish-form.tsx';
+import { missionCost, type ShownStep, shownSteps } from './mission-texts.ts';
 
 /** A mission. The card first shows the plan for approval, and later the progress. */
 export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
@@ -122,7 +122,7 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
 
   if (changing) {
     return (
-      <WishForm
+      <ChangeRequestForm
         autoFocus
         placeholder="Was soll anders werden? Der CEO legt dann einen neuen Plan vor."
         text={text}
@@ -134,7 +134,7 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
         <Button variant="ghost" disabled={decision.busy} onClick={() => setChanging(false)}>
           Abbrechen
         </Button>
-      </WishForm>
+      </ChangeRequestForm>
     );
   }
   return (

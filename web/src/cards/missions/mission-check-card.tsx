@@ -9,7 +9,7 @@ import { ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
-import { WishForm } from './wish-form.tsx';
+import { ChangeRequestForm } from './change-request-form.tsx';
 
 /** A question of a running mission about how to continue. */
 export function MissionCheckCard({ message, card }: MessageCardProps<'mission-check'>) {
@@ -88,7 +88,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   }
   if (form) {
     return (
-      <WishForm
+      <ChangeRequestForm
         autoFocus={!stuck}
         placeholder={stuck ? 'Hinweis, wie es weitergehen soll …' : 'Was soll anders werden?'}
         text={text}
@@ -104,7 +104,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
           </Button>
         )}
         {stop}
-      </WishForm>
+      </ChangeRequestForm>
     );
   }
   return (

@@ -7,7 +7,7 @@ import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FlagIcon } from '../../ui/icons.ts';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
-import type { ShownStep } from './mission-words.ts';
+import type { ShownStep } from './mission-texts.ts';
 
 export interface MissionStepsProps {
   steps: readonly ShownStep[];

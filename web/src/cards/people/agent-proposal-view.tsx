@@ -10,7 +10,7 @@ import { ProposedVoice } from '../../widgets/voices/proposed-voice.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
 import { levelText } from './level-select.tsx';
-import { ProposedFace } from './parts.tsx';
+import { ProposedAgentAvatar } from './parts.tsx';
 
 export interface AgentProposalViewProps {
   proposal: AgentProposal;
@@ -28,7 +28,7 @@ export function AgentProposalView({ proposal, agent, open, onChange }: AgentProp
   return (
     <>
       <div className="flex items-center gap-3">
-        <ProposedFace name={name} agent={agent} size="lg" />
+        <ProposedAgentAvatar name={name} agent={agent} size="lg" />
         <div className="min-w-0">
           <p className="text-read/5 font-semibold wrap-anywhere">{name}</p>
           <p title={role} className="truncate text-text-2">

@@ -9,7 +9,7 @@ import { ToneBadge } from '../../widgets/records/status.tsx';
 
 const characters = new Intl.Segmenter('de');
 
-export interface ProposedFaceProps {
+export interface ProposedAgentAvatarProps {
   name: string;
   /** The agent that was created from the proposal. */
   agent: Agent | undefined;
@@ -17,7 +17,7 @@ export interface ProposedFaceProps {
 }
 
 /** The avatar of a proposed agent: the first letter of its name until the agent exists. */
-export function ProposedFace({ name, agent, size }: ProposedFaceProps) {
+export function ProposedAgentAvatar({ name, agent, size }: ProposedAgentAvatarProps) {
   if (agent) return <AgentAvatar agent={agent} size={size} status={false} />;
   const first = characters.segment(name.trim()).containing(0)?.segment;
   return <Avatar size={size}>{first?.toLocaleUpperCase('de') ?? '?'}</Avatar>;

@@ -14,7 +14,7 @@ import { useDepartments } from '../../widgets/departments/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
 import { LevelSelect, levelText } from './level-select.tsx';
-import { openDirectChat, ProposedFace } from './parts.tsx';
+import { openDirectChat, ProposedAgentAvatar } from './parts.tsx';
 
 export interface TeamMemberProps {
   proposal: AgentProposal;
@@ -57,7 +57,7 @@ export function TeamMember(props: TeamMemberProps) {
           )}
         >
           <span className="contents max-xs:hidden">
-            <ProposedFace name={name} agent={agent} />
+            <ProposedAgentAvatar name={name} agent={agent} />
           </span>
           <span className="grid min-w-0 flex-1">
             <span className="flex min-w-0 items-center gap-x-2 max-xs:flex-wrap">

@@ -11,7 +11,7 @@ import { HintLine } from '../../widgets/card-parts.tsx';
 import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { SKILL_SCOPE_LABELS, SKILL_SOURCE_LABELS, SKILL_TRUST_INFO } from '../../widgets/records/tools.tsx';
-import { skillHints, skillInstructions } from './skill-words.ts';
+import { skillHints, skillInstructions } from './skill-texts.ts';
 
 export interface SkillItemProps {
   item: SkillProposalItem;

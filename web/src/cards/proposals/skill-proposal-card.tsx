@@ -10,7 +10,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { SkillItem } from './skill-item.tsx';
-import { isInstallable, skillsHeading, skillsNote } from './skill-words.ts';
+import { isInstallable, skillsHeading, skillsNote } from './skill-texts.ts';
 
 /** A proposal to install new skills or to change installed ones. */
 export function SkillProposalCard({ message, card }: MessageCardProps<'skill-proposal'>) {

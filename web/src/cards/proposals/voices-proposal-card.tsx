@@ -11,7 +11,7 @@ import {
   VOICE_GENDER_LABELS,
   voiceProviderName,
   voiceTraitLabel,
-} from '../../widgets/voices/words.ts';
+} from '../../widgets/voices/voice-texts.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { useDecision } from '../use-decision.ts';

@@ -2,7 +2,7 @@ import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { showMessage } from '../../widgets/show-message.ts';
-import { callEntry } from './call-words.ts';
+import { callEntry } from './call-texts.ts';
 
 export interface CallDuringListProps {
   chatId: string;

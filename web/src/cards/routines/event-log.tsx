@@ -8,7 +8,7 @@ import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
-import { eventKind } from './routine-words.ts';
+import { eventKind } from './routine-texts.ts';
 
 const SHOWN = 5;
 

@@ -23,7 +23,7 @@ import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { ProposalActions } from '../proposals/proposal-actions.tsx';
 import { useDecision } from '../use-decision.ts';
-import { restsAtNight, routineBadge, routineCosts, routineText } from './routine-words.ts';
+import { restsAtNight, routineBadge, routineCosts, routineText } from './routine-texts.ts';
 import { RoutineWebhookPanel } from './webhook-panel.tsx';
 
 interface RoutineEdits {

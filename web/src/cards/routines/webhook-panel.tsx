@@ -11,7 +11,7 @@ import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useDecision } from '../use-decision.ts';
-import { maskedUrl } from './routine-words.ts';
+import { maskedUrl } from './routine-texts.ts';
 
 export interface RoutineWebhookPanelProps {
   routineId: string;

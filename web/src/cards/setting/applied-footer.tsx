@@ -3,7 +3,7 @@ import { navigate } from '../../client/router.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
-import type { SettingCardRecord } from './setting-words.ts';
+import type { SettingCardRecord } from './setting-texts.ts';
 
 export interface AppliedFooterProps {
   card: SettingCardRecord;

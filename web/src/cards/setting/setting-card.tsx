@@ -27,7 +27,7 @@ import {
   type SettingPlace,
   settingBadge,
   settingHeading,
-} from './setting-words.ts';
+} from './setting-texts.ts';
 import { TargetChoice } from './target-choice.tsx';
 
 /** A proposal to remember or forget a fact or to change a setting, which is applied only when the person agrees. */

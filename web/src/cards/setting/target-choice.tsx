@@ -1,6 +1,6 @@
 import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
-import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-words.ts';
+import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-texts.ts';
 
 export interface TargetChoiceProps {
   place: SettingPlace;

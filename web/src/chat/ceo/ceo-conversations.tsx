@@ -28,7 +28,7 @@ import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { ConversationMenu } from './conversation-menu.tsx';
-import { lastWords } from './last-words.ts';
+import { lastMessageText } from './last-message-text.ts';
 
 type Shown = 'active' | 'archive';
 
@@ -98,7 +98,7 @@ export function CeoConversations() {
                   <ConversationRow
                     key={chat.id}
                     chat={chat}
-                    text={snippets?.get(chat.id) ?? lastWords(chat, ceoName)}
+                    text={snippets?.get(chat.id) ?? lastMessageText(chat, ceoName)}
                   />
                 ))}
               </ul>

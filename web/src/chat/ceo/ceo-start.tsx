@@ -27,7 +27,7 @@ import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { AgentChoice } from './agent-choice.tsx';
 import { DecisionsBanner } from './decisions-banner.tsx';
-import { lastWords } from './last-words.ts';
+import { lastMessageText } from './last-message-text.ts';
 import { useFreshConversation } from './use-fresh-conversation.ts';
 
 const LISTED = 3;
@@ -247,7 +247,7 @@ function Recent({ talks, ceoName }: { talks: readonly Chat[]; ceoName: string | 
                   </time>
                 )}
               </span>
-              <span className="line-clamp-2 text-label text-text-3">{lastWords(chat, ceoName)}</span>
+              <span className="line-clamp-2 text-label text-text-3">{lastMessageText(chat, ceoName)}</span>
             </a>
           );
         })}

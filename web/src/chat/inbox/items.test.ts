@@ -9,7 +9,7 @@ import {
   aRound,
   aTask,
 } from '../../../../test/fakes/records.ts';
-import { type InboxFilter, inboxDays, inDepartment, revealing } from './items.ts';
+import { filterShowing, type InboxFilter, inboxDays, inDepartment } from './items.ts';
 
 function item(
   id: string,
@@ -60,7 +60,7 @@ test('an item belongs to the department of its task, else to that of its chat', 
 
 test('showing a hidden item resets only the filters that hide it', () => {
   const question = item('q', 'question', '2026-03-04T10:00:00.000Z', { chatId: 'cht_round' });
-  const after = (filter: InboxFilter) => Object.values(revealing(question, filter, world));
+  const after = (filter: InboxFilter) => Object.values(filterShowing(question, filter, world));
   expect(after({ bucket: 'result', project: 'prj_1', department: 'sales' })).toEqual(['all', 'all', 'all']);
   expect(after({ bucket: 'decide', project: 'none', department: 'office' })).toEqual([
     'decide',

@@ -13,15 +13,15 @@ export interface InboxFilter {
   department: string;
 }
 
-export type InboxWorld = Pick<AppState, 'agents' | 'chats' | 'tasks' | 'projects' | 'departments'>;
+export type InboxRecords = Pick<AppState, 'agents' | 'chats' | 'tasks' | 'projects' | 'departments'>;
 
 /** Whether an item passes the project filter, which does not include subprojects. */
-export function inProject(item: Message, project: string, { chats }: InboxWorld): boolean {
+export function inProject(item: Message, project: string, { chats }: InboxRecords): boolean {
   if (project === 'all') return true;
   return (projectOfItem(item, chats) ?? 'none') === project;
 }
 
-export function inDepartment(item: Message, department: string, world: InboxWorld): boolean {
+export function inDepartment(item: Message, department: string, world: InboxRecords): boolean {
   if (department === ALL_DEPARTMENTS) return true;
   const { agents, chats, tasks, projects = [], departments = [] } = world;
   const own = needsYouDepartmentId(item, { chats, tasks, agents, projects });
@@ -29,7 +29,7 @@ export function inDepartment(item: Message, department: string, world: InboxWorl
 }
 
 /** Resets those parts of the filter that would hide the item. */
-export function revealing(item: Message, filter: InboxFilter, world: InboxWorld): InboxFilter {
+export function filterShowing(item: Message, filter: InboxFilter, world: InboxRecords): InboxFilter {
   return {
     bucket: filter.bucket === cardBucket(item) ? filter.bucket : 'all',
     project: inProject(item, filter.project, world) ? filter.project : 'all',

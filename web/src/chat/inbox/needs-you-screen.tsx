@@ -20,15 +20,22 @@ import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { InboxItem, itemElementId } from './inbox-item.tsx';
-import { type InboxFilter, type InboxWorld, inboxDays, inDepartment, inProject, revealing } from './items.ts';
+import {
+  filterShowing,
+  type InboxFilter,
+  type InboxRecords,
+  inboxDays,
+  inDepartment,
+  inProject,
+} from './items.ts';
 import { useNextCardFocus } from './use-next-card-focus.ts';
 
-const NO_WORLD: InboxWorld = { agents: [], chats: [], tasks: [], projects: [] };
+const NO_WORLD: InboxRecords = { agents: [], chats: [], tasks: [], projects: [] };
 
 /** The inbox: everything that waits for the person, with the actions to settle it here. */
 export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const items = useAppStore<readonly Message[]>((state) => state.needsYou);
-  const world = useAppStore(({ app }): InboxWorld => app ?? NO_WORLD);
+  const world = useAppStore(({ app }): InboxRecords => app ?? NO_WORLD);
   const blocked = blockedTasks(world.tasks).length;
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
@@ -44,7 +51,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const days = inboxDays(shown);
 
   const marked = useFocusedItem(focusId, items, (item) => {
-    const filter = revealing(item, { bucket, project, department }, world);
+    const filter = filterShowing(item, { bucket, project, department }, world);
     setBucket(filter.bucket);
     setProject(filter.project);
     if (filter.department !== department) setDepartment(filter.department);

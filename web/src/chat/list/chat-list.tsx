@@ -20,7 +20,7 @@ import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { PageHeader } from '../../widgets/page.tsx';
 import { usePeople } from '../../widgets/records/people.tsx';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
-import { chatLines, foundLines, type ListWorld } from './lines.ts';
+import { chatLines, foundLines, type ListRecords } from './lines.ts';
 import { ListLine } from './list-line.tsx';
 
 /** Number of lines that are rendered at first, and added whenever the person scrolls near the end. */
@@ -34,7 +34,7 @@ export function ChatList({ className }: { className?: string }) {
   const [text, setText] = useState('');
   // Deferred, so that typing stays fast with a thousand chats.
   const query = useDeferredValue(text).trim().toLowerCase();
-  const world = useListWorld();
+  const world = useListRecords();
   const view = useDepartmentView();
   const lines = useMemo(
     () => (query ? foundLines(world, query) : chatLines(world, view)),
@@ -61,7 +61,7 @@ export function ChatList({ className }: { className?: string }) {
   );
 }
 
-function useListWorld(): ListWorld {
+function useListRecords(): ListRecords {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);

@@ -26,7 +26,7 @@ export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
   const narrow = useIsNarrow();
   if (chat) return <ChatView key={chat.id} chat={chat} />;
   if (!narrow) return <CeoStart />;
-  return chatId ? <Gone /> : <ListOrGreeting />;
+  return chatId ? <ChatNotFound /> : <ListOrGreeting />;
 }
 
 /**
@@ -45,7 +45,7 @@ function ListOrGreeting() {
  * Shown for a chat that doesn't exist. It appears with a delay, because after deleting the open chat the page is
  * about to show another one.
  */
-function Gone() {
+function ChatNotFound() {
   return (
     <EmptyState
       title="Chat nicht gefunden"

@@ -3,7 +3,7 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { aChat, aDepartment, aMessage, anAgent, aProject, aRound } from '../../../../test/fakes/records.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
-import { chatLines, foundLines, type Line, type ListWorld } from './lines.ts';
+import { chatLines, foundLines, type Line, type ListRecords } from './lines.ts';
 
 const at = (hour: number) => `2026-03-05T${String(hour).padStart(2, '0')}:00:00.000Z`;
 const said = (hour: number) => ({
@@ -52,7 +52,7 @@ const chats: Chat[] = [
   aChat({ id: 'main', type: 'norv', title: 'Norvd' }),
 ];
 
-const world: ListWorld = {
+const world: ListRecords = {
   chats,
   agents: [ceo, emil, ida, jo],
   projects: [site],

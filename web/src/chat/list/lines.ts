@@ -23,7 +23,7 @@ import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 
 /** The records from which the chat list is built. */
-export interface ListWorld {
+export interface ListRecords {
   chats: readonly Chat[];
   agents: readonly Agent[];
   projects: readonly Project[];
@@ -55,7 +55,7 @@ interface ProjectGroup {
 }
 
 /** Builds the whole list, with headings and in display order. */
-export function chatLines(world: ListWorld, view: DepartmentView): Line[] {
+export function chatLines(world: ListRecords, view: DepartmentView): Line[] {
   const { chats, agents, departments, hasPeople } = world;
   const ceo = agents.find(({ id }) => isCeo(id));
   const direct = chats
@@ -104,7 +104,7 @@ export function chatLines(world: ListWorld, view: DepartmentView): Line[] {
 }
 
 /** The search results: chats whose title or project matches. */
-export function foundLines(world: ListWorld, query: string): Line[] {
+export function foundLines(world: ListRecords, query: string): Line[] {
   const { chats, projects, departments, myId } = world;
   const finds = (text: string | null | undefined) => text?.toLowerCase().includes(query) ?? false;
   const found = chats
@@ -136,7 +136,7 @@ function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): 
 function nestedLines(
   direct: readonly Chat[],
   groups: readonly ProjectGroup[],
-  world: ListWorld,
+  world: ListRecords,
   { collapsed }: DepartmentView,
 ): Line[] {
   const { departments, chats, needsYou } = world;
@@ -213,7 +213,7 @@ function projectLines(
 }
 
 /** The projects that have chats, sorted by their latest activity. */
-function projectGroups({ chats, projects }: ListWorld): ProjectGroup[] {
+function projectGroups({ chats, projects }: ListRecords): ProjectGroup[] {
   const groups = new Map<Project, Chat[]>();
   for (const chat of chats.toSorted((a, b) => newestFirst(a.updated, b.updated))) {
     const project = byId(projects, chat.projectId);
@@ -236,6 +236,6 @@ function rule(id: string): Line {
   return { id, kind: 'rule' };
 }
 
-function departmentOf(chat: Chat, { agents, projects }: ListWorld): string | null {
+function departmentOf(chat: Chat, { agents, projects }: ListRecords): string | null {
   return chatDepartmentId({ ...chat, projectId: chat.projectId ?? null }, agents, projects);
 }

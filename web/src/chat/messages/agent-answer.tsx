@@ -1,6 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { standsAtApproval } from '../../client/rules/chats.ts';
+import { waitsForApproval } from '../../client/rules/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';
@@ -32,7 +32,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
   const norv = isNorv && !agent;
   const name = agent?.name ?? 'Agent';
   const waits = useAppStore(
-    (state) => streaming && standsAtApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
+    (state) => streaming && waitsForApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
   );
   const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
   const inRound = chat.type === 'group' && message.agentId !== null;

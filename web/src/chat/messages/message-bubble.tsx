@@ -7,7 +7,7 @@ import { OtherPersonsMessage, OwnMessage } from './person-message.tsx';
 import { SystemLine } from './separator.tsx';
 
 /** Cards that are shown without an author, as thin lines or notes between the messages. */
-const CARDS_ALONE: ReadonlySet<CardType> = new Set<CardType>([
+const CARDS_WITHOUT_AUTHOR: ReadonlySet<CardType> = new Set<CardType>([
   'agent-created',
   'group-note',
   'group-summary',
@@ -41,7 +41,7 @@ type Form = 'card' | 'indented card' | 'own' | 'other person' | 'system' | 'answ
 
 function formOf(conversation: Conversation, message: Message): Form {
   const { author, card, runId } = message;
-  if (card && CARDS_ALONE.has(card.type)) return 'card';
+  if (card && CARDS_WITHOUT_AUTHOR.has(card.type)) return 'card';
   if (card?.type === 'handoff' && card.direction === 'incoming') return 'card';
   if (card?.type === 'group-paused') return 'indented card';
   if (author === 'human')

@@ -18,13 +18,14 @@ interface PersonMessageProps {
 export function OwnMessage({ message, thread }: PersonMessageProps) {
   const { chat } = useConversation();
   // In rounds the row of the thread has the reaction picker. Replies within a thread have no such row.
-  const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
+  const hasReactionPicker =
+    !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
   const files = message.attachments && <AttachmentList attachments={message.attachments} />;
   return (
     <div className="ui-reveals flex flex-col items-end gap-1.5">
       {message.text && files && <div className={WIDTH}>{files}</div>}
       <div className={cx('flex items-end justify-end gap-1', WIDTH)}>
-        {picks && <ReactionPicker message={message} align="end" />}
+        {hasReactionPicker && <ReactionPicker message={message} align="end" />}
         {message.text ? <Bubble message={message} className="rounded-br-[0.25rem]" /> : files}
       </div>
       <ReactionBar message={message} chat={chat} align="end" />

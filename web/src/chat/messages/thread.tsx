@@ -22,7 +22,7 @@ export interface MessageThreadProps {
 
 export function MessageThread({ message, thread, align, flush }: MessageThreadProps) {
   const { chat, members } = useConversation();
-  const picks = !flush && message.author === 'human' && !hasReactions(message);
+  const hasReactionPicker = !flush && message.author === 'human' && !hasReactions(message);
   return (
     <ThreadRepliesRow
       replies={thread.replies}
@@ -32,7 +32,7 @@ export function MessageThread({ message, thread, align, flush }: MessageThreadPr
       onOpen={() => thread.open(message.id)}
       align={align}
       flush={flush}
-      trailing={picks && <ReactionPicker message={message} align={align} />}
+      trailing={hasReactionPicker && <ReactionPicker message={message} align={align} />}
     />
   );
 }

@@ -19,13 +19,13 @@ export interface Heading {
   opens?: 'profile' | 'members';
 }
 
-interface World {
+interface HeadingRecords {
   agents: readonly Agent[];
   myId: string;
 }
 
 /** The title of the chat header, for each kind of chat. */
-export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Heading> = {
+export const HEADINGS: Record<ChatKind, (here: OpenChat, world: HeadingRecords) => Heading> = {
   main: () => ({
     leading: <AgentAvatar norv />,
     title: RECEPTION_NAME,
@@ -86,7 +86,7 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
   }),
 };
 
-function whoTakesPart({ chat, agents }: Pick<OpenChat, 'chat'> & Pick<World, 'agents'>): string {
+function whoTakesPart({ chat, agents }: Pick<OpenChat, 'chat'> & Pick<HeadingRecords, 'agents'>): string {
   const members = groupAgents(chat, agents);
   if (members.length === 0) {
     return (chat.group?.people ?? []).map(personLabel).join(', ');

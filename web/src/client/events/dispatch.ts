@@ -6,12 +6,12 @@ import {
   loadMessages,
   messagesKey,
 } from '../loading/loaders.ts';
-import { loadingKeys, noteEvent } from '../loading/loads.ts';
+import { pendingKeys, recordEvent } from '../loading/pending-requests.ts';
 import { selectChat } from '../selectors.ts';
 import { getAppState, setAppState } from '../store.ts';
-import { followMoves } from './moves.ts';
-import { gatherPiece, takePieces } from './pieces.ts';
+import { navigateAfterEvent } from './navigation.ts';
 import { applyServerEvent, applyServerEvents, isAhead } from './reduce.ts';
+import { queueDelta, takeDeltas } from './text-deltas.ts';
 
 type Listener = (event: ServerEvent) => void;
 
@@ -28,7 +28,7 @@ export function onServerEvent(listener: Listener): () => void {
  */
 export function dispatchServerEvent(event: ServerEvent): void {
   if (event.type !== 'message.delta') flushPieces();
-  noteEvent(event);
+  recordEvent(event);
   for (const listener of [...listeners]) {
     try {
       listener(event);
@@ -37,10 +37,10 @@ export function dispatchServerEvent(event: ServerEvent): void {
     }
   }
   if (event.type === 'message.delta') {
-    if (getAppState().messages[event.chatId]) gatherPiece(event, flushPieces);
+    if (getAppState().messages[event.chatId]) queueDelta(event, flushPieces);
     return;
   }
-  followMoves(getAppState(), event);
+  navigateAfterEvent(getAppState(), event);
   const hasJoined = hasJoinedRound(event);
   const patch = applyServerEvent(getAppState(), event);
   if (patch) setAppState(patch);
@@ -63,7 +63,7 @@ function hasJoinedRound(event: ServerEvent): boolean {
 
 /** Adds all streamed text that has arrived since the last frame to the store, in one change. */
 function flushPieces(): void {
-  const pieces = takePieces();
+  const pieces = takeDeltas();
   if (pieces.length === 0) return;
   const state = getAppState();
   const { messages } = applyServerEvents(state, pieces);
@@ -77,7 +77,7 @@ const gapLoads = new Map<string, number>();
 /** Reloads a chat when a part of its streamed answer is missing, at most once per second. */
 function closeGap({ chatId }: ServerEventOf<'message.delta'>): void {
   const now = Date.now();
-  if (loadingKeys().includes(messagesKey(chatId))) return;
+  if (pendingKeys().includes(messagesKey(chatId))) return;
   if (now - (gapLoads.get(chatId) ?? 0) < GAP_RETRY_MS) return;
   gapLoads.set(chatId, now);
   loadMessages(chatId).catch(() => {});

@@ -5,8 +5,8 @@ import type { AppState } from '@norv/shared/records/state';
 import { newestFirst } from '../rules/chats.ts';
 import { updateNeedsYou } from '../rules/needs-you.ts';
 import type { ById, ClientState, Patch } from '../store.ts';
-import { replace, upsert, upsertBy, upsertLate, without } from './lists.ts';
-import { applySideEvent } from './side.ts';
+import { changeItem, upsert, upsertBy, upsertLate, withoutKey } from './immutable.ts';
+import { applyOnDemandEvent } from './on-demand-state.ts';
 
 /** How long a person counts as typing after the last report. */
 export const TYPING_TTL_MS = 6000;
@@ -35,7 +35,7 @@ export function applyServerEvent(
       return patchApp(state, ({ chats }) => ({ chats: withChat(chats, event.chat) }));
     case 'group.state':
       return patchApp(state, ({ chats }) => ({
-        chats: replace(chats, event.chatId, (chat) => ({ ...chat, group: event.group })),
+        chats: changeItem(chats, event.chatId, (chat) => ({ ...chat, group: event.group })),
       }));
     case 'chat.removed':
       return withoutChats(state, ({ id }) => id === event.chatId, event.chatId);
@@ -89,7 +89,7 @@ export function applyServerEvent(
         computer: { ...computer, available: event.available, hint: event.hint },
       }));
     default:
-      return applySideEvent(state, event);
+      return applyOnDemandEvent(state, event);
   }
 }
 
@@ -230,8 +230,8 @@ function withoutChats(state: ClientState, gone: (chat: Chat) => boolean, chatId:
     needsYou: state.needsYou.filter((item) => item.chatId !== chatId),
   };
   if (chatId) {
-    patch.messages = without(state.messages, chatId);
-    patch.hasOlder = without(state.hasOlder, chatId);
+    patch.messages = withoutKey(state.messages, chatId);
+    patch.hasOlder = withoutKey(state.hasOlder, chatId);
   }
   return patch;
 }

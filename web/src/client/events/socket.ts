@@ -1,10 +1,10 @@
 import { api } from '../api/index.ts';
-import { answers } from '../http.ts';
+import { changeEvents } from '../http.ts';
 import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loading/loaders.ts';
 import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { dispatchServerEvent } from './dispatch.ts';
-import { screensTarget } from './side.ts';
+import { screensTarget } from './on-demand-state.ts';
 
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 10_000;
@@ -67,7 +67,7 @@ export function connectEventStream(): void {
   // Reconnects without waiting when the person returns to the page, or when a change of theirs has reached the daemon
   // and its events would be missed.
   const hurry = () => retry !== undefined && connect();
-  answers.addEventListener('changed', hurry);
+  changeEvents.addEventListener('changed', hurry);
   for (const name of ['focus', 'online']) window.addEventListener(name, hurry);
 }
 

@@ -4,15 +4,15 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Message } from '@norv/shared/records/message';
 import { api } from '../api/index.ts';
-import { upsert } from '../events/lists.ts';
-import { dropPieces } from '../events/pieces.ts';
+import { upsert } from '../events/immutable.ts';
+import { type ScreensTarget, screensKey } from '../events/on-demand-state.ts';
 import { applyServerEvents } from '../events/reduce.ts';
-import { type ScreensTarget, screensKey } from '../events/side.ts';
+import { dropDeltas } from '../events/text-deltas.ts';
 import { listOf } from '../http.ts';
 import { byId } from '../lookup.ts';
 import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from '../store.ts';
 import { keepEqual } from './keep-equal.ts';
-import { load, loadingKeys } from './loads.ts';
+import { pendingKeys, runRequest } from './pending-requests.ts';
 
 /** The maximum number of messages in one answer. */
 const PAGE = 500;
@@ -21,7 +21,7 @@ const PAGE = 500;
 export async function loadAppState(): Promise<void> {
   const request = () => Promise.all([api.state(), api.needsYou()]);
   try {
-    await load('app', request, {
+    await runRequest('app', request, {
       apply([app, needsYou], meanwhile) {
         listOf(app.agents);
         listOf(needsYou);
@@ -48,11 +48,11 @@ export async function loadAppState(): Promise<void> {
  * between both.
  */
 export async function loadMessages(chatId: string): Promise<void> {
-  await load(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
+  await runRequest(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
     apply(answer, meanwhile) {
       const page = listOf(answer);
       // The answer already contains these pieces, or `meanwhile` does.
-      dropPieces(chatId);
+      dropDeltas(chatId);
       setAppState((state) => {
         const newest = replay(state, chatId, page, meanwhile);
         if (!newest) return {};
@@ -79,7 +79,7 @@ export function messagesKey(chatId: string): string {
 
 /** Returns the ids of all chats whose messages are loaded or being loaded. */
 export function loadedChats(): string[] {
-  const coming = loadingKeys().filter((key) => key.startsWith(MESSAGES));
+  const coming = pendingKeys().filter((key) => key.startsWith(MESSAGES));
   return [
     ...new Set([...Object.keys(getAppState().messages), ...coming.map((key) => key.slice(MESSAGES.length))]),
   ];
@@ -99,7 +99,7 @@ export function loadOlderMessages(chatId: string): Promise<void> {
 }
 
 async function loadBefore(chatId: string, first: Message): Promise<void> {
-  await load(`older/${chatId}`, () => api.messages(chatId, { last: PAGE, before: first.id }), {
+  await runRequest(`older/${chatId}`, () => api.messages(chatId, { last: PAGE, before: first.id }), {
     apply(answer, meanwhile) {
       const page = listOf(answer);
       setAppState((state) => {
@@ -129,7 +129,7 @@ function replay(
 
 /** Loads a task with its steps and messages. */
 export function loadTask(taskId: string): Promise<TaskDetails> {
-  return load(`task/${taskId}`, () => api.task(taskId), {
+  return runRequest(`task/${taskId}`, () => api.task(taskId), {
     apply({ task, steps, messages }, meanwhile) {
       setAppState((state) => {
         const now = applyServerEvents(
@@ -158,7 +158,7 @@ export async function loadScreens(target: ScreensTarget): Promise<void> {
   const key = screensKey(target);
   const request = () =>
     'taskId' in target ? api.taskScreens(target.taskId) : api.screensAgent(target.agentId);
-  await load(`screens/${key}`, request, {
+  await runRequest(`screens/${key}`, request, {
     apply(screens, meanwhile) {
       setAppState((state) => {
         const now = applyServerEvents({ ...state, screens: { ...state.screens, [key]: screens } }, meanwhile);
@@ -169,7 +169,7 @@ export async function loadScreens(target: ScreensTarget): Promise<void> {
 }
 
 async function loadLiveArtifacts(): Promise<void> {
-  const outcome = load('live', api.liveArtifacts, {
+  const outcome = runRequest('live', api.liveArtifacts, {
     apply(summaries, meanwhile) {
       const liveArtifacts = Object.fromEntries(
         listOf(summaries).map((summary) => [summary.artifactId, summary]),
@@ -188,11 +188,11 @@ async function loadLiveArtifacts(): Promise<void> {
  * its cached state.
  */
 export function loadHarness(fresh = false): Promise<HarnessStatus[] | null> {
-  return load('harness', () => api.harness(fresh), { apply: setHarnessState }).catch(() => null);
+  return runRequest('harness', () => api.harness(fresh), { apply: setHarnessState }).catch(() => null);
 }
 
 export function loadHarnessOrder(): Promise<HarnessOrderState | null> {
-  return load('harness/order', api.harnessOrder, { apply: setHarnessOrderState }).catch(() => null);
+  return runRequest('harness/order', api.harnessOrder, { apply: setHarnessOrderState }).catch(() => null);
 }
 
 /** Stores a state that the answer of a settings action contained. */

@@ -6,7 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { startOfDay } from '../format.ts';
-import { byId, grouped } from '../lookup.ts';
+import { byId, groupBy } from '../lookup.ts';
 
 /** Reactions offered on messages. */
 export const REACTION_EMOJI = ['👍', '❤️', '😂', '🎉', '👀', '🙏', '✅', '🔥'] as const;
@@ -116,8 +116,8 @@ export function groupChatsByDate(chats: readonly Chat[], now = Date.now()): Chat
 
 export type ChatActivity = 'working' | 'waiting';
 
-const tasksByChat = grouped((task: Task) => task.chatId);
-const itemsByChat = grouped((message: Message) => message.chatId);
+const tasksByChat = groupBy((task: Task) => task.chatId);
+const itemsByChat = groupBy((message: Message) => message.chatId);
 
 /** Whether somebody is working in a chat, or something in it is waiting for the person. */
 export function chatActivity(
@@ -128,14 +128,14 @@ export function chatActivity(
 ): ChatActivity | undefined {
   if (!chat) return undefined;
   const own = tasksByChat(tasks).get(chat.id);
-  const stands = standsAtApproval(chat, needsYou);
+  const stands = waitsForApproval(chat, needsYou);
   if ((chat.running && !stands) || own?.some(({ status }) => status === 'running')) return 'working';
   const waits = stands || own?.some(({ status }) => status === 'waiting');
   return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
 }
 
 /** Whether the running answer of a chat is blocked until the person decides its approval card. */
-export function standsAtApproval(chat: Chat, needsYou: readonly Message[]): boolean {
+export function waitsForApproval(chat: Chat, needsYou: readonly Message[]): boolean {
   // In a round, the other members can continue.
   if (!chat.running || chat.type === 'group') return false;
   // A card that is older than the last message belongs to an earlier answer.
@@ -160,7 +160,7 @@ export function runningChats(chats: readonly Chat[], tasks: readonly Task[], lim
 }
 
 /** Groups tasks by agent. The result is cached for each list. */
-export const tasksByAgent = grouped((task: Task) => task.agentId);
+export const tasksByAgent = groupBy((task: Task) => task.agentId);
 
 /** Returns the agent's most recent task in a project that is running or waiting. */
 export function activeProjectTask(

@@ -3,7 +3,7 @@ import {
   type InsteadCard,
   type InsteadType,
   replaceableType,
-} from '@norv/shared/messages/instead';
+} from '@norv/shared/messages/replaceable-cards';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';

@@ -4,7 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { byId, perList } from '../lookup.ts';
+import { byId, memoizePerList } from '../lookup.ts';
 import { newestFirst } from './chats.ts';
 
 /** The kinds of cards, in the order of the inbox. */
@@ -32,7 +32,7 @@ export function chatNeedsYouItems(messages: readonly Message[]): Message[] {
 }
 
 /** Returns the tasks that continue only after the person has acted, although no card asks for it. */
-export const blockedTasks = perList((tasks: readonly Task[]) =>
+export const blockedTasks = memoizePerList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'blocked'),
 );
 

@@ -1,6 +1,6 @@
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
-import { byId, perList } from '../lookup.ts';
+import { byId, memoizePerList } from '../lookup.ts';
 import { newestFirst } from './chats.ts';
 
 const MAX_ANCESTORS = 6;
@@ -50,7 +50,7 @@ export interface SubtreeSums {
 }
 
 /** Calculates the sums of all projects of a list in one pass. */
-const subtreeSums = perList((projects: readonly Project[]) => {
+const subtreeSums = memoizePerList((projects: readonly Project[]) => {
   const sums = new Map<string, SubtreeSums>();
   const byPath = new Map<string, SubtreeSums>();
   for (const project of projects) {
@@ -103,7 +103,7 @@ export function sortProjects(projects: readonly Project[]): Project[] {
   );
 }
 
-const heldTasks = perList((tasks: readonly Task[]) =>
+const heldTasks = memoizePerList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'waiting' || status === 'blocked'),
 );
 

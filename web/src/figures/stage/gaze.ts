@@ -10,10 +10,10 @@ export class Gaze {
   }
 
   /** Advances by one frame. With `rests`, the figure looks straight ahead. */
-  step(dt: number, rests: boolean): void {
+  step(dt: number, looksAhead: boolean): void {
     const part = Math.min(1, 4 * dt);
-    this.x += ((rests ? 0 : this.targetX) - this.x) * part;
-    this.y += ((rests ? 0 : this.targetY) - this.y) * part;
+    this.x += ((looksAhead ? 0 : this.targetX) - this.x) * part;
+    this.y += ((looksAhead ? 0 : this.targetY) - this.y) * part;
   }
 
   dispose(): void {

@@ -49,8 +49,8 @@ export class Stage {
   private readonly gaze: Gaze;
   private readonly talk = createTalk();
   private readonly still = prefersReducedMotion();
-  private readonly dropLight: () => void;
-  private readonly sizes = new ResizeObserver(() => this.frame());
+  private readonly disposeLight: () => void;
+  private readonly sizes = new ResizeObserver(() => this.resize());
   private readonly themes = new MutationObserver(() => {
     if (this.shadow.followTheme()) this.redraw();
   });
@@ -79,16 +79,16 @@ export class Stage {
     canvas.style.cssText = 'display: block; width: 100%; height: 100%';
     container.append(canvas);
 
-    this.dropLight = light(renderer, scene);
+    this.disposeLight = light(renderer, scene);
     scene.add(shadow.mesh, pose);
     this.framing = compact ? FRAMINGS.compact : FRAMINGS.full;
     this.camera = new PerspectiveCamera(this.framing.angle, 1, 0.1, 60);
-    this.frame();
+    this.resize();
     this.sizes.observe(container);
 
     this.gaze = new Gaze(container);
     this.themes.observe(document.documentElement, { attributeFilter: ['class'] });
-    void this.enter(look);
+    void this.loadFigure(look);
     this.resume();
   }
 
@@ -110,7 +110,7 @@ export class Stage {
       if (object instanceof Mesh) object.material.dispose();
     });
     this.shadow.dispose();
-    this.dropLight();
+    this.disposeLight();
     const canvas = this.renderer.domElement;
     canvas.removeEventListener('webglcontextlost', this.fail);
     this.renderer.dispose();
@@ -119,7 +119,7 @@ export class Stage {
     canvas.remove();
   }
 
-  private async enter({ id, color }: MascotLook): Promise<void> {
+  private async loadFigure({ id, color }: MascotLook): Promise<void> {
     try {
       const model = await loadMascotModel(id);
       if (this.closed) return;
@@ -147,7 +147,7 @@ export class Stage {
   }
 
   /** Fits camera and canvas to the container. */
-  private frame(): void {
+  private resize(): void {
     const { camera, framing, container } = this;
     const width = container.clientWidth || 1;
     const height = container.clientHeight || 1;
@@ -176,12 +176,12 @@ export class Stage {
     }
     this.drawn = true;
     this.pending = requestAnimationFrame(this.draw);
-    this.move(now, dt);
+    this.animate(now, dt);
     this.renderer.render(this.scene, this.camera);
   };
 
   /** Updates pose, gaze and mouth for the current time. */
-  private move(now: number, dt: number): void {
+  private animate(now: number, dt: number): void {
     const { input, talk, still, gaze, pose } = this;
     stepTalk(talk, input.state === 'speaking', input.level().output, now, dt);
     for (const { uE, uT, uV } of this.figure?.uniforms ?? []) {

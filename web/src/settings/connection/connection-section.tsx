@@ -11,7 +11,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { type ServerUpdate, serverUpdate } from '../update/server-update.ts';
-import { thisMachineName } from './machine-words.ts';
+import { thisMachineName } from './machine-texts.ts';
 import { MoveToServerDialog } from './move-dialog.tsx';
 import { ResetDialog } from './reset-dialog.tsx';
 

@@ -2,7 +2,7 @@ import type { DataResult } from '@norv/shared/installation/desktop-bridge';
 import { desktopBridge } from '../../client/http.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { FolderOpenIcon } from '../../ui/icons.ts';
-import { showInFolderLabel } from './machine-words.ts';
+import { showInFolderLabel } from './machine-texts.ts';
 
 export interface DataActionResultProps {
   result: DataResult;

@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/display/spinner.tsx';
 import { Alert } from '../../ui/layout/card.tsx';
 import { SwitchLine } from '../../widgets/forms/switch-line.tsx';
 import { SettingsList } from '../../widgets/records/settings.tsx';
-import { thisMachineName } from './machine-words.ts';
+import { thisMachineName } from './machine-texts.ts';
 import type { Move } from './move-steps.ts';
 
 type Changes = Partial<Pick<Move, 'takesData' | 'option' | 'code' | 'isReplaceConfirmed'>>;

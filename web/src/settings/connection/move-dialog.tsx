@@ -9,7 +9,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { DataNotices, DataProgress, useDataNotices } from './data-messages.tsx';
 import { DataActionResult } from './data-result.tsx';
-import { thisMachineName } from './machine-words.ts';
+import { thisMachineName } from './machine-texts.ts';
 import { MoveChoice } from './move-choice.tsx';
 import {
   canRun,

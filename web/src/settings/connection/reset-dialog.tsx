@@ -9,7 +9,7 @@ import { Dialog } from '../../ui/layers/dialog.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { DataNotices, DataProgress, useDataNotices } from './data-messages.tsx';
 import { DataActionResult } from './data-result.tsx';
-import { thisMachineName } from './machine-words.ts';
+import { thisMachineName } from './machine-texts.ts';
 import { useHeldSettings } from './use-held-settings.ts';
 
 const CONFIRMATION = 'zurücksetzen';

@@ -1,7 +1,7 @@
 import type { VoiceLanguage } from '@norv/shared/team/voice';
 import { Combobox } from '../../ui/controls/combobox.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
-import { languageName } from '../../widgets/voices/words.ts';
+import { languageName } from '../../widgets/voices/voice-texts.ts';
 
 export interface VoiceLanguagePickerProps {
   /** Undefined while loading. */

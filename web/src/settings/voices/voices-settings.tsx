@@ -12,7 +12,7 @@ import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
-import { languageName } from '../../widgets/voices/words.ts';
+import { languageName } from '../../widgets/voices/voice-texts.ts';
 import { CustomVoiceProviderForm } from './custom-provider-form.tsx';
 import { VoiceLanguagePicker } from './voice-language-picker.tsx';
 

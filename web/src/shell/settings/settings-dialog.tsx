@@ -5,7 +5,7 @@ import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { Loading } from '../loading.tsx';
 import { closeSettings, openSettings, type SettingsPage, useSettingsPage } from '../settings-page.ts';
 import { ViewBoundary } from '../view-boundary.tsx';
-import { SETTINGS_CONTENTS } from './contents.tsx';
+import { SETTINGS_CONTENTS } from './page-components.tsx';
 import { SETTINGS_SECTIONS, shownPage, visiblePages } from './pages.ts';
 
 /** The settings dialog. Only the displayed page is mounted, so each page starts fresh when it is opened. */

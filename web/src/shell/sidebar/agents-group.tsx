@@ -26,7 +26,7 @@ import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { SidebarAgentRow } from './agent-row.tsx';
 import { selectWaiting, useIsNew } from './chat-state.ts';
-import { useLeave } from './link.tsx';
+import { useLeaveSidebar } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
 /** The part of a row's state that depends on the open chat and on read messages. */
@@ -42,7 +42,7 @@ export function AgentsGroup({ route }: { route: Route }) {
   const departments = useDepartments();
   const { view, collapsed } = useDepartmentView();
   const stateOf = useRowState(route);
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   const nested = departments.length > 0 && view === 'nested';
   const tagged = departments.length > 0 && view === 'tags';
   return (
@@ -101,7 +101,7 @@ function ChatsMenu() {
   const departments = useDepartments();
   const { view } = useDepartmentView();
   const narrow = useSidebar()?.narrow;
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   return (
     <DropdownMenu
       side={narrow ? 'bottom' : 'right'}

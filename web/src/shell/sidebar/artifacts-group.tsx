@@ -17,7 +17,7 @@ import {
   useNow30s,
 } from '../../widgets/records/live.ts';
 import { ArtifactContextMenu, ArtifactMenu } from '../../work/artifacts/actions/artifact-menu.tsx';
-import { SidebarLink, useLeave } from './link.tsx';
+import { SidebarLink, useLeaveSidebar } from './link.tsx';
 
 const SIDEBAR_LIVE_LIMIT = 5;
 
@@ -51,7 +51,7 @@ export function listedArtifacts(summaries: readonly LiveSummary[]): LiveSummary[
 
 function SidebarLiveArtifactRow({ summary }: { summary: LiveSummary }) {
   const now = useNow30s();
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   const active = useAppStore(({ viewer }) => viewer?.type === 'artifact' && viewer.id === summary.artifactId);
   const { title, updated, pinned } = summary;
   const freshness = liveFreshness(summary, now);

@@ -16,7 +16,7 @@ import { ChevronRightIcon, EllipsisIcon, PinIcon, PlusIcon } from '../../ui/icon
 import { SidebarItem, useSidebar } from '../../ui/layout/sidebar.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { selectNeedsYou, useIsNew } from './chat-state.ts';
-import { SidebarLink, useLeave } from './link.tsx';
+import { SidebarLink, useLeaveSidebar } from './link.tsx';
 
 const LISTED_KEY = 'norv.ceo.talks';
 const LISTED = 5;
@@ -83,7 +83,7 @@ interface TalksProps {
 }
 
 function Talks({ talks, route, isNew }: TalksProps) {
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   const openId = route.section === 'chats' ? route.id : undefined;
   const hasCeo = useAppStore((state) => selectAgent(state, CEO_ID) !== undefined);
   // While there is no CEO, list the conversation with the reception instead.

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
 import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
 import { useTypingPeople } from '../../client/events/typing.ts';
-import { perList } from '../../client/lookup.ts';
+import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
 import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
 import { personInitials } from '../../client/rules/rounds.ts';
@@ -17,7 +17,7 @@ import { usePeople } from '../../widgets/records/people.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 
-const selectDirectMessages = perList((chats: readonly Chat[]) =>
+const selectDirectMessages = memoizePerList((chats: readonly Chat[]) =>
   chats.filter(isDirectMessage).sort(byLatestActivity),
 );
 

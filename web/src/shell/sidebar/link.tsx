@@ -13,11 +13,11 @@ export interface SidebarLinkProps extends Omit<SidebarItemProps, 'href' | 'onCli
  * Class for entries whose chat has another row further down. When that chat is open, only the other row is
  * highlighted strongly.
  */
-export const ECHO = '[&>.ui-side-item[data-active]]:bg-quiet';
+export const SECONDARY_HIGHLIGHT = '[&>.ui-side-item[data-active]]:bg-quiet';
 
 /** A sidebar entry that opens a route. */
 export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   return (
     <SidebarItem
       {...item}
@@ -36,7 +36,7 @@ export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
  * Returns a function that runs an action leading away from the sidebar. On narrow screens it first closes the
  * sidebar's sheet, which would otherwise take the focus back from the next view's text field.
  */
-export function useLeave(): (action: () => void) => void {
+export function useLeaveSidebar(): (action: () => void) => void {
   const sidebar = useSidebar();
   return (action) => {
     if (sidebar?.sheetOpen) flushSync(sidebar.closeSheet);

@@ -2,7 +2,7 @@ import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
-import { byId, perList } from '../../client/lookup.ts';
+import { byId, memoizePerList } from '../../client/lookup.ts';
 import { navigate, type Route } from '../../client/router.ts';
 import {
   blockedTasks,
@@ -17,19 +17,19 @@ import { CountBadge } from '../../ui/display/badge.tsx';
 import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
-import { ECHO, SidebarLink, useLeave } from './link.tsx';
+import { SECONDARY_HIGHLIGHT, SidebarLink, useLeaveSidebar } from './link.tsx';
 
 const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 
-const sorted = perList(sortNeedsYou);
-const sortedInChats = perList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
+const sorted = memoizePerList(sortNeedsYou);
+const sortedInChats = memoizePerList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
 /** The inbox items, the most urgent first. */
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
   const blocked = useAppStore(({ app }) => blockedTasks(app?.tasks ?? emptyList));
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
     <SidebarGroup
@@ -113,7 +113,7 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
       text={[sender, project, formatShortDate(item.created)].filter(Boolean).join(' · ')}
       icon={item.card && <CardTypeIcon type={item.card.type} />}
       active={route.section === to.section && route.id === to.id}
-      className={ECHO}
+      className={SECONDARY_HIGHLIGHT}
     />
   );
 }

@@ -12,7 +12,7 @@ import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.t
 import { COSTS_PAGE, PROFILE_PAGE } from '../settings/menu-pages.ts';
 import { openSettings } from '../settings-page.ts';
 import type { MonthCosts } from './costs.ts';
-import { useLeave } from './link.tsx';
+import { useLeaveSidebar } from './link.tsx';
 
 export interface ProfileMenuContentProps {
   route: Route;
@@ -50,7 +50,7 @@ function Month({ costs: { own, share } }: { costs: MonthCosts }) {
 function Places({ route }: { route: Route }) {
   const costsVisible = useCostsVisible();
   const sections = useNavItems(navItems).filter(({ section }) => SIDEBAR_FOOTER_SECTIONS.includes(section));
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   return (
     <>
       <MenuItem

@@ -16,7 +16,7 @@ import {
 import { ProjectContextMenu, ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';
 import { ProjectIcon } from '../../work/projects/project-icon.tsx';
-import { SidebarLink, useLeave } from './link.tsx';
+import { SidebarLink, useLeaveSidebar } from './link.tsx';
 import { projectActiveCount, useOpenProjectId } from './open-project.ts';
 
 const SIDEBAR_PROJECT_LIMIT = 8;
@@ -29,7 +29,7 @@ export function SidebarProjects({ route }: { route: Route }) {
   const openId = useOpenProjectId(route);
   const chain = useMemo(() => projectAncestors(projects, openId), [projects, openId]);
   const listed = useMemo(() => listedProjects(projects, openId), [projects, openId]);
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   return (
     <SidebarGroup
       label="Projekte"
@@ -92,7 +92,7 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
   // The parents of the open project are always unfolded.
   const unfolded = children.length > 0 && (expanded.has(project.id) || (chain.includes(project) && !active));
   const count = projectActiveCount(projects, project);
-  const menu = { projectId: project.id, leave: useLeave() };
+  const menu = { projectId: project.id, leave: useLeaveSidebar() };
   return (
     <>
       <SidebarLink

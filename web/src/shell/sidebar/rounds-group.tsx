@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
 import { useTypingPeople } from '../../client/events/typing.ts';
-import { perList } from '../../client/lookup.ts';
+import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
 import { isDirectMessage } from '../../client/rules/chats.ts';
 import { roundStatus } from '../../client/rules/round-status.ts';
@@ -14,11 +14,11 @@ import { PlusIcon, UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
 import { openNewRound, peopleTypingLabel } from '../../widgets/records/rounds.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
-import { SidebarLink, useLeave } from './link.tsx';
+import { SidebarLink, useLeaveSidebar } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
 /** The rounds outside projects, the latest first. */
-export const selectRounds = perList((chats: readonly Chat[]) =>
+export const selectRounds = memoizePerList((chats: readonly Chat[]) =>
   chats
     .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
     .sort(byLatestActivity),
@@ -28,7 +28,7 @@ export function RoundsGroup({ route }: { route: Route }) {
   const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
   const isNew = useIsNew(openId);
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   return (
     <SidebarGroup
       label="Runden"

@@ -6,7 +6,7 @@ import { selectAgent, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
-import { ECHO, SidebarLink } from './link.tsx';
+import { SECONDARY_HIGHLIGHT, SidebarLink } from './link.tsx';
 
 /** The chats in which an agent is working. */
 export function SidebarRunning({ route }: { route: Route }) {
@@ -40,7 +40,7 @@ function RunningRow({ chat, active }: { chat: Chat; active: boolean }) {
       text="arbeitet …"
       icon={<StatusDot tone="working" pulse />}
       active={active}
-      className={ECHO}
+      className={SECONDARY_HIGHLIGHT}
     />
   );
 }

@@ -22,7 +22,7 @@ import { SidebarArtifacts } from './artifacts-group.tsx';
 import { CeoEntry } from './ceo-entry.tsx';
 import { DirectMessagesGroup } from './direct-messages-group.tsx';
 import { FoldedChats } from './folded-chats.tsx';
-import { SidebarLink, useLeave } from './link.tsx';
+import { SidebarLink, useLeaveSidebar } from './link.tsx';
 import { SidebarMissions } from './missions-group.tsx';
 import { NavEntry } from './nav-entry.tsx';
 import { SidebarNeedsYou } from './needs-you-group.tsx';
@@ -66,7 +66,7 @@ export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) 
           <Groups route={route} />
         </ViewBoundary>
       ) : (
-        !failed && <Coming />
+        !failed && <GroupsSkeleton />
       )}
     </Panel>
   );
@@ -74,7 +74,7 @@ export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) 
 
 function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
   const sidebar = useSidebar();
-  const leave = useLeave();
+  const leave = useLeaveSidebar();
   const searchTitle = `Suchen (${keyNames('⌘K')})`;
   return (
     <ul>
@@ -141,7 +141,7 @@ function Groups({ route }: { route: Route }) {
 }
 
 /** Placeholders for the groups while they are loading. */
-function Coming() {
+function GroupsSkeleton() {
   return (
     <div aria-hidden className="grid gap-3 p-2 in-data-folded:hidden">
       {['w-2/3', 'w-1/2', 'w-3/5', 'w-2/5'].map((width) => (

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import {
+  applySaved,
   changedFields,
   type Edits,
   editField,
-  isOvertaken,
-  noteSaved,
+  hasChangedElsewhere,
   settleEdits,
   withEdits,
 } from './edits.ts';
@@ -21,8 +21,8 @@ test('an edited field keeps its value while others follow the saved record, and 
   const now = { role: 'Rechnet', effort: 'high' };
   expect(withEdits(settleEdits(typed, now), now)).toEqual({ role: 'Rechnet Äpfel', effort: 'high' });
   expect(changedFields(typed)).toEqual({ role: 'Rechnet Äpfel' });
-  expect(isOvertaken(typed, now)).toBe(false);
-  expect(isOvertaken(typed, { ...now, role: 'Zählt' })).toBe(true);
+  expect(hasChangedElsewhere(typed, now)).toBe(false);
+  expect(hasChangedElsewhere(typed, { ...now, role: 'Zählt' })).toBe(true);
 });
 
 test('a field follows its saved value again once both are equal', () => {
@@ -40,7 +40,7 @@ test.each([
   ['the answer comes first', saved],
   ['the new record comes first', { ...saved, ...stored }],
 ])('after a save the field has the stored value and nothing is left to save: %s', (_, now) => {
-  const after = noteSaved(editing, { sent, stored, before: saved, now });
+  const after = applySaved(editing, { sent, stored, before: saved, now });
   expect(withEdits(after, now).role).toBe('Rechnet Äpfel');
   expect(changedFields(after)).toEqual({});
   expect(settleEdits(after, { ...saved, ...stored })).toEqual({});
@@ -48,13 +48,13 @@ test.each([
 
 test('text typed during a save is kept as a change, without a warning about the change just saved', () => {
   const typedOn = editField(editing, saved, 'role', 'Rechnet Äpfel und Birnen');
-  const after = noteSaved(typedOn, { sent, stored, before: saved, now: saved });
+  const after = applySaved(typedOn, { sent, stored, before: saved, now: saved });
   for (const now of [saved, { ...saved, ...stored }]) {
     const settled = settleEdits(after, now);
     expect(changedFields(settled)).toEqual({ role: 'Rechnet Äpfel und Birnen' });
-    expect(isOvertaken(settled, now)).toBe(false);
+    expect(hasChangedElsewhere(settled, now)).toBe(false);
   }
-  expect(isOvertaken(settleEdits(after, { ...saved, role: 'Zählt' }), { ...saved, role: 'Zählt' })).toBe(
-    true,
-  );
+  expect(
+    hasChangedElsewhere(settleEdits(after, { ...saved, role: 'Zählt' }), { ...saved, role: 'Zählt' }),
+  ).toBe(true);
 });

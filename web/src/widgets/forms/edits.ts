@@ -50,7 +50,7 @@ export function settleEdits<T extends object>(edits: Edits<T>, saved: T): Edits<
  * Returns the edits after `sent` was saved. `stored` contains the values as the daemon stored them, `before` is the
  * record at the start of the save, and `now` is the current one. Changes typed during the save still have to be saved.
  */
-export function noteSaved<T extends object>(
+export function applySaved<T extends object>(
   edits: Edits<T>,
   values: { sent: Partial<T>; stored: Partial<T>; before: T; now: T },
 ): Edits<T> {
@@ -87,7 +87,7 @@ export function changedFields<T extends object>(edits: Edits<T>): Partial<T> {
 }
 
 /** Whether somebody else has saved a different value for a field since the person began to edit it. */
-export function isOvertaken<T extends object>(edits: Edits<T>, saved: T): boolean {
+export function hasChangedElsewhere<T extends object>(edits: Edits<T>, saved: T): boolean {
   return keysOf(edits).some((key) => {
     const edit = edits[key];
     return edit?.isOpen && !edit.outdated && edit.base !== saved[key];

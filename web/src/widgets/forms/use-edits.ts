@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react';
 import { toastError } from '../toast-error.ts';
 import {
+  applySaved,
   changedFields,
   type Edits,
   editField,
-  isOvertaken,
-  noteSaved,
+  hasChangedElsewhere,
   settleEdits,
   withEdits,
 } from './edits.ts';
@@ -47,7 +47,7 @@ export function useEdits<T extends object>(saved: T): EditedRecord<T> {
   return {
     values: withEdits(edits, saved),
     isChanged: Object.keys(changed).length > 0,
-    isOvertaken: isOvertaken(edits, saved),
+    isOvertaken: hasChangedElsewhere(edits, saved),
     isSaving,
     set: (key, value) => setEdits((now) => editField(now, latest.current, key, value)),
     discard: () => setEdits({}),
@@ -58,7 +58,7 @@ export function useEdits<T extends object>(saved: T): EditedRecord<T> {
       const before = latest.current;
       try {
         const answer = await send(changed);
-        setEdits((now) => noteSaved(now, { sent: changed, stored: answer, before, now: latest.current }));
+        setEdits((now) => applySaved(now, { sent: changed, stored: answer, before, now: latest.current }));
         return true;
       } catch (error) {
         toastError(error);

@@ -7,7 +7,7 @@ import {
   setHarnessOrderState,
   setHarnessState,
 } from '../../client/loading/loaders.ts';
-import { load, loadingKeys } from '../../client/loading/loads.ts';
+import { pendingKeys, runRequest } from '../../client/loading/pending-requests.ts';
 import { useAppStore } from '../../client/store.ts';
 
 /** Returns the state of all harnesses, or null until it is loaded. Loads it if the store doesn't have it. */
@@ -29,7 +29,7 @@ function useMissing(isMissing: boolean, key: string, request: () => Promise<unkn
   const reconnects = useAppStore((state) => state.reconnects);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection is a reason to try again
   useEffect(() => {
-    if (isMissing && !loadingKeys().includes(key)) void request();
+    if (isMissing && !pendingKeys().includes(key)) void request();
   }, [isMissing, key, request, reconnects]);
 }
 
@@ -51,9 +51,9 @@ async function showAnswer<T>(
   apply: (answer: T) => void,
   loadAgain: () => Promise<unknown>,
 ): Promise<void> {
-  const isLoading = loadingKeys().includes(key);
+  const isLoading = pendingKeys().includes(key);
   // This load is newer than all running ones, so their answers are ignored.
-  await load(key, async () => answer, { apply });
+  await runRequest(key, async () => answer, { apply });
   if (isLoading) void loadAgain();
 }
 

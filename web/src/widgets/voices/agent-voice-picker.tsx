@@ -17,8 +17,8 @@ import { SectionLabel } from '../panel.tsx';
 import { toastError } from '../toast-error.ts';
 import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
 import { VoiceList } from './voice-list.tsx';
+import { joinWithDots, VOICE_GENDER_LABELS, voiceProviderName } from './voice-texts.ts';
 import { VoiceWishEditor } from './wish-editor.tsx';
-import { joinWithDots, VOICE_GENDER_LABELS, voiceProviderName } from './words.ts';
 
 type SpeakingAgent = Pick<Agent, 'id' | 'name' | 'role'>;
 

@@ -3,8 +3,8 @@ import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
 import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
+import { voiceProviderName } from './voice-texts.ts';
 import { VoiceWishEditor } from './wish-editor.tsx';
-import { voiceProviderName } from './words.ts';
 
 /** The voice is requested after this pause in typing, because it depends on the name. */
 const PAUSE_MS = 300;

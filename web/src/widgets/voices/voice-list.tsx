@@ -13,7 +13,7 @@ import {
   VOICE_GENDER_LABELS,
   voiceLanguagesText,
   voiceTraitLabel,
-} from './words.ts';
+} from './voice-texts.ts';
 
 /** Row height in rem. All rows have the same, so that none has to be measured while the person types. */
 const ROW_HEIGHT = 3.25;

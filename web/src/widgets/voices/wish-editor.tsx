@@ -1,6 +1,6 @@
 import { AGES, GENDERS, type VoiceWish } from '@norv/shared/team/voice';
 import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';
-import { VOICE_AGE_LABELS, VOICE_GENDER_LABELS, VOICE_TRAITS, voiceTraitLabel } from './words.ts';
+import { VOICE_AGE_LABELS, VOICE_GENDER_LABELS, VOICE_TRAITS, voiceTraitLabel } from './voice-texts.ts';
 
 const TRAITS_MAX = 3;
 

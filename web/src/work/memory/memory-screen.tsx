@@ -15,7 +15,7 @@ import { FactList } from './fact-list.tsx';
 import { MemoryFactRow } from './fact-row.tsx';
 import { type MemoryFilter, MemoryFilters, NO_FILTER } from './memory-filters.tsx';
 import { MemoryHitList } from './memory-hit-list.tsx';
-import { statusText } from './memory-words.ts';
+import { statusText } from './memory-texts.ts';
 import { useMemoryVersion } from './use-memory-version.ts';
 
 const SEARCH_DELAY_MS = 250;

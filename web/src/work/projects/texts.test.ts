@@ -5,7 +5,7 @@ import { projectSums } from '../../client/rules/project-tree.ts';
 import { summary } from './list/project-row.tsx';
 import { listedProjects } from './list/projects-list.tsx';
 import { syncText } from './mirror/mirror-status-card.tsx';
-import { briefingHint, pathHint } from './new/words.ts';
+import { briefingHint, pathHint } from './new/texts.ts';
 import { roundWords } from './page/project-chat-row.tsx';
 
 /** A project with one subproject, which has two subprojects itself. */

@@ -2,7 +2,7 @@
  * Closes cards after an answer, a decided app request, a seen result or expiry. Approvals are decided in `approval.ts`.
  */
 
-import { replaceableType } from '@norv/shared/messages/instead';
+import { replaceableType } from '@norv/shared/messages/replaceable-cards';
 import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';

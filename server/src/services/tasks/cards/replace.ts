@@ -4,7 +4,7 @@
  * run.
  */
 
-import { INSTEAD_OF, type InsteadCard, replaceableType } from '@norv/shared/messages/instead';
+import { INSTEAD_OF, type InsteadCard, replaceableType } from '@norv/shared/messages/replaceable-cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';

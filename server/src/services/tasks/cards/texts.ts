@@ -1,6 +1,6 @@
 /** The texts that an agent receives when its wait for a card ends. */
 
-import type { InsteadCard } from '@norv/shared/messages/instead';
+import type { InsteadCard } from '@norv/shared/messages/replaceable-cards';
 import type { CardOf } from '@norv/shared/records/cards';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';

@@ -9,12 +9,12 @@
  */
 
 import { randomUUID } from 'node:crypto';
-import { INSTEAD_OF } from '@norv/shared/messages/instead';
+import { INSTEAD_OF } from '@norv/shared/messages/replaceable-cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { addPendingStep, excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
@@ -102,7 +102,7 @@ export function takeSupplements(
   const supplements = signal.aborted ? [] : readSupplements(store, taskId);
   if (!supplements.length) return null;
   let note: string | null = null;
-  ifStorable(() => {
+  skipDuringOutage(() => {
     writeSupplements(store, taskId, []);
     note = supplementNote(supplements);
   });

@@ -7,9 +7,9 @@ import { Tooltip } from '../../../ui/layers/tooltip.tsx';
 import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { useTasksWording } from '../../../widgets/records/tasks-wording.ts';
 import { copyFileText } from './copy-file-text.ts';
+import { fileTitle, isCopyable, isTextual } from './file-kinds.ts';
 import { PanelBody, type PanelView } from './panel-body.tsx';
 import { type PanelFrame, PanelHeader } from './panel-header.tsx';
-import { fileTitle, isCopyable, isTextual } from './panel-words.ts';
 
 export interface FilePanelProps {
   file: Extract<Viewer, { type: 'file' }>;

@@ -3,7 +3,7 @@ import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
 import type { FileKind } from '../../../client/files.ts';
 import { FilePreview } from '../../files/preview/file-preview.tsx';
 import { SourceFilePreview } from '../source-file-preview.tsx';
-import { isTextual } from './panel-words.ts';
+import { isTextual } from './file-kinds.ts';
 
 export type PanelView = 'preview' | 'source';
 

@@ -8,8 +8,8 @@ import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { ChoiceTile } from '../../../widgets/pickers/choice-tile.tsx';
 import { RemoteFolderBrowser } from '../../../widgets/pickers/remote-folder-browser.tsx';
 import { shortRemote } from './folder-choice.ts';
+import { pathHint } from './texts.ts';
 import type { FolderControls } from './use-folder-choice.ts';
-import { pathHint } from './words.ts';
 
 /** The value for the daemon's machine in the list of device ids. */
 const LOCAL = 'local';

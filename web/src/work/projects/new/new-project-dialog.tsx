@@ -23,8 +23,8 @@ import { setProjectExpanded } from '../../../widgets/records/projects.tsx';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';
+import { BRIEFING_EXAMPLE, BRIEFING_EXAMPLE_OWN, briefingHint, createdToast, createLabel } from './texts.ts';
 import { useFolderChoice } from './use-folder-choice.ts';
-import { BRIEFING_EXAMPLE, BRIEFING_EXAMPLE_OWN, briefingHint, createdToast, createLabel } from './words.ts';
 
 /** The dialog that `openNewProject` opens. */
 export function NewProjectDialog() {

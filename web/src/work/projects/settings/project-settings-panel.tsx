@@ -18,7 +18,7 @@ import { ProjectGitSettings } from '../git/project-git-settings.tsx';
 import type { LoadedDetails } from '../page/use-project-details.ts';
 import { ProjectIcon } from '../project-icon.tsx';
 import { GOAL_MAX, NAME_MAX, PROJECT_STATUS_LABELS } from '../records.ts';
-import { OVERTAKEN } from './overtaken.ts';
+import { CHANGED_ELSEWHERE } from './changed-elsewhere.ts';
 import { ProjectFileEditor } from './project-file-editor.tsx';
 import type { ProjectForm } from './use-project-form.ts';
 
@@ -57,7 +57,7 @@ function HeaderFields({ project, form }: Omit<ProjectSettingsPanelProps, 'detail
           </Button>
           {form.isOvertaken && (
             <p role="status" className="self-center text-label text-waiting">
-              {OVERTAKEN}
+              {CHANGED_ELSEWHERE}
             </p>
           )}
         </>

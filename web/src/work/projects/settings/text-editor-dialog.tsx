@@ -4,7 +4,7 @@ import { Textarea } from '../../../ui/controls/field.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
-import { OVERTAKEN } from './overtaken.ts';
+import { CHANGED_ELSEWHERE } from './changed-elsewhere.ts';
 
 export interface EditedText {
   text: string;
@@ -86,7 +86,7 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
         />
         {edited && !merges && isChanged && edited.read !== saved && (
           <p role="status" className="text-label text-waiting">
-            {OVERTAKEN}
+            {CHANGED_ELSEWHERE}
           </p>
         )}
       </div>

@@ -23,14 +23,14 @@ export function upsertLate<T extends WithId>(list: readonly T[], item: T): T[] {
 }
 
 /** Returns the list with one item changed, or the same list if it doesn't contain the item. */
-export function replace<T extends WithId>(list: T[], id: string, change: (item: T) => T): T[] {
+export function changeItem<T extends WithId>(list: T[], id: string, change: (item: T) => T): T[] {
   const index = list.findIndex((item) => item.id === id);
   const item = list[index];
   return item ? list.with(index, change(item)) : list;
 }
 
 /** Returns the map without one key, or the same map if it doesn't contain the key. */
-export function without<T>(map: ById<T>, key: string): ById<T> {
+export function withoutKey<T>(map: ById<T>, key: string): ById<T> {
   if (!Object.hasOwn(map, key)) return map;
   const { [key]: _, ...rest } = map;
   return rest;

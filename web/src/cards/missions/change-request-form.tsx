@@ -3,7 +3,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import type { Decision } from '../use-decision.ts';
 
-export interface WishFormProps {
+export interface ChangeRequestFormProps {
   placeholder: string;
   text: string;
   onText: (text: string) => void;
@@ -18,7 +18,7 @@ export interface WishFormProps {
 }
 
 /** Replaces a card's actions with a text field in which the person describes what to do instead. */
-export function WishForm(props: WishFormProps) {
+export function ChangeRequestForm(props: ChangeRequestFormProps) {
   const { placeholder, text, onText, decision, send, onSend, autoFocus, children } = props;
   const sending = decision.choice === 'change';
   return (

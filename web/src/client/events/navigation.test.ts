@@ -1,5 +1,5 @@
+import type { ServerEvent } from '@norv/shared/events';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { ServerEvent } from '../../../../shared/src/events.ts';
 import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
 import { aChat, aMessage, anAppState } from '../../../../test/fakes/records.ts';
 
@@ -14,7 +14,7 @@ beforeAll(async () => {
   vi.useFakeTimers();
   openFakePage();
   const { getAppState, setAppState } = await import('../store.ts');
-  const { followMoves } = await import('./moves.ts');
+  const { navigateAfterEvent: followMoves } = await import('./navigation.ts');
   setAppState({ app: anAppState({ chats: [a, b, c, d] }) });
   follow = (event) => followMoves(getAppState(), event);
 });

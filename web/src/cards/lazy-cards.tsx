@@ -25,7 +25,7 @@ import { GroupSummaryCard } from './rounds/round-summary.tsx';
 import { RoutineCard } from './routines/routine-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 
-export type SeldomType = Extract<
+export type LazyCardType = Extract<
   CardType,
   | `${string}-proposal`
   | 'setting'
@@ -48,7 +48,7 @@ export type SeldomType = Extract<
 >;
 
 /** Cards that most chats do not contain. Their code is loaded after the first screen, or when a chat needs one. */
-export const SELDOM_CARDS: { [T in SeldomType]: ComponentType<MessageCardProps<T>> } = {
+export const LAZY_CARDS: { [T in LazyCardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': AgentProposalCard,
   'team-proposal': TeamProposalCard,
   setting: SettingCard,

@@ -43,10 +43,10 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
 /** The text after the title of a folded card: the target of the action and the reason that was given. */
 export function foldedDetails(card: CardOf<'approval'>): string {
   const target = approvalTargetText(card.preview);
-  return (target && !card.title.includes(target) ? ` · ${target}` : '') + saying(card);
+  return (target && !card.title.includes(target) ? ` · ${target}` : '') + decisionReason(card);
 }
 
-function saying({ status, instead, rationale, decidedBy }: CardOf<'approval'>): string {
+function decisionReason({ status, instead, rationale, decidedBy }: CardOf<'approval'>): string {
   if (status === 'rejected') {
     if (instead) return ` · stattdessen: „${instead}“`;
     return rationale ? ` · „${rationale}“` : '';

@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
-import { approvalBadge, foldedDetails } from './approval-words.ts';
+import { approvalBadge, foldedDetails } from './approval-texts.ts';
 
 const card = (fields: Partial<CardOf<'approval'>>): CardOf<'approval'> => ({
   type: 'approval',

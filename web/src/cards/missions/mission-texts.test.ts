@@ -1,7 +1,7 @@
 import type { MissionStepView, MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
 import { anAgent, aTask } from '../../../../test/fakes/records.ts';
-import { missionCost, shownSteps } from './mission-words.ts';
+import { missionCost, shownSteps } from './mission-texts.ts';
 
 const step = (id: string, fields: Partial<MissionStepView> = {}): MissionStepView => ({
   id,

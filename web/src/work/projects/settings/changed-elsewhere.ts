@@ -1,2 +1,2 @@
 /** The warning below a field when somebody else has saved another value since the person began to edit. */
-export const OVERTAKEN = 'Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.';
+export const CHANGED_ELSEWHERE = 'Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.';

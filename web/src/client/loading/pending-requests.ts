@@ -4,31 +4,31 @@ import type { ServerEvent } from '@norv/shared/events';
  * A running request. Its answer shows the daemon's state at one moment, and may lack the events that arrive before the
  * answer does. These are recorded in `meanwhile` and applied to the answer.
  */
-interface Load {
+interface PendingRequest {
   key: string;
   meanwhile: ServerEvent[];
 }
 
-const running = new Set<Load>();
+const running = new Set<PendingRequest>();
 /** By key: the number of the request whose answer was applied last. */
 const applied = new Map<string, number>();
 let begun = 0;
 /** Callbacks of `allLoaded`. */
-const waiting: (() => void)[] = [];
+const idleCallbacks: (() => void)[] = [];
 
 /** Records an event for all running requests. */
-export function noteEvent(event: ServerEvent): void {
+export function recordEvent(event: ServerEvent): void {
   for (const { meanwhile } of running) meanwhile.push(event);
 }
 
 /** Returns the keys of all running requests. */
-export function loadingKeys(): string[] {
+export function pendingKeys(): string[] {
   return [...running].map(({ key }) => key);
 }
 
 /** Resolves as soon as no request is running. */
 export function allLoaded(): Promise<void> {
-  return running.size === 0 ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve));
+  return running.size === 0 ? Promise.resolve() : new Promise((resolve) => idleCallbacks.push(resolve));
 }
 
 export interface Outcome<T> {
@@ -41,11 +41,11 @@ export interface Outcome<T> {
  * Runs a request for the data named by `key` and applies its outcome. If a later request for the same key was answered
  * first, the outcome is still returned to the caller, but not applied.
  */
-export async function load<T>(key: string, request: () => Promise<T>, outcome: Outcome<T>): Promise<T> {
+export async function runRequest<T>(key: string, request: () => Promise<T>, outcome: Outcome<T>): Promise<T> {
   begun += 1;
   const number = begun;
   const overtaken = () => (applied.get(key) ?? 0) > number;
-  const load: Load = { key, meanwhile: [] };
+  const load: PendingRequest = { key, meanwhile: [] };
   running.add(load);
   try {
     const answer = await request();
@@ -59,6 +59,6 @@ export async function load<T>(key: string, request: () => Promise<T>, outcome: O
     throw error;
   } finally {
     running.delete(load);
-    if (running.size === 0) for (const goOn of waiting.splice(0)) goOn();
+    if (running.size === 0) for (const goOn of idleCallbacks.splice(0)) goOn();
   }
 }

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { previewText } from '../../client/format.ts';
 
 /** The preview line of a chat: its last message with the author, such as "Du: Wie steht es um die Messe?". */
-export function lastWords({ lastMessage }: Chat, ceoName = 'CEO'): string {
+export function lastMessageText({ lastMessage }: Chat, ceoName = 'CEO'): string {
   if (!lastMessage) return '';
   return `${lastMessage.author === 'human' ? 'Du' : ceoName}: ${previewText(lastMessage.text)}`;
 }

@@ -3,7 +3,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSummary } from '@norv/shared/records/live';
 import type { Screen } from '@norv/shared/records/task';
 import type { ById, ClientState, Patch } from '../store.ts';
-import { upsert, without } from './lists.ts';
+import { upsert, withoutKey } from './immutable.ts';
 
 /** The number of screenshots that are kept per task or agent. Long work on a computer creates thousands. */
 const MAX_SCREENS = 300;
@@ -23,7 +23,7 @@ export function screensTarget(key: string): ScreensTarget {
 }
 
 /** Applies events to the parts of the store that don't come with the snapshot. */
-export function applySideEvent(state: ClientState, event: ServerEvent): Patch | undefined {
+export function applyOnDemandEvent(state: ClientState, event: ServerEvent): Patch | undefined {
   switch (event.type) {
     case 'screen.new':
       return { screens: withScreen(state.screens, event.screen) };
@@ -39,7 +39,7 @@ export function applySideEvent(state: ClientState, event: ServerEvent): Patch | 
       const { viewer } = state;
       return {
         deletedArtifacts: { ...state.deletedArtifacts, [artifactId]: true },
-        liveArtifacts: state.liveArtifacts && without(state.liveArtifacts, artifactId),
+        liveArtifacts: state.liveArtifacts && withoutKey(state.liveArtifacts, artifactId),
         viewer: viewer?.type === 'artifact' && viewer.id === artifactId ? null : viewer,
       };
     }
@@ -72,7 +72,7 @@ export function updateLiveSummary(
   artifact: Artifact,
 ): ById<LiveSummary> | null {
   if (!summaries) return null;
-  if (!artifact.live) return without(summaries, artifact.id);
+  if (!artifact.live) return withoutKey(summaries, artifact.id);
   const known = summaries[artifact.id] ?? {
     artifactId: artifact.id,
     freshness: 'empty',

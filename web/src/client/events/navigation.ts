@@ -11,7 +11,7 @@ const HANDOFF_MS = 900;
 /**
  * Navigates to another page when an event removes or hands over the open one. `state` is the state before the event.
  */
-export function followMoves(state: ClientState, event: ServerEvent): void {
+export function navigateAfterEvent(state: ClientState, event: ServerEvent): void {
   switch (event.type) {
     case 'message.new': {
       const { card, chatId } = event.message;

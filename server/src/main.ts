@@ -18,7 +18,7 @@ import {
   proposeVoicesSoon,
   setUpCeo,
   warnOfBrowserWrites,
-} from '#start/chores.ts';
+} from '#start/background-jobs.ts';
 import { newCliToken } from '#start/cli-token.ts';
 import { addComputers } from '#start/computers.ts';
 import { importData, lockData, openStore } from '#start/data.ts';
@@ -26,7 +26,7 @@ import { createEngine } from '#start/engine.ts';
 import { readSettings } from '#start/env.ts';
 import { keepHeapSmall } from '#start/heap.ts';
 import { listen } from '#start/listening.ts';
-import { maskLog, outliveLog } from '#start/log.ts';
+import { ignoreLogErrors, maskLog } from '#start/log.ts';
 import { addOwnMac } from '#start/own-mac.ts';
 import { addMoreRuntimes, watchRuntime } from '#start/runtime.ts';
 import { loadSetup } from '#start/setup-code.ts';
@@ -36,7 +36,7 @@ import { shutDown } from '#start/shutdown.ts';
 void start();
 
 async function start(): Promise<void> {
-  outliveLog();
+  ignoreLogErrors();
   const settings = readSettings();
   const { dataDir } = settings;
   // Throws if a definition is broken. The data is still untouched then.

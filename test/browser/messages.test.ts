@@ -75,7 +75,7 @@ test('a link leads to a message far up that is not loaded yet, like the code of 
   );
 
   const page = await blankPage();
-  const code = await holdRequest(page, /assets\/seldom-cards/);
+  const code = await holdRequest(page, /assets\/lazy-cards/);
   await page.goto(`${norvd.url}/#/chats/${berta.chat.id}`);
   const older = page.waitForResponse(/messages\?.*before=/);
   // A repeated test finds the mission of its first try too. The newest one is first.
@@ -96,7 +96,7 @@ test('a new card whose code is still loading leaves the rest of the chat in sigh
   const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
   await norvd.say(chat, 'Plane den Umzug');
   const page = await blankPage();
-  const code = await holdRequest(page, /assets\/seldom-cards/);
+  const code = await holdRequest(page, /assets\/lazy-cards/);
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
   const question = page.getByRole('region', { name: 'Nachrichten' }).getByText('Plane den Umzug');
   await question.waitFor();

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isCertainlyRunning, type ProcessIdentity } from '@norv/server/base/processes/identity';
 import type { TaskDetails } from '@norv/shared/api/tasks';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import type { Agent } from '@norv/shared/records/agent';
@@ -12,7 +13,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type ProcessMark, surelyRuns } from '../../server/src/base/processes/mark.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
@@ -92,11 +92,11 @@ test('a run that a killed daemon has left has ended before its task goes on', as
   await vi.waitUntil(() => played.prompts().length === 1, PATIENCE);
   const left = readdirSync(dataDir)
     .filter((name) => name.startsWith(`${DAEMON_LOCK}.`))
-    .map((name): ProcessMark => JSON.parse(readFileSync(join(dataDir, name), 'utf8')));
+    .map((name): ProcessIdentity => JSON.parse(readFileSync(join(dataDir, name), 'utf8')));
   await played.daemon.kill('SIGKILL');
-  expect(left.some(surelyRuns)).toBe(true);
+  expect(left.some(isCertainlyRunning)).toBe(true);
   await startDaemon({ env: played.env, dataDir });
-  expect(left.some(surelyRuns)).toBe(false);
+  expect(left.some(isCertainlyRunning)).toBe(false);
 });
 
 test('a message into the task closes both open cards and is read once', async () => {

@@ -13,7 +13,13 @@ import { CADDY_PORTS } from './firewall.ts';
 import { bold, CliError, info, ok, print, warn } from './output.ts';
 import { requireRoot } from './rights.ts';
 import { bringUpStack, profilesOf } from './stack.ts';
-import { caddyfile, openingFromInput, openingsOf, stackValues, visibilityOf } from './templates/caddy.ts';
+import {
+  caddyfile,
+  publicPathFromInput,
+  publicPathsOf,
+  stackValues,
+  visibilityOf,
+} from './templates/caddy.ts';
 
 export async function visibilityCommand(installation: Installation, args: Args): Promise<void> {
   if (installation.kind !== 'server') {
@@ -22,10 +28,10 @@ export async function visibilityCommand(installation: Installation, args: Args):
     );
   }
   const present = installation.env;
-  const [open, close] = [openingFromInput(str(args, 'open')), openingFromInput(str(args, 'close'))];
+  const [open, close] = [publicPathFromInput(str(args, 'open')), publicPathFromInput(str(args, 'close'))];
   const changes = [args.pos[1], open, close, str(args, 'relay'), str(args, 'guard')].some(Boolean);
   if (!changes) {
-    return print(`Sichtbarkeit: ${bold(visibilityOf(present))}${opened(openingsOf(present))}`);
+    return print(`Sichtbarkeit: ${bold(visibilityOf(present))}${opened(publicPathsOf(present))}`);
   }
   requireRoot(installation);
 
@@ -36,7 +42,7 @@ export async function visibilityCommand(installation: Installation, args: Args):
   await allowCaddyPorts(present, entries);
   await bringUpStack({ ...installation, env: entries }, { silent: true });
 
-  ok(`Sichtbarkeit: ${level}${opened(openingsOf(entries))}`);
+  ok(`Sichtbarkeit: ${level}${opened(publicPathsOf(entries))}`);
   if (level === 'invisible' && !entries.NORV_RELAY_GUARD) {
     warn(
       'Ohne Wächter pflegt niemand die Pubkey-Liste des externen Relays. Relay-Server einrichten: norvd setup --relay-only (Doku „Unsichtbarer Server“), dann --guard <pubkey>.',
@@ -62,7 +68,7 @@ function changedEntries(
   const wished = args.pos[1];
   const level = wished ? VISIBILITIES.find((known) => known === wished) : visibilityOf(present);
   if (!level) throw new CliError('norvd visibility open|hidden|invisible');
-  const openings = changedOpenings(openingsOf(present), str(args, 'open'), open, close);
+  const openings = changedOpenings(publicPathsOf(present), str(args, 'open'), open, close);
   const guard = str(args, 'guard');
   if (guard && !/^[0-9a-f]{64}$/.test(guard)) {
     throw new CliError('--guard braucht den Pubkey (64 Hex-Zeichen), den norvd setup --relay-only ausgibt.');

@@ -1,4 +1,4 @@
-import { NotStored } from './outage.ts';
+import { StorageError } from './outage.ts';
 
 /**
  * Runs one of several independent steps. An error is logged under the step's German name `step` and not thrown, so that
@@ -8,7 +8,7 @@ export function attempt(step: string, work: () => void): void {
   try {
     work();
   } catch (error) {
-    if (error instanceof NotStored) console.error(`[norvd] ${step}: ${error.message}`);
+    if (error instanceof StorageError) console.error(`[norvd] ${step}: ${error.message}`);
     else console.error(`[norvd] ${step}`, error);
   }
 }

@@ -1,5 +1,5 @@
 import type { DB } from './open.ts';
-import { notStored } from './outage.ts';
+import { toStorageError } from './outage.ts';
 
 /** Well below the 1000 pages at which SQLite starts a checkpoint by itself. */
 const DUE_PAGES = 600;
@@ -13,15 +13,15 @@ const AFTER_MS = 100;
  * mostly one between a person's message and the first word of the answer. The scheduled one runs while the model
  * thinks. If nobody calls the function, or the log fills faster, SQLite's automatic checkpoint still happens.
  */
-export function checkpointsBetween(db: DB): () => void {
+export function checkpointScheduler(db: DB): () => void {
   let planned = false;
   const look = () => {
     planned = false;
     try {
-      if (db.open && pagesWaiting(db) >= DUE_PAGES) db.pragma('wal_checkpoint(PASSIVE)');
+      if (db.open && uncheckpointedPages(db) >= DUE_PAGES) db.pragma('wal_checkpoint(PASSIVE)');
     } catch (error) {
       // The log keeps all rows after a failed checkpoint. If the disk is full, the next write reports it.
-      if (!notStored(error)) console.warn('[norvd] Datenbank-Protokoll nicht übertragen', error);
+      if (!toStorageError(error)) console.warn('[norvd] Datenbank-Protokoll nicht übertragen', error);
     }
   };
   return () => {
@@ -31,7 +31,7 @@ export function checkpointsBetween(db: DB): () => void {
 }
 
 /** The number of pages in the write-ahead log that have not been copied into the database yet. */
-export function pagesWaiting(db: DB): number {
+export function uncheckpointedPages(db: DB): number {
   const [state] = db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[];
   return state ? state.log - state.checkpointed : 0;
 }

@@ -39,7 +39,7 @@ export class LookupCache<Value> {
       watchTable(this.#db, this.#lookup, (changed) => void this.#values.delete(changed));
       this.#isWatching = true;
     }
-    const version = foreignVersion(this.#db);
+    const version = dataVersion(this.#db);
     if (version !== this.#version) this.#values.clear();
     this.#version = version;
 
@@ -57,7 +57,7 @@ export class LookupCache<Value> {
 /**
  * The `data_version` of each connection, with the synchronous step and the transaction in which it was last queried.
  */
-const asked = new WeakMap<DB, { step: object; transaction: object | null; version: number }>();
+const versionQueries = new WeakMap<DB, { step: object; transaction: object | null; version: number }>();
 
 let currentStep: object | null = null;
 
@@ -66,7 +66,7 @@ let currentStep: object | null = null;
  * `await`s the changes of other connections stay unseen, as if they had been written a moment later. Each transaction
  * queries it anew, because its decisions must be based on the stored rows.
  */
-function foreignVersion(db: DB): number {
+function dataVersion(db: DB): number {
   if (!currentStep) {
     currentStep = {};
     queueMicrotask(() => {
@@ -74,9 +74,9 @@ function foreignVersion(db: DB): number {
     });
   }
   const transaction = currentTransaction(db);
-  const last = asked.get(db);
+  const last = versionQueries.get(db);
   if (last?.step === currentStep && last.transaction === transaction) return last.version;
   const version = valueStatement<number>(db, 'PRAGMA data_version').get() ?? 0;
-  asked.set(db, { step: currentStep, transaction, version });
+  versionQueries.set(db, { step: currentStep, transaction, version });
   return version;
 }

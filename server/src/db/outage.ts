@@ -59,7 +59,7 @@ export function setStartingUp(value: boolean): void {
 /**
  * Thrown when a write failed because of a storage outage. Nothing of the write is stored, and it can be repeated later.
  */
-export class NotStored extends HttpError {
+export class StorageError extends HttpError {
   readonly fault: Fault;
 
   constructor(fault: Fault, cause: unknown) {
@@ -75,23 +75,23 @@ export class NotStored extends HttpError {
   }
 }
 
-/** Converts the error of a write in the data folder into `NotStored`. Null when storage did not cause the error. */
-export function notStored(error: unknown): NotStored | null {
-  if (error instanceof NotStored) return error;
+/** Converts the error of a write in the data folder into `StorageError`. Null when storage did not cause the error. */
+export function toStorageError(error: unknown): StorageError | null {
+  if (error instanceof StorageError) return error;
   const code = errorCode(error) ?? '';
   const fault = FAULTS.find(({ codes }) => codes.test(code));
-  return fault ? new NotStored(fault, error) : null;
+  return fault ? new StorageError(fault, error) : null;
 }
 
 /**
- * Wrap every change of files in the data folder in this function. It turns storage errors into `NotStored` and logs
+ * Wrap every change of files in the data folder in this function. It turns storage errors into `StorageError` and logs
  * them.
  */
-export function writingFiles<T>(write: () => T): T {
+export function guardFileWrite<T>(write: () => T): T {
   try {
     return write();
   } catch (error) {
-    const failure = notStored(error);
+    const failure = toStorageError(error);
     if (failure && failure !== error) console.error(failure.line);
     throw failure ?? error;
   }
@@ -101,7 +101,7 @@ export function writingFiles<T>(write: () => T): T {
 const outages = new WeakMap<DB, Fault>();
 
 /** Wraps each transaction, and each write outside of one. It logs when an outage begins and when it ends. */
-export function writingRows<T>(db: DB, write: () => T): T {
+export function guardRowWrite<T>(db: DB, write: () => T): T {
   const before = outages.has(db) ? changesOf(db) : null;
   try {
     const result = write();
@@ -109,7 +109,7 @@ export function writingRows<T>(db: DB, write: () => T): T {
     if (before !== null && changesOf(db) > before) end(db);
     return result;
   } catch (error) {
-    const failure = notStored(error);
+    const failure = toStorageError(error);
     if (failure && failure !== error) begin(db, failure);
     throw failure ?? error;
   }
@@ -119,12 +119,15 @@ export function writingRows<T>(db: DB, write: () => T): T {
  * Repeats a write until it is stored. Use it for data that nobody can be asked to send again, such as the end of an
  * answer. `write` must be safe to repeat. `waiting` is called after each failed attempt.
  */
-export async function untilStored<T>(write: () => T, waiting?: (failure: NotStored) => void): Promise<T> {
+export async function retryUntilStored<T>(
+  write: () => T,
+  waiting?: (failure: StorageError) => void,
+): Promise<T> {
   for (;;) {
     try {
       return write();
     } catch (error) {
-      if (!(error instanceof NotStored)) throw error;
+      if (!(error instanceof StorageError)) throw error;
       waiting?.(error);
     }
     await sleep(RETRY_MS);
@@ -135,15 +138,15 @@ export async function untilStored<T>(write: () => T, waiting?: (failure: NotStor
  * Skips a write during an outage. Use it for data that is dispensable or will be written again anyway. The outage
  * itself is already logged.
  */
-export function ifStorable(write: () => void): void {
+export function skipDuringOutage(write: () => void): void {
   try {
     write();
   } catch (error) {
-    if (!(error instanceof NotStored)) throw error;
+    if (!(error instanceof StorageError)) throw error;
   }
 }
 
-function begin(db: DB, { fault, line }: NotStored): void {
+function begin(db: DB, { fault, line }: StorageError): void {
   if (outages.get(db) === fault) return;
   outages.set(db, fault);
   console.error(line);

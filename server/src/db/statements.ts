@@ -1,6 +1,6 @@
 import type { Statement } from 'better-sqlite3';
 import type { DB } from './open.ts';
-import { writingRows } from './outage.ts';
+import { guardRowWrite } from './outage.ts';
 
 /**
  * The types of values that SQLite stores. Write flags as 0 and 1. `undefined` is excluded, because it would silently
@@ -69,7 +69,7 @@ function watch(db: DB, write: Statement<SqlParams>): void {
   const watched =
     <T>(call: (...params: SqlParams) => T) =>
     (...params: SqlParams): T =>
-      db.inTransaction ? call(...params) : writingRows(db, () => call(...params));
+      db.inTransaction ? call(...params) : guardRowWrite(db, () => call(...params));
   write.run = watched(write.run.bind(write));
   write.get = watched(write.get.bind(write));
   write.all = watched(write.all.bind(write));

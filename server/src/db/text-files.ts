@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } 
 import { basename, dirname, join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
-import { writingFiles } from './outage.ts';
+import { guardFileWrite } from './outage.ts';
 
 /** The message for a file that is not valid UTF-8. */
 export const NOT_UTF8 =
@@ -29,7 +29,7 @@ export function assertUtf8(path: string): void {
  */
 export function writeText(path: string, text: string): void {
   const unfinished = join(dirname(path), `.${basename(path)}.tmp`);
-  writingFiles(() => {
+  guardFileWrite(() => {
     const mode = statSync(path, { throwIfNoEntry: false })?.mode;
     mkdirSync(dirname(path), { recursive: true });
     // A failed attempt may have left the temporary file with a mode that forbids writing.

@@ -1,6 +1,6 @@
 import { attempt } from './attempt.ts';
 import type { DB } from './open.ts';
-import { writingRows } from './outage.ts';
+import { guardRowWrite } from './outage.ts';
 
 /** Any value except a promise. A generic function that passes a callback on to `tx` needs this constraint too. */
 // biome-ignore lint/suspicious/noConfusingVoidType: callbacks without a result must be accepted.
@@ -18,7 +18,7 @@ export function tx<T extends NotPromise>(db: DB, fn: () => T): T {
   if (Object.prototype.toString.call(fn) === '[object AsyncFunction]') throw new TypeError(ASYNC_REFUSAL);
   if (open.has(db)) return synchronous(fn());
   const callbacks: (() => void)[] = [];
-  const result = writingRows(db, () => outermost(db, fn, callbacks));
+  const result = guardRowWrite(db, () => outermost(db, fn, callbacks));
   for (const callback of callbacks) runCommitCallback(callback);
   return result;
 }

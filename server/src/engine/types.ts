@@ -14,7 +14,7 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from './index.ts';
 import type { Equipment } from './turn/equipment.ts';
-import type { Carrier, Turn } from './turn/turn.ts';
+import type { Turn, TurnProcess } from './turn/turn.ts';
 
 export type { RunMarks };
 
@@ -71,7 +71,7 @@ export interface RunAgentOptions {
   /** Lets the caller stop this one turn, also while its computer is still starting. */
   stop?: AbortController;
   /** Provides a process that the caller keeps, such as that of a call. If it yields null, the turn starts a new one. */
-  ownProcess?(turn: Turn): Promise<Carrier | null>;
+  ownProcess?(turn: Turn): Promise<TurnProcess | null>;
 }
 
 /** Records what a run did through its tools. In a warm process the values accumulate across turns. */

@@ -36,6 +36,6 @@ const ENTITIES: Record<string, string> = {
 };
 
 /** Escapes a text for use in HTML and in attribute values. */
-export function esc(text: string): string {
+export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? sign);
 }

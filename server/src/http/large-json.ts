@@ -30,7 +30,7 @@ export class LargeJson<T = unknown> {
       length += piece.length;
       if (length - paused < SLICE_BYTES) continue;
       paused = length;
-      await letOthersIn();
+      await yieldToEventLoop();
     }
     return new LargeJson(pieces, length);
   }
@@ -43,7 +43,7 @@ export class LargeJson<T = unknown> {
 }
 
 /** Lets waiting requests run. One `setImmediate` may return before the event loop has polled the connections. */
-export async function letOthersIn(): Promise<void> {
+export async function yieldToEventLoop(): Promise<void> {
   await setImmediate();
   await setImmediate();
 }

@@ -3,10 +3,10 @@ import { mkdirSync } from 'node:fs';
 import { relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { childEnv } from '#base/processes/child-env.ts';
-import { behind, closing, Misplaced } from '#base/safe-fs/handles.ts';
+import { closing, handlePath, Misplaced } from '#base/safe-fs/handles.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import {
   type Execution,
   hostSecretFile,
@@ -68,8 +68,8 @@ export function mustBeReal(folder: string, mountRoots: readonly string[]): void 
  */
 export function makeRunFolder(folder: string, mountRoots: readonly string[]): string | undefined {
   const root = rootAbove(folder, mountRoots);
-  if (root === undefined) writingFiles(() => mkdirSync(folder, { recursive: true }));
-  else if (!writingFiles(() => mkdirInside(folder, root))) throw replaced(folder);
+  if (root === undefined) guardFileWrite(() => mkdirSync(folder, { recursive: true }));
+  else if (!guardFileWrite(() => mkdirInside(folder, root))) throw replaced(folder);
   return root;
 }
 
@@ -80,7 +80,7 @@ export function makeRunFolder(folder: string, mountRoots: readonly string[]): st
 function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
   const root = makeRunFolder(folder, mountRoots);
   if (root === undefined || !anchoredCopy) return start(folder);
-  return closing(openRunFolder(folder, root), (held) => start(behind(held)));
+  return closing(openRunFolder(folder, root), (held) => start(handlePath(held)));
 }
 
 function openRunFolder(folder: string, root: string): number {

@@ -1,6 +1,6 @@
 import { type Fields, fields } from '@norv/shared/json';
 import type { RuntimeProcess } from './adapter.ts';
-import { exitText, lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
+import { collectStderr, exitText, logUnreadableLine, readCliLine, readLines, textOf } from './output.ts';
 
 /** How long a process may take to end by itself after its input was closed. */
 const LEAVE_MS = 2000;
@@ -44,7 +44,7 @@ export function jsonRpcChild(
   { label, onNote, onRequest, onGone }: RpcHandlers,
 ): RpcChild {
   const pending = new Map<unknown, (answer: RpcAnswer) => void>();
-  const said = lastWords(child.stderr);
+  const stderrTail = collectStderr(child.stderr);
   let sequence = 0;
   let open = true;
   let closed = false;
@@ -82,14 +82,14 @@ export function jsonRpcChild(
   readLines(child.stdout, (line) => {
     // Process each line in a microtask of its own. Code that awaits an answer then continues before the notifications
     // that follow the answer.
-    taken = taken.then(() => take(line)).catch(notUnderstood);
+    taken = taken.then(() => take(line)).catch(logUnreadableLine);
   });
   child.stdin.on('error', ({ message }) => gone(`${label} nicht mehr erreichbar: ${message}`));
   child.on('error', ({ message }) => gone(`${label}-CLI konnte nicht gestartet werden: ${message}`));
   const ended = new Promise<void>((resolve) => {
     child.on('close', (code, signal) => {
       closed = true;
-      gone(`${label} beendet (${exitText(code, signal)}). ${said()}`.trim());
+      gone(`${label} beendet (${exitText(code, signal)}). ${stderrTail()}`.trim());
       resolve();
     });
   });

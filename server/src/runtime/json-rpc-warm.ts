@@ -77,8 +77,8 @@ export class RpcWarm implements WarmSession {
   /** Connects while the first prompt is being prepared. A text is the reason why there is no session. */
   readonly #session: Promise<RpcSession | string>;
   /** The conversation so far. The first prompt to the replacement of a lost session includes it. */
-  #untold: History | undefined;
-  #named = false;
+  #pendingContext: History | undefined;
+  #isSessionReported = false;
   #current: Current | null = null;
   /** Set if `close` was called while a cancelled turn had not reported its costs yet. Called when that turn ends. */
   #onTurnEnd: (() => void) | null = null;
@@ -88,7 +88,7 @@ export class RpcWarm implements WarmSession {
     this.#process = process;
     this.#dialect = dialect;
     this.fresh = fresh;
-    this.#untold = contextWithoutSession;
+    this.#pendingContext = contextWithoutSession;
     this.#rpc = jsonRpcChild(process, {
       label: dialect.label,
       onNote: (method, params) => this.#current?.turn?.note(method, params),
@@ -109,7 +109,7 @@ export class RpcWarm implements WarmSession {
     if (this.#current) return failedRun('Es läuft schon ein Turn');
     const current: Current = { events: new EventQueue(), turn: null, cancelled: false };
     this.#current = current;
-    void this.#carry(current, prompt);
+    void this.#runTurn(current, prompt);
     return { events: current.events, cancel: () => this.#cancel(current) };
   }
 
@@ -127,21 +127,21 @@ export class RpcWarm implements WarmSession {
     await this.#rpc.close();
   }
 
-  async #carry(current: Current, prompt: string): Promise<void> {
+  async #runTurn(current: Current, prompt: string): Promise<void> {
     const session = await this.#session;
     if (this.#current !== current) return;
     const { harness, noSession } = this.#dialect;
     if (typeof session === 'string') return this.#fail(current, session || noSession);
 
-    if (!this.#named) {
+    if (!this.#isSessionReported) {
       current.events.push({ type: 'session', sessionRef: sessionRefWith(harness, session.id) });
       current.events.push({ type: 'ready' });
     }
-    this.#named = true;
+    this.#isSessionReported = true;
     if (current.cancelled) return this.#end(current, abortedEnd());
 
-    const text = session.lost ? withContext(prompt, this.#untold) : prompt;
-    this.#untold = undefined;
+    const text = session.lost ? withContext(prompt, this.#pendingContext) : prompt;
+    this.#pendingContext = undefined;
     current.turn = this.#dialect.turn(this.#rpc, session.id, {
       get cancelled() {
         return current.cancelled;

@@ -7,7 +7,11 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
-import { certainMarkOf, type ProcessMark, surelyRuns } from '#base/processes/mark.ts';
+import {
+  identifyProcessExactly,
+  isCertainlyRunning,
+  type ProcessIdentity,
+} from '#base/processes/identity.ts';
 
 /**
  * The prefix of the files. Because it begins with the lock's name, the files are excluded from backups and are kept
@@ -39,7 +43,7 @@ export function noteProcess(pid: number | undefined): () => void {
   if (folder === undefined || pid === undefined) return () => {};
   const file = join(folder, `${PREFIX}${pid}`);
   try {
-    writeFileSync(file, JSON.stringify(certainMarkOf(pid)), { mode: 0o600 });
+    writeFileSync(file, JSON.stringify(identifyProcessExactly(pid)), { mode: 0o600 });
   } catch (error) {
     console.warn('[norvd] Agenten-CLI nicht vermerkt', error);
   }
@@ -48,33 +52,33 @@ export function noteProcess(pid: number | undefined): () => void {
 
 async function endNoted(file: string): Promise<void> {
   const mark = read(file);
-  if (mark && surelyRuns(mark)) {
+  if (mark && isCertainlyRunning(mark)) {
     console.log(`[norvd] Agenten-CLI eines früheren norvd läuft noch (PID ${mark.pid}) — wird beendet`);
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
       if (await ended(mark, signal)) break;
     }
   }
   // Keep the record of a process that can't be ended, so that the next start tries again.
-  if (mark && surelyRuns(mark)) console.warn(`[norvd] PID ${mark.pid} lässt sich nicht beenden`);
+  if (mark && isCertainlyRunning(mark)) console.warn(`[norvd] PID ${mark.pid} lässt sich nicht beenden`);
   else remove(file);
 }
 
-async function ended(mark: ProcessMark, signal: NodeJS.Signals): Promise<boolean> {
+async function ended(mark: ProcessIdentity, signal: NodeJS.Signals): Promise<boolean> {
   try {
     process.kill(mark.pid, signal);
   } catch {
     // The process has just ended, or its id belongs to another user now.
   }
   for (const end = Date.now() + ORDERLY_END_MS; Date.now() < end; await wait(LOOK_MS)) {
-    if (!surelyRuns(mark)) return true;
+    if (!isCertainlyRunning(mark)) return true;
   }
   return false;
 }
 
 /** Reads a record. Null if it is incomplete because the disk was full. */
-function read(file: string): ProcessMark | null {
+function read(file: string): ProcessIdentity | null {
   try {
-    const mark: ProcessMark = JSON.parse(readFileSync(file, 'utf8'));
+    const mark: ProcessIdentity = JSON.parse(readFileSync(file, 'utf8'));
     return Number.isInteger(mark.pid) && mark.pid > 1 ? mark : null;
   } catch {
     return null;

@@ -2,9 +2,9 @@ import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import type { RuntimeTools } from './adapter.ts';
 
 /** The time limit in seconds for tools that never wait for a person. */
-const USUAL_TIMEOUT = 180;
+const DEFAULT_TIMEOUT_SEC = 180;
 /** The time limit in seconds for tools that wait for a person, if the run sets none. */
-const PATIENT_TIMEOUT = 600;
+const PERSON_TIMEOUT_SEC = 600;
 
 /** The address of a run's MCP server, and the time limit of its tools in seconds. */
 export interface McpServer {
@@ -18,10 +18,10 @@ export interface McpServer {
  */
 export function mcpServer(tools: RuntimeTools | undefined): Map<string, McpServer> {
   const { extraMcp = {}, appsMcpUrl, norvMcpUrl, toolTimeoutMs } = tools ?? {};
-  const patient = toolTimeoutMs ? Math.ceil(toolTimeoutMs / 1000) : PATIENT_TIMEOUT;
+  const patient = toolTimeoutMs ? Math.ceil(toolTimeoutMs / 1000) : PERSON_TIMEOUT_SEC;
   const servers = new Map<string, McpServer>();
   const add = (name: string, url: string) =>
-    servers.set(name, { url, timeout: waitsForHumans(name) ? patient : USUAL_TIMEOUT });
+    servers.set(name, { url, timeout: waitsForHumans(name) ? patient : DEFAULT_TIMEOUT_SEC });
   for (const [name, server] of Object.entries(extraMcp)) {
     if (server.type === 'http') add(name, server.url);
   }

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
-import { lastWords, readCliLine, readLines, sessionId } from './output.ts';
+import { collectStderr, readCliLine, readLines, sessionId } from './output.ts';
 
 it('joins lines from any pieces, including the last one', async () => {
   const stream = new PassThrough();
@@ -49,9 +49,9 @@ it.each([
 
 it("keeps only the end of a process's error output", async () => {
   const stream = new PassThrough();
-  const said = lastWords(stream);
+  const said = collectStderr(stream);
   stream.end(`${'x'.repeat(10_000)}\neins\nzwei\ndrei\n\n`);
   await once(stream, 'close');
   expect(said()).toBe('eins zwei drei');
-  expect(lastWords(new PassThrough())()).toBe('');
+  expect(collectStderr(new PassThrough())()).toBe('');
 });

@@ -11,34 +11,34 @@ const LONGEST_LINE = 64 * 1024 * 1024;
  * line separators unescaped.
  */
 export function readLines(stream: Readable, take: (line: string) => void, longest = LONGEST_LINE): void {
-  const hand = (line: string) => {
+  const processLine = (line: string) => {
     try {
       take(line);
     } catch (error) {
-      notUnderstood(error);
+      logUnreadableLine(error);
     }
   };
-  let begun = '';
+  let partialLine = '';
   /**
    * Whether the current line is too long and is being skipped. An agent could otherwise fill the daemon's memory with a
    * line that never ends.
    */
-  let endless = false;
+  let isTooLong = false;
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
     let start = 0;
     for (let end = piece.indexOf('\n'); end >= 0; end = piece.indexOf('\n', start)) {
-      const line = begun + piece.slice(start, end);
-      begun = '';
+      const line = partialLine + piece.slice(start, end);
+      partialLine = '';
       start = end + 1;
-      if (!endless) hand(line);
-      endless = false;
+      if (!isTooLong) processLine(line);
+      isTooLong = false;
     }
-    endless ||= begun.length + piece.length - start > longest;
-    begun = endless ? '' : begun + piece.slice(start);
+    isTooLong ||= partialLine.length + piece.length - start > longest;
+    partialLine = isTooLong ? '' : partialLine + piece.slice(start);
   });
   stream.on('end', () => {
-    if (begun) hand(begun);
+    if (partialLine) processLine(partialLine);
   });
   // Ignore a broken pipe: the way in which the process ended is reported instead.
   stream.on('error', () => {});
@@ -48,7 +48,7 @@ export function readLines(stream: Readable, take: (line: string) => void, longes
  * Logs a line that could not be processed. An agent with a shell can write anything into the output of its CLI, and
  * that must not end the daemon.
  */
-export function notUnderstood(error: unknown): void {
+export function logUnreadableLine(error: unknown): void {
   console.warn('[norvd] Zeile einer Agenten-CLI nicht verstanden', error);
 }
 
@@ -56,12 +56,12 @@ export function notUnderstood(error: unknown): void {
  * Collects standard error. The returned function gives the last three lines, joined into one. `heard` is called with
  * the collected end whenever more arrives.
  */
-export function lastWords(stream: Readable, heard?: (tail: string) => void): () => string {
+export function collectStderr(stream: Readable, onData?: (tail: string) => void): () => string {
   let tail = '';
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
     tail = (tail + piece).slice(-TAIL);
-    heard?.(tail);
+    onData?.(tail);
   });
   stream.on('error', () => {});
   return () => tail.trim().split('\n').slice(-3).join(' ');

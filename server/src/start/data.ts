@@ -7,7 +7,7 @@ import { removeOrphanedLocks } from '#base/git/locks.ts';
 import { acquireLock } from '#base/processes/lock.ts';
 import { attempt } from '#db/attempt.ts';
 import { openDb } from '#db/open.ts';
-import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage.ts';
+import { guardFileWrite, retryUntilStored, type StorageError, toStorageError } from '#db/outage.ts';
 import { Store } from '#db/store/index.ts';
 import { agentContainerIds, stopContainers } from '#services/computers/agent-containers.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -46,8 +46,8 @@ export function lockData(dataDir: string): void {
     });
     process.once('exit', release);
   } catch (error) {
-    const failure = notStored(error);
-    if (failure) giveUp(failure);
+    const failure = toStorageError(error);
+    if (failure) exitUnusable(failure);
     const message = errorText(error);
     // Only errors of the operating system have a code.
     const unusable = error instanceof Error && 'code' in error;
@@ -88,8 +88,8 @@ async function applyImport(dataDir: string): Promise<ImportOutcome> {
   try {
     return await applyPendingImport(dataDir, (line) => console.log(`[norvd] ${line}`));
   } catch (error) {
-    const failure = notStored(error);
-    if (failure) giveUp(failure);
+    const failure = toStorageError(error);
+    if (failure) exitUnusable(failure);
     throw error;
   }
 }
@@ -99,19 +99,19 @@ async function applyImport(dataDir: string): Promise<ImportOutcome> {
  * another program has locked the database, and ends the process if it can't be written for any other reason.
  */
 export async function openStore(dataDir: string): Promise<{ store: Store; workspaceId: string }> {
-  const onceFree = <T>(write: () => T) =>
-    untilStored(write, (failure) => failure.fault.kind === 'locked' || giveUp(failure));
+  const retryWhileLocked = <T>(write: () => T) =>
+    retryUntilStored(write, (failure) => failure.fault.kind === 'locked' || exitUnusable(failure));
   const database = join(dataDir, 'norv.db');
-  await onceFree(() =>
-    writingFiles(() => {
+  await retryWhileLocked(() =>
+    guardFileWrite(() => {
       assertWritable(database);
       migrateDataDir(dataDir);
     }),
   );
-  const store = new Store(await onceFree(() => writingFiles(() => openDb(database))));
-  await onceFree(() => relocateStoredPaths(store, dataDir));
-  const { workspace } = await onceFree(() => store.bootstrap());
-  const interrupted = await onceFree(() => store.recoverAfterRestart());
+  const store = new Store(await retryWhileLocked(() => guardFileWrite(() => openDb(database))));
+  await retryWhileLocked(() => relocateStoredPaths(store, dataDir));
+  const { workspace } = await retryWhileLocked(() => store.bootstrap());
+  const interrupted = await retryWhileLocked(() => store.recoverAfterRestart());
   if (interrupted > 0) console.log(`[norvd] ${interrupted} unterbrochene Läufe als abgebrochen markiert`);
   return { store, workspaceId: workspace.id };
 }
@@ -125,7 +125,7 @@ function assertWritable(path: string): void {
 }
 
 /** Ends the process because nothing can be stored. */
-export function giveUp({ fault, cause }: NotStored): never {
+export function exitUnusable({ fault, cause }: StorageError): never {
   console.error(
     `[norvd] Der Datenordner ist nicht benutzbar: ${fault.reason}. ${fault.advice}, dann starte norvd neu. (${errorText(cause)})`,
   );

@@ -1,9 +1,9 @@
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { Engine } from '#engine/index.ts';
 import { ReviewProcess } from '#services/artifacts/review/index.ts';
 import { MasterKeyError } from '#services/vault/material.ts';
-import { giveUp } from './data.ts';
+import { exitUnusable } from './data.ts';
 import type { Settings } from './env.ts';
 import { createRuntime } from './runtime.ts';
 
@@ -13,8 +13,8 @@ export function createEngine(store: Store, settings: Settings, workspaceId: stri
     const config = { ...settings.engine, pageReviewer: new ReviewProcess(settings.chromiumPath) };
     return new Engine(store, createRuntime(settings), config, workspaceId);
   } catch (error) {
-    const failure = notStored(error);
-    if (failure) giveUp(failure);
+    const failure = toStorageError(error);
+    if (failure) exitUnusable(failure);
     if (!(error instanceof MasterKeyError)) throw error;
     console.error(`[norvd] ${error.message}`);
     store.db.close();

@@ -4,7 +4,7 @@ import { format } from 'node:util';
  * Ignores errors when writing to the log, for example on a full disk or after the log's reader has exited. Node would
  * otherwise end the process.
  */
-export function outliveLog(): void {
+export function ignoreLogErrors(): void {
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 }
 

@@ -15,7 +15,14 @@ import { setImmediate } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
 import { removeSafely } from '#base/safe-fs/copy.ts';
-import { closing, type HeldEntry, type HeldFolder, Misplaced, tryTo, WAY } from '#base/safe-fs/handles.ts';
+import {
+  closing,
+  type FolderEntry,
+  folderAccess,
+  Misplaced,
+  type OpenFolder,
+  tryTo,
+} from '#base/safe-fs/handles.ts';
 import { readAll, writeAll } from '#base/safe-fs/open.ts';
 import { GitRepositoryBroken } from './texts.ts';
 
@@ -63,7 +70,9 @@ export class SharedRepository {
     try {
       const [name = ''] = path.slice(-1);
       const folder = [this.name, ...path.slice(0, -1)];
-      return WAY.hold(this.trusted, folder, false, (held) => held.entry(name, () => true)) === true;
+      return (
+        folderAccess.withFolder(this.trusted, folder, false, (held) => held.entry(name, () => true)) === true
+      );
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return false;
       throw explained(error);
@@ -75,7 +84,7 @@ export class SharedRepository {
     const slash = path.lastIndexOf('/');
     const name = path.subarray(slash + 1);
     try {
-      const found = WAY.hold(this.trusted, [this.name], false, (root) =>
+      const found = folderAccess.withFolder(this.trusted, [this.name], false, (root) =>
         inside(root, path.subarray(0, Math.max(slash, 0)), (folder) =>
           folder.entry(name, ({ status, open }) => {
             if (status.isSymbolicLink()) {
@@ -226,7 +235,7 @@ export class SharedRepository {
     return this.in(path, true, (folder, name) => {
       const lock = `${name}.lock`;
       // A container that was stopped in the middle of a command leaves its locks behind.
-      const isStale = ({ status }: HeldEntry) => Date.now() - Number(status.mtimeMs) > STALE_LOCK_MS;
+      const isStale = ({ status }: FolderEntry) => Date.now() - Number(status.mtimeMs) > STALE_LOCK_MS;
       if (folder.entry(lock, isStale)) unlinkSync(folder.at(lock));
       try {
         closing(openSync(folder.at(lock), NEW_FILE, 0o664), (file) => writeAll(file, text));
@@ -247,15 +256,15 @@ export class SharedRepository {
   }
 
   /** Opens the folder in `.git` that contains the last name of the path. */
-  private in<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder, name: string) => T): T {
+  private in<T>(path: readonly string[], make: boolean, work: (folder: OpenFolder, name: string) => T): T {
     return this.hold(path.slice(0, -1), make, (folder) => work(folder, path.at(-1) ?? ''));
   }
 
-  private hold<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T {
+  private hold<T>(path: readonly string[], make: boolean, work: (folder: OpenFolder) => T): T {
     try {
       // Throws if the project's folder has been moved away. It must not be created again.
-      if (make) WAY.hold(this.trusted, [this.name], false, () => {});
-      return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
+      if (make) folderAccess.withFolder(this.trusted, [this.name], false, () => {});
+      return folderAccess.withFolder(this.trusted, [this.name, '.git', ...path], make, work);
     } catch (error) {
       throw explained(error);
     }
@@ -338,7 +347,7 @@ export async function pause(): Promise<void> {
 }
 
 /** Opens a folder below another open one. */
-function inside<T>(folder: HeldFolder, path: Buffer, work: (folder: HeldFolder) => T): T | undefined {
+function inside<T>(folder: OpenFolder, path: Buffer, work: (folder: OpenFolder) => T): T | undefined {
   if (path.length === 0) return work(folder);
   const slash = path.indexOf('/');
   const end = slash < 0 ? path.length : slash;

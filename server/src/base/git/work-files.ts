@@ -6,13 +6,13 @@ import { errorCode } from '@norv/shared/errors';
 import { childEnv } from '#base/processes/child-env.ts';
 import {
   closing,
-  type HeldEntry,
-  type HeldFolder,
+  type FolderAccess,
+  type FolderEntry,
+  folderAccess,
+  joinBytes,
   type Name,
+  type OpenFolder,
   tryTo,
-  under,
-  WAY,
-  type Way,
 } from '#base/safe-fs/handles.ts';
 import { readAll } from '#base/safe-fs/open.ts';
 import { type OpenFile, pause, type SharedRepository, writeCopy } from './shared-repository.ts';
@@ -44,11 +44,11 @@ export async function copyWorkFiles(
   for (const path of paths.slice(from, from + BATCH.files)) {
     if (bytes >= BATCH.bytes) break;
     next++;
-    const target = under(folder, path);
+    const target = joinBytes(folder, path);
     const parent = path.subarray(0, path.lastIndexOf('/') + 1);
     if (!made.has(parent.toString('latin1'))) {
       // Git listed the files at different moments, so a path that was a file may be a folder now.
-      if (!tryTo(() => mkdirSync(under(folder, parent), { recursive: true }))) continue;
+      if (!tryTo(() => mkdirSync(joinBytes(folder, parent), { recursive: true }))) continue;
       made.add(parent.toString('latin1'));
     }
     // If the file has vanished or changed its type, the next commit records the result.
@@ -75,15 +75,15 @@ export async function copyWorkTree(
   rel: readonly string[],
   folder: string,
   skip: (name: string) => boolean,
-  way: Way = WAY,
+  way: FolderAccess = folderAccess,
 ): Promise<void> {
-  const open = <T>(path: readonly Buffer[], work: (held: HeldFolder) => T) =>
-    way.hold(trusted, rel, false, (top) => below(top, path, work));
+  const open = <T>(path: readonly Buffer[], work: (held: OpenFolder) => T) =>
+    way.withFolder(trusted, rel, false, (top) => below(top, path, work));
   open([], () => mkdirSync(folder, { mode: 0o700 }));
   const waiting: Buffer[][] = [[]];
   for (let path = waiting.pop(); path; path = waiting.pop()) {
     if (path.length > MAX_DEPTH) throw new Error(`mehr als ${MAX_DEPTH} Ordnerebenen`);
-    const target = path.reduce<Buffer>(under, Buffer.from(folder));
+    const target = path.reduce<Buffer>(joinBytes, Buffer.from(folder));
     const names = open(path, (held) => held.names().filter((name) => !skip(name.toString()))) ?? [];
     let next = 0;
     while (next < names.length) {
@@ -93,7 +93,7 @@ export async function copyWorkTree(
         const end = performance.now() + HOLD_MS;
         while (next < names.length && performance.now() < end) {
           const name = names[next++] ?? Buffer.of();
-          const to = under(target, name);
+          const to = joinBytes(target, name);
           const found = held.entry(name, (entry) => {
             if (!entry.status.isSymbolicLink()) return copyEntry(entry, to);
             copyLink(held, name, to);
@@ -112,7 +112,7 @@ export async function copyWorkTree(
 }
 
 /** Copies an entry. A large file is only opened and returned, and a folder is only created. */
-function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder' | null {
+function copyEntry({ status, open }: FolderEntry, to: Buffer): OpenFile | 'folder' | null {
   if (status.isDirectory()) {
     mkdirSync(to);
     return 'folder';
@@ -128,7 +128,7 @@ function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder'
 }
 
 /** Copies a link as a link, unless it has vanished. */
-function copyLink(folder: HeldFolder, name: Name, to: Name): void {
+function copyLink(folder: OpenFolder, name: Name, to: Name): void {
   let text: Buffer;
   try {
     text = readlinkSync(folder.at(name), { encoding: 'buffer' });
@@ -142,9 +142,9 @@ function copyLink(folder: HeldFolder, name: Name, to: Name): void {
 
 /** Opens a folder several levels further down. Undefined if it has vanished. */
 function below<T>(
-  folder: HeldFolder,
+  folder: OpenFolder,
   [name, ...rest]: readonly Buffer[],
-  work: (held: HeldFolder) => T,
+  work: (held: OpenFolder) => T,
 ): T | undefined {
   if (!name) return work(folder);
   return folder.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));

@@ -13,8 +13,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { bootTime } from './identity.ts';
 import { acquireLock } from './lock.ts';
-import { bootTime } from './mark.ts';
 
 const TAKER = join(import.meta.dirname, '../../../../test/fakes/processes/lock-taker.ts');
 const REFUSALS = { held: (pid: number) => `held by ${pid}`, contested: 'contested' };

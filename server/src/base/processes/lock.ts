@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
-import { markOf, mayRun, type ProcessMark } from './mark.ts';
+import { identifyProcess, mayBeRunning, type ProcessIdentity } from './identity.ts';
 
 const ATTEMPTS = 5;
 
@@ -26,7 +26,7 @@ export function acquireLock(
 ): () => void {
   const mine = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
   try {
-    writeFileSync(mine, JSON.stringify(markOf(process.pid)), { mode: 0o600, flag: 'wx' });
+    writeFileSync(mine, JSON.stringify(identifyProcess(process.pid)), { mode: 0o600, flag: 'wx' });
     const { ino } = lstatSync(mine);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       // Creating a link makes name and content appear at once, so nobody can read an incomplete lock.
@@ -82,11 +82,11 @@ function holderOf(file: string): { pid: number; lives: boolean } | null {
   }, 'ENOENT');
   if (!found) return null;
   try {
-    const holder: ProcessMark = JSON.parse(content);
+    const holder: ProcessIdentity = JSON.parse(content);
     const { pid, boot } = holder;
     const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
     // A holder with this process's own id has ended, and its id was reused.
-    if (valid) return { pid, lives: pid !== process.pid && mayRun(holder) };
+    if (valid) return { pid, lives: pid !== process.pid && mayBeRunning(holder) };
   } catch {}
   return { pid: 0, lives: false };
 }

@@ -14,14 +14,14 @@ import {
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
 import { copyTreeSafely, removeSafely, TreeChanged, TreeTooLarge } from './copy.ts';
-import { byHandle, byWorkingFolder, type Way } from './handles.ts';
+import { type FolderAccess, handleAccess, workingFolderAccess } from './handles.ts';
 
 const nothing = () => false;
 
 describe.each([
-  ['by handle', byHandle],
-  ['by working folder', byWorkingFolder],
-])('%s', (_, way) => {
+  ['by handle', handleAccess],
+  ['by working folder', workingFolderAccess],
+])('%s', (_, access) => {
   /**
    * Creates a tree with every kind of entry. Next to it are a link to a folder outside and a file, through which no
    * path may lead.
@@ -44,7 +44,7 @@ describe.each([
   test('`copyTreeSafely` lists all entries and copies folders and files', () => {
     const { at, mount } = start();
     const skipped = (path: string) => path === 'sub/.git';
-    const entries = copyTreeSafely(mount, ['tree'], skipped, { dest: at('copy') }, way);
+    const entries = copyTreeSafely(mount, ['tree'], skipped, { dest: at('copy') }, access);
     expect(entries.sort((one, other) => one.path.localeCompare(other.path))).toEqual([
       { path: 'link', kind: 'link', size: 0 },
       { path: 'run', kind: 'file', size: 0 },
@@ -62,19 +62,19 @@ describe.each([
     ['nothing', ['none']],
   ])('%s can not be copied as a tree', (_name, rel) => {
     const { at, mount } = start();
-    expect(() => copyTreeSafely(mount, rel, nothing, {}, way)).toThrow();
+    expect(() => copyTreeSafely(mount, rel, nothing, {}, access)).toThrow();
     expect(existsSync(at('copy'))).toBe(false);
   });
 
   test('an existing destination is not changed', () => {
     const { at, mount } = start();
-    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('trash') }, way)).toThrow('EEXIST');
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('trash') }, access)).toThrow('EEXIST');
     expect(readdirSync(at('trash'))).toEqual([]);
   });
 
   test('the limits are exact to the entry and the byte', () => {
     const { mount } = start();
-    const walk = (options: object) => copyTreeSafely(mount, ['tree'], nothing, options, way);
+    const walk = (options: object) => copyTreeSafely(mount, ['tree'], nothing, options, access);
     expect(walk({ maxEntries: 6, maxBytes: 6 })).toHaveLength(6);
     expect(() => walk({ maxEntries: 5 })).toThrow(new TreeTooLarge('mehr als 5 Einträge'));
     expect(() => walk({ maxBytes: 5 })).toThrow(new TreeTooLarge('mehr als 5 Bytes'));
@@ -88,7 +88,7 @@ describe.each([
   ])('a file that %s during the copy makes it fail', (_name, change) => {
     const { at, mount } = start();
     const onFile = (path: string) => path === 'sub/ö' && change(at('mount/tree/sub/ö'));
-    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way)).toThrow(
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, access)).toThrow(
       new TreeChanged('eine Datei hat sich beim Kopieren geändert'),
     );
     expect(statSync(at('copy/sub/ö')).size).toBeLessThanOrEqual(5);
@@ -105,7 +105,7 @@ describe.each([
       symlinkSync(at('host'), at('mount/tree/sub'));
     };
     try {
-      copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way);
+      copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, access);
     } catch (error) {
       // Only leaving a folder by its name can reveal that the folder was moved.
       expect(String(error)).toContain('Ordner liegt nicht, wo er soll');
@@ -118,12 +118,12 @@ describe.each([
 
   test('a removal deletes the tree with its links, but not their targets', () => {
     const { at, mount } = start();
-    expect(removeSafely(mount, ['tree'], way)).toBe(true);
-    expect(removeSafely(mount, ['tree'], way)).toBe(true);
-    expect(removeSafely(mount, ['none', 'tree'], way)).toBe(true);
-    expect(removeSafely(mount, [], way)).toBe(false);
-    expect(removeSafely(mount, ['out', 'sub'], way)).toBe(false);
-    expect(removeSafely(mount, ['out'], way)).toBe(true);
+    expect(removeSafely(mount, ['tree'], access)).toBe(true);
+    expect(removeSafely(mount, ['tree'], access)).toBe(true);
+    expect(removeSafely(mount, ['none', 'tree'], access)).toBe(true);
+    expect(removeSafely(mount, [], access)).toBe(false);
+    expect(removeSafely(mount, ['out', 'sub'], access)).toBe(false);
+    expect(removeSafely(mount, ['out'], access)).toBe(true);
     expect(readdirSync(at('mount')).sort()).toEqual(['a', 'sub']);
   });
 
@@ -137,17 +137,17 @@ describe.each([
       renameSync(at('mount/next'), at('mount/tree'));
     }
     const refusal = new TreeTooLarge('mehr als 200 Ordnerebenen');
-    expect(() => copyTreeSafely(mount, ['tree'], nothing, {}, way)).toThrow(refusal);
-    expect(removeSafely(mount, ['tree'], way)).toBe(true);
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, {}, access)).toThrow(refusal);
+    expect(removeSafely(mount, ['tree'], access)).toBe(true);
     expect(existsSync(at('mount/tree'))).toBe(false);
   });
 
   test('a removal reports when another process creates something in the tree meanwhile', () => {
     const { at, mount } = start();
-    const busy: Way = {
-      ...way,
-      hold: (trusted, rel, make, work) =>
-        way.hold(trusted, rel, make, (folder) =>
+    const busy: FolderAccess = {
+      ...access,
+      withFolder: (trusted, rel, make, work) =>
+        access.withFolder(trusted, rel, make, (folder) =>
           work({
             ...folder,
             entry: (name, look) =>

@@ -13,7 +13,16 @@ import {
 import { resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { inParent } from './entries.ts';
-import { closing, FOLDER_MODE, type HeldFolder, type Name, tryTo, under, WAY, type Way } from './handles.ts';
+import {
+  closing,
+  FOLDER_MODE,
+  type FolderAccess,
+  folderAccess,
+  joinBytes,
+  type Name,
+  type OpenFolder,
+  tryTo,
+} from './handles.ts';
 
 /**
  * Copies and removes whole trees in folders that containers can write. Paths are given as in the other functions of
@@ -67,7 +76,7 @@ export function copyTreeSafely(
   rel: readonly string[],
   skip: (path: string) => boolean,
   { dest, maxEntries = Infinity, maxBytes = Infinity, onFile }: CopyOptions = {},
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): TreeEntry[] {
   const entries: TreeEntry[] = [];
   let bytes = 0;
@@ -78,12 +87,12 @@ export function copyTreeSafely(
     if (bytes > maxBytes) throw new TreeTooLarge(`mehr als ${sizeText(maxBytes)}`);
   }
 
-  function walk(folder: HeldFolder, prefix: string, target: Name | undefined, depth: number): void {
+  function walk(folder: OpenFolder, prefix: string, target: Name | undefined, depth: number): void {
     assertDepth(depth);
     for (const name of folder.names()) {
       const path = prefix + name.toString();
       if (skip(path)) continue;
-      const to = target && under(target, name);
+      const to = target && joinBytes(target, name);
       folder.entry(name, (entry) => {
         if (entry.status.isSymbolicLink()) count(path, 'link');
         if (entry.status.isDirectory()) {
@@ -110,7 +119,7 @@ export function copyTreeSafely(
   }
   const top = dest === undefined ? undefined : resolve(dest);
   if (top) mkdirSync(top, FOLDER_MODE);
-  way.hold(trusted, rel, false, (folder) => walk(folder, '', top, 0));
+  access.withFolder(trusted, rel, false, (folder) => walk(folder, '', top, 0));
   return entries;
 }
 
@@ -119,16 +128,20 @@ export function copyTreeSafely(
  * example because another process keeps creating files in it, or if there is a link in the path. In that case nothing
  * is deleted.
  */
-export function removeSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
+export function removeSafely(
+  trusted: string,
+  rel: readonly string[],
+  access: FolderAccess = folderAccess,
+): boolean {
   let hasMovedUp = true;
 
-  function remove(folder: HeldFolder, name: Name, depth: number): boolean {
+  function remove(folder: OpenFolder, name: Name, depth: number): boolean {
     // `unlink` neither follows links nor removes folders.
     if (tryTo(() => unlinkSync(folder.at(name)))) return true;
     try {
       if (depth > MAX_DEPTH) {
         // Move the rest of the tree up to the top, where the next pass finds it.
-        way.beside(trusted, rel, (at) => renameSync(folder.at(name), at(randomUUID())));
+        access.withSecondFolder(trusted, rel, (at) => renameSync(folder.at(name), at(randomUUID())));
         hasMovedUp = true;
         return true;
       }
@@ -148,7 +161,7 @@ export function removeSafely(trusted: string, rel: readonly string[], way: Way =
   try {
     for (let pass = 0; hasMovedUp && pass < MAX_REMOVE_PASSES; pass++) {
       hasMovedUp = false;
-      if (inParent(trusted, rel, false, way, (folder, name) => remove(folder, name, 0))) return true;
+      if (inParent(trusted, rel, false, access, (folder, name) => remove(folder, name, 0))) return true;
     }
     return false;
   } catch (error) {

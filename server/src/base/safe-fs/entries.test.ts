@@ -28,12 +28,12 @@ import {
   rmdirSafely,
   unlinkSafely,
 } from './entries.ts';
-import { byHandle, byWorkingFolder, openDirSafely } from './handles.ts';
+import { handleAccess, openDirSafely, workingFolderAccess } from './handles.ts';
 
 describe.each([
-  ['by handle', byHandle],
-  ['by working folder', byWorkingFolder],
-])('%s', (_, way) => {
+  ['by handle', handleAccess],
+  ['by working folder', workingFolderAccess],
+])('%s', (_, access) => {
   function start() {
     const world = hostileFolder();
     const { at } = world;
@@ -48,24 +48,24 @@ describe.each([
   test.each([['out'], ['dangling'], ['a'], ['..']])('no operation follows %s', (name) => {
     const { at, mount } = start();
     const rel = [name, 'a'];
-    expect(mkdirSafely(mount, rel, way)).toBe(false);
-    expect(readDirSafely(mount, [name], way)).toBeNull();
-    expect(() => createInSafely(mount, rel, { data: 'x', mode: 0o644 }, way)).toThrow();
-    expect(unlinkSafely(mount, rel, way)).toBe(false);
-    expect(rmdirSafely(mount, [name, 'sub'], way)).toBe(false);
-    expect(moveIntoSafely(at('ready'), mount, rel, way)).toBe(false);
-    expect(moveOutSafely(mount, rel, at('taken'), way)).toBe(false);
-    expect(() => placeSafely(at('ready'), mount, rel, way)).toThrow();
+    expect(mkdirSafely(mount, rel, access)).toBe(false);
+    expect(readDirSafely(mount, [name], access)).toBeNull();
+    expect(() => createInSafely(mount, rel, { data: 'x', mode: 0o644 }, access)).toThrow();
+    expect(unlinkSafely(mount, rel, access)).toBe(false);
+    expect(rmdirSafely(mount, [name, 'sub'], access)).toBe(false);
+    expect(moveIntoSafely(at('ready'), mount, rel, access)).toBe(false);
+    expect(moveOutSafely(mount, rel, at('taken'), access)).toBe(false);
+    expect(() => placeSafely(at('ready'), mount, rel, access)).toThrow();
     expect(existsSync(at('ready'))).toBe(true);
   });
 
   test('a link at the end of the path is treated as a link', () => {
     const { at, mount } = start();
     for (const name of ['1', '2', '3', '4']) symlinkSync(at('host/a'), at('mount', name));
-    expect(unlinkSafely(mount, ['1'], way)).toBe(true);
-    createInSafely(mount, ['2'], { data: 'neu', mode: 0o600 }, way);
-    expect(moveIntoSafely(at('ready'), mount, ['3'], way)).toBe(true);
-    expect(moveOutSafely(mount, ['4'], at('taken'), way)).toBe(true);
+    expect(unlinkSafely(mount, ['1'], access)).toBe(true);
+    createInSafely(mount, ['2'], { data: 'neu', mode: 0o600 }, access);
+    expect(moveIntoSafely(at('ready'), mount, ['3'], access)).toBe(true);
+    expect(moveOutSafely(mount, ['4'], at('taken'), access)).toBe(true);
     expect(existsSync(at('mount/1'))).toBe(false);
     expect(readFileSync(at('mount/2'), 'utf8')).toBe('neu');
     expect(readFileSync(at('mount/3'), 'utf8')).toBe('vorbereitet');
@@ -74,20 +74,22 @@ describe.each([
 
   test('creates files and links with their folders, but not over a folder', () => {
     const { at, mount } = start();
-    createInSafely(mount, ['x', 'y', 'file'], { data: 'da', mode: 0o755 }, way);
-    createInSafely(mount, ['x', 'link'], { link: '../a' }, way);
+    createInSafely(mount, ['x', 'y', 'file'], { data: 'da', mode: 0o755 }, access);
+    createInSafely(mount, ['x', 'link'], { link: '../a' }, access);
     expect(readFileSync(at('mount/x/y/file'), 'utf8')).toBe('da');
     expect(statSync(at('mount/x/y/file')).mode & 0o111).toBe(0o111);
     expect(readFileSync(at('mount/x/link'), 'utf8')).toBe('gehört dem Agenten');
-    expect(() => createInSafely(mount, ['sub'], { data: '', mode: 0o644 }, way)).toThrow();
-    expect(() => createInSafely(mount, [], { data: '', mode: 0o644 }, way)).toThrow('Kein Name');
+    expect(() => createInSafely(mount, ['sub'], { data: '', mode: 0o644 }, access)).toThrow();
+    expect(() => createInSafely(mount, [], { data: '', mode: 0o644 }, access)).toThrow('Kein Name');
   });
 
   test('lists each entry by its own kind', () => {
     const { at, mount } = start();
     execFileSync('mkfifo', [at('mount/fifo')]);
     const { size, mtimeMs } = statSync(at('mount/a'));
-    const entries = readDirSafely(mount, [], way)?.sort((one, other) => one.name.localeCompare(other.name));
+    const entries = readDirSafely(mount, [], access)?.sort((one, other) =>
+      one.name.localeCompare(other.name),
+    );
     expect(entries).toEqual([
       { name: 'a', kind: 'file', size, mtimeMs },
       { name: 'dangling', kind: 'other' },
@@ -95,38 +97,38 @@ describe.each([
       { name: 'out', kind: 'other' },
       { name: 'sub', kind: 'dir' },
     ]);
-    expect(readDirSafely(mount, ['none'], way)).toBeNull();
+    expect(readDirSafely(mount, ['none'], access)).toBeNull();
   });
 
   test('removes existing entries, and succeeds for missing ones', () => {
     const { at, mount } = start();
-    expect(rmdirSafely(mount, ['sub'], way)).toBe(false);
-    expect(unlinkSafely(mount, ['sub'], way)).toBe(false);
-    expect(unlinkSafely(mount, ['sub', 'a'], way)).toBe(true);
-    expect(unlinkSafely(mount, ['sub', 'a'], way)).toBe(true);
-    expect(unlinkSafely(mount, ['none', 'a'], way)).toBe(true);
-    expect(unlinkSafely(mount, [], way)).toBe(false);
-    expect(rmdirSafely(mount, ['sub'], way)).toBe(true);
-    expect(rmdirSafely(mount, ['sub'], way)).toBe(false);
+    expect(rmdirSafely(mount, ['sub'], access)).toBe(false);
+    expect(unlinkSafely(mount, ['sub'], access)).toBe(false);
+    expect(unlinkSafely(mount, ['sub', 'a'], access)).toBe(true);
+    expect(unlinkSafely(mount, ['sub', 'a'], access)).toBe(true);
+    expect(unlinkSafely(mount, ['none', 'a'], access)).toBe(true);
+    expect(unlinkSafely(mount, [], access)).toBe(false);
+    expect(rmdirSafely(mount, ['sub'], access)).toBe(true);
+    expect(rmdirSafely(mount, ['sub'], access)).toBe(false);
     expect(existsSync(at('mount/sub'))).toBe(false);
   });
 
   test('moves folders in and out, and leaves them on another file system', () => {
     const { at, mount } = start();
-    expect(moveOutSafely(mount, ['sub'], at('taken'), way)).toBe(true);
-    expect(moveIntoSafely(at('taken'), mount, ['x', 'y'], way)).toBe(true);
+    expect(moveOutSafely(mount, ['sub'], at('taken'), access)).toBe(true);
+    expect(moveIntoSafely(at('taken'), mount, ['x', 'y'], access)).toBe(true);
     expect(readdirSync(at('mount/x/y'))).toEqual(['a']);
     const far = mkdtempSync('/dev/shm/norv-far-');
     onTestFinished(() => rmSync(far, { recursive: true }));
-    expect(moveIntoSafely(far, mount, ['far'], way)).toBe(false);
+    expect(moveIntoSafely(far, mount, ['far'], access)).toBe(false);
     expect(existsSync(far)).toBe(true);
   });
 });
 
 test('an open folder stays the same when a link replaces it', () => {
-  for (const way of [byHandle, byWorkingFolder]) {
+  for (const access of [handleAccess, workingFolderAccess]) {
     const { at, mount } = hostileFolder();
-    way.hold(mount, ['sub'], false, (folder) => {
+    access.withFolder(mount, ['sub'], false, (folder) => {
       renameSync(at('mount/sub'), at('mount/away'));
       symlinkSync(at('host'), at('mount/sub'));
       writeFileSync(folder.at('a'), 'geschrieben');
@@ -142,10 +144,10 @@ test('the working folder is restored, or the root if it no longer exists', () =>
   onTestFinished(() => process.chdir(cwd));
   mkdirSync(at('here'));
   process.chdir(at('here'));
-  expect(mkdirSafely(mount, ['a', 'x'], byWorkingFolder)).toBe(false);
+  expect(mkdirSafely(mount, ['a', 'x'], workingFolderAccess)).toBe(false);
   expect(basename(process.cwd())).toBe('here');
   rmSync(at('here'), { recursive: true });
-  expect(mkdirSafely(mount, ['x'], byWorkingFolder)).toBe(true);
+  expect(mkdirSafely(mount, ['x'], workingFolderAccess)).toBe(true);
   expect(process.cwd()).toBe('/');
 });
 

@@ -11,7 +11,17 @@ import {
 } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { behind, closing, type HeldFolder, O_PATH, plain, tryTo, under, WAY, type Way } from './handles.ts';
+import {
+  assertSingleName,
+  closing,
+  type FolderAccess,
+  folderAccess,
+  handlePath,
+  joinBytes,
+  O_PATH,
+  type OpenFolder,
+  tryTo,
+} from './handles.ts';
 import { type Content, writeAll } from './open.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
@@ -37,7 +47,7 @@ export type SafeDirEntry =
  */
 export function openFileSafely(folder: number, name: string): number | null {
   try {
-    const handle = openSync(under(behind(folder), plain(name)), O_PATH | O_NOFOLLOW);
+    const handle = openSync(joinBytes(handlePath(folder), assertSingleName(name)), O_PATH | O_NOFOLLOW);
     if (fstatSync(handle).isFile()) return handle;
     closeSync(handle);
     return null;
@@ -47,18 +57,22 @@ export function openFileSafely(folder: number, name: string): number | null {
 }
 
 /** Creates a folder if it is missing. Returns false if there is a link or a file in its path. */
-export function mkdirSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
-  return rel.length === 0 || tryTo(() => way.hold(trusted, rel, true, () => {}));
+export function mkdirSafely(
+  trusted: string,
+  rel: readonly string[],
+  access: FolderAccess = folderAccess,
+): boolean {
+  return rel.length === 0 || tryTo(() => access.withFolder(trusted, rel, true, () => {}));
 }
 
 /** Lists a folder. Null if it can't be reached without following a link. */
 export function readDirSafely(
   trusted: string,
   rel: readonly string[],
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): SafeDirEntry[] | null {
   try {
-    return way.hold(trusted, rel, false, (folder) =>
+    return access.withFolder(trusted, rel, false, (folder) =>
       folder.names().flatMap((bytes) => describe(folder, bytes) ?? []),
     );
   } catch {
@@ -74,9 +88,9 @@ export function createInSafely(
   trusted: string,
   rel: readonly string[],
   entry: SafeEntry,
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): void {
-  inParent(trusted, rel, true, way, (folder, name) => {
+  inParent(trusted, rel, true, access, (folder, name) => {
     try {
       unlinkSync(folder.at(name));
     } catch (error) {
@@ -89,9 +103,13 @@ export function createInSafely(
 }
 
 /** Deletes a file or a link. Returns true if it no longer exists. */
-export function unlinkSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
+export function unlinkSafely(
+  trusted: string,
+  rel: readonly string[],
+  access: FolderAccess = folderAccess,
+): boolean {
   try {
-    inParent(trusted, rel, false, way, (folder, name) => unlinkSync(folder.at(name)));
+    inParent(trusted, rel, false, access, (folder, name) => unlinkSync(folder.at(name)));
     return true;
   } catch (error) {
     return errorCode(error) === 'ENOENT';
@@ -99,8 +117,12 @@ export function unlinkSafely(trusted: string, rel: readonly string[], way: Way =
 }
 
 /** Removes an empty folder. */
-export function rmdirSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
-  return tryTo(() => inParent(trusted, rel, false, way, (folder, name) => rmdirSync(folder.at(name))));
+export function rmdirSafely(
+  trusted: string,
+  rel: readonly string[],
+  access: FolderAccess = folderAccess,
+): boolean {
+  return tryTo(() => inParent(trusted, rel, false, access, (folder, name) => rmdirSync(folder.at(name))));
 }
 
 /** Moves a prepared entry to this place and creates missing folders. Replaces an existing file or link. */
@@ -108,9 +130,9 @@ export function moveIntoSafely(
   src: string,
   trusted: string,
   rel: readonly string[],
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): boolean {
-  return tryTo(() => place(resolve(src), trusted, rel, true, way));
+  return tryTo(() => place(resolve(src), trusted, rel, true, access));
 }
 
 /** Moves an entry to a path outside the tree. A link is moved as a link. */
@@ -118,21 +140,32 @@ export function moveOutSafely(
   trusted: string,
   rel: readonly string[],
   dest: string,
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): boolean {
   const target = resolve(dest);
   return tryTo(() =>
-    inParent(trusted, rel, false, way, (folder, name) => renameSync(folder.at(name), target)),
+    inParent(trusted, rel, false, access, (folder, name) => renameSync(folder.at(name), target)),
   );
 }
 
 /** Moves a prepared entry into an existing folder. Throws if that fails. */
-export function placeSafely(src: string, trusted: string, rel: readonly string[], way: Way = WAY): void {
-  place(resolve(src), trusted, rel, false, way);
+export function placeSafely(
+  src: string,
+  trusted: string,
+  rel: readonly string[],
+  access: FolderAccess = folderAccess,
+): void {
+  place(resolve(src), trusted, rel, false, access);
 }
 
-function place(src: string, trusted: string, rel: readonly string[], make: boolean, way: Way): void {
-  inParent(trusted, rel, make, way, (folder, name) => renameSync(src, folder.at(name)));
+function place(
+  src: string,
+  trusted: string,
+  rel: readonly string[],
+  make: boolean,
+  access: FolderAccess,
+): void {
+  inParent(trusted, rel, make, access, (folder, name) => renameSync(src, folder.at(name)));
 }
 
 /** Opens the folder that contains the last name of `rel`. */
@@ -140,15 +173,15 @@ export function inParent<T>(
   trusted: string,
   rel: readonly string[],
   make: boolean,
-  way: Way,
-  work: (folder: HeldFolder, name: string) => T,
+  access: FolderAccess,
+  work: (folder: OpenFolder, name: string) => T,
 ): T {
   const name = rel.at(-1);
   if (name === undefined) throw new Error('Kein Name');
-  return way.hold(trusted, rel.slice(0, -1), make, (folder) => work(folder, name));
+  return access.withFolder(trusted, rel.slice(0, -1), make, (folder) => work(folder, name));
 }
 
-function describe(folder: HeldFolder, bytes: Buffer): SafeDirEntry | undefined {
+function describe(folder: OpenFolder, bytes: Buffer): SafeDirEntry | undefined {
   const name = bytes.toString();
   try {
     const status = lstatSync(folder.at(bytes));

@@ -35,19 +35,19 @@ export const anchoredCopy =
 export type Name = string | Buffer;
 
 /** An open folder. It stays the same one while it is open, even if its path is replaced. */
-export interface HeldFolder {
+export interface OpenFolder {
   /** Returns a path to the name in exactly this folder. Use it immediately, and don't follow a link at its end. */
   at(name: Name): PathLike;
   names(): Buffer[];
   /** Calls `work` with the entry of this name. Returns undefined if there is none. A link is not followed. */
-  entry<T>(name: Name, work: (entry: HeldEntry) => T): T | undefined;
+  entry<T>(name: Name, work: (entry: FolderEntry) => T): T | undefined;
 }
 
 /** An entry at the moment when it was examined. */
-export interface HeldEntry {
+export interface FolderEntry {
   readonly status: BigIntStats;
   /** Opens the entry as a folder. Throws if it is none. */
-  folder<T>(work: (folder: HeldFolder) => T): T;
+  folder<T>(work: (folder: OpenFolder) => T): T;
   /** Opens the entry for reading. Call it only if `status` is that of a regular file. The caller closes the handle. */
   open(): number;
 }
@@ -56,14 +56,14 @@ export interface HeldEntry {
  * A method for working in a tree in which a container can replace any folder by a link at any moment. `trusted` is a
  * folder that no container can replace, and `rel` contains the names of the folders below it.
  */
-export interface Way {
+export interface FolderAccess {
   /**
    * Opens `trusted/rel` while `work` runs, and creates missing folders if `make` is set. Throws if there is a link in
    * the path.
    */
-  hold<T>(trusted: string, rel: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T;
+  withFolder<T>(trusted: string, rel: readonly string[], make: boolean, work: (folder: OpenFolder) => T): T;
   /** Addresses entries of a second folder while the first one is open. */
-  beside<T>(trusted: string, rel: readonly string[], work: (at: HeldFolder['at']) => T): T;
+  withSecondFolder<T>(trusted: string, rel: readonly string[], work: (at: OpenFolder['at']) => T): T;
 }
 
 /** Thrown if a folder in the path is not the real folder at the expected place. */
@@ -74,12 +74,12 @@ export class Misplaced extends Error {
 }
 
 /** Opens each level through the handle of the level above, so no name is resolved twice. */
-export const byHandle: Way = {
-  hold(trusted, rel, make, work) {
-    return closing(openDirSafely(trusted, rel, make), (handle) => work(folderBehind(handle)));
+export const handleAccess: FolderAccess = {
+  withFolder(trusted, rel, make, work) {
+    return closing(openDirSafely(trusted, rel, make), (handle) => work(folderOfHandle(handle)));
   },
-  beside(trusted, rel, work) {
-    return this.hold(trusted, rel, false, (folder) => work(folder.at));
+  withSecondFolder(trusted, rel, work) {
+    return this.withFolder(trusted, rel, false, (folder) => work(folder.at));
   },
 };
 
@@ -87,33 +87,34 @@ export const byHandle: Way = {
  * For systems without `/proc`. Makes the folder the process's working folder, entering it level by level, and addresses
  * entries by their names alone. Nothing else can run meanwhile, and the previous working folder is restored.
  */
-export const byWorkingFolder: Way = {
-  hold(trusted, rel, make, work) {
+export const workingFolderAccess: FolderAccess = {
+  withFolder(trusted, rel, make, work) {
     const before = workingFolder();
     try {
       process.chdir(trusted);
       for (const name of rel) {
-        if (make && !lstatSync(plain(name), { throwIfNoEntry: false })) mkdirSync(name, FOLDER_MODE);
-        const level = lstatSync(plain(name), { bigint: true });
+        if (make && !lstatSync(assertSingleName(name), { throwIfNoEntry: false }))
+          mkdirSync(name, FOLDER_MODE);
+        const level = lstatSync(assertSingleName(name), { bigint: true });
         if (!level.isDirectory()) throw new Misplaced();
         process.chdir(name);
-        mustBeHere(level);
+        assertWorkingFolder(level);
       }
-      return work(folderHere());
+      return work(currentFolder());
     } finally {
       // If the process stayed in this folder, a command started later would use any configuration that lies there.
-      leaveTo(before);
+      restoreWorkingFolder(before);
     }
   },
-  beside(trusted, rel, work) {
+  withSecondFolder(trusted, rel, work) {
     // There is only one working folder, so for the second folder a check immediately before its use must suffice.
-    if (!plainFolders(trusted, rel)) throw new Misplaced();
-    return work((name) => under(join(trusted, ...rel), plain(name)));
+    if (!areRealFolders(trusted, rel)) throw new Misplaced();
+    return work((name) => joinBytes(join(trusted, ...rel), assertSingleName(name)));
   },
 };
 
 /** The method that this system supports. */
-export const WAY: Way = anchoredCopy ? byHandle : byWorkingFolder;
+export const folderAccess: FolderAccess = anchoredCopy ? handleAccess : workingFolderAccess;
 
 /**
  * Opens the folder `trusted/rel`. Throws if there is a link or anything but a folder in the path. The caller closes the
@@ -123,12 +124,12 @@ export function openDirSafely(trusted: string, rel: readonly string[], make = fa
   let handle = openSync(trusted, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
   try {
     for (const name of rel) {
-      const next = openLevel(under(behind(handle), plain(name)), make);
+      const next = openLevel(joinBytes(handlePath(handle), assertSingleName(name)), make);
       closeSync(handle);
       handle = next;
     }
     // A folder may have been moved elsewhere after it was opened.
-    if (readlinkSync(behind(handle)) !== join(realPath(trusted), ...rel)) throw new Misplaced();
+    if (readlinkSync(handlePath(handle)) !== join(realPath(trusted), ...rel)) throw new Misplaced();
     return handle;
   } catch (error) {
     closeSync(handle);
@@ -137,7 +138,7 @@ export function openDirSafely(trusted: string, rel: readonly string[], make = fa
 }
 
 /** A path that leads to exactly the object behind a handle. Linux only. */
-export function behind(handle: number): string {
+export function handlePath(handle: number): string {
   return `/proc/self/fd/${handle}`;
 }
 
@@ -151,7 +152,7 @@ export function closing<T>(handle: number, work: (handle: number) => T): T {
 }
 
 /** Joins bytes and not texts, because two different names may be equal when decoded. */
-export function under(folder: Name, name: Name): Buffer {
+export function joinBytes(folder: Name, name: Name): Buffer {
   return Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)]);
 }
 
@@ -199,11 +200,11 @@ function openLevel(path: Buffer, make: boolean): number {
   return openSync(path, flags);
 }
 
-function folderBehind(folder: number): HeldFolder {
-  const at = (name: Name) => under(behind(folder), plain(name));
+function folderOfHandle(folder: number): OpenFolder {
+  const at = (name: Name) => joinBytes(handlePath(folder), assertSingleName(name));
   return {
     at,
-    names: () => readdirSync(behind(folder), { encoding: 'buffer' }),
+    names: () => readdirSync(handlePath(folder), { encoding: 'buffer' }),
     entry(name, work) {
       let found: number;
       try {
@@ -216,24 +217,26 @@ function folderBehind(folder: number): HeldFolder {
         work({
           status: fstatSync(found, { bigint: true }),
           folder: (inner) =>
-            closing(openSync(behind(found), O_RDONLY | O_DIRECTORY), (handle) => inner(folderBehind(handle))),
-          open: () => openSync(behind(found), O_RDONLY | O_NONBLOCK),
+            closing(openSync(handlePath(found), O_RDONLY | O_DIRECTORY), (handle) =>
+              inner(folderOfHandle(handle)),
+            ),
+          open: () => openSync(handlePath(found), O_RDONLY | O_NONBLOCK),
         }),
       );
     },
   };
 }
 
-function folderHere(): HeldFolder {
+function currentFolder(): OpenFolder {
   const here = statSync('.', { bigint: true });
   const at = (name: Name) => {
-    mustBeHere(here);
-    return plain(name);
+    assertWorkingFolder(here);
+    return assertSingleName(name);
   };
   return {
     at,
     names() {
-      mustBeHere(here);
+      assertWorkingFolder(here);
       return readdirSync('.', { encoding: 'buffer' });
     },
     entry(name, work) {
@@ -245,11 +248,11 @@ function folderHere(): HeldFolder {
           if (!status.isDirectory()) throw new Misplaced();
           process.chdir(at(name).toString());
           try {
-            mustBeHere(status);
-            return inner(folderHere());
+            assertWorkingFolder(status);
+            return inner(currentFolder());
           } finally {
             process.chdir('..');
-            mustBeHere(here);
+            assertWorkingFolder(here);
           }
         },
         open() {
@@ -267,7 +270,7 @@ function folderHere(): HeldFolder {
  * Checks that the working folder is the expected one. If a name was replaced before the step into it, or the folder was
  * moved before a step to `..`, the process is elsewhere.
  */
-function mustBeHere(folder: BigIntStats): void {
+function assertWorkingFolder(folder: BigIntStats): void {
   if (!sameObject(statSync('.', { bigint: true }), folder)) throw new Misplaced();
 }
 
@@ -279,7 +282,7 @@ function workingFolder(): string {
   }
 }
 
-function leaveTo(folder: string): void {
+function restoreWorkingFolder(folder: string): void {
   try {
     process.chdir(folder);
   } catch {
@@ -288,14 +291,14 @@ function leaveTo(folder: string): void {
 }
 
 /** Whether each folder of `rel` is currently a real folder and no link. */
-function plainFolders(trusted: string, rel: readonly string[]): boolean {
+function areRealFolders(trusted: string, rel: readonly string[]): boolean {
   return rel.every((_, i) =>
     lstatSync(join(trusted, ...rel.slice(0, i + 1)), { throwIfNoEntry: false })?.isDirectory(),
   );
 }
 
 /** Throws unless the text is a single name, because others could lead out of the open folder. */
-export function plain<N extends Name>(name: N): N {
+export function assertSingleName<N extends Name>(name: N): N {
   if (name.includes('/') || ['', '.', '..'].includes(name.toString())) throw new Misplaced();
   return name;
 }

@@ -14,7 +14,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
-import { byHandle, byWorkingFolder } from './handles.ts';
+import { handleAccess, workingFolderAccess } from './handles.ts';
 import { moveInside, purge, removeInside } from './move.ts';
 
 /** Replaces a folder by a link to another folder. */
@@ -24,9 +24,9 @@ function swap(folder: string, target: string): void {
 }
 
 describe.each([
-  ['by handle', byHandle],
-  ['by working folder', byWorkingFolder],
-])('moving %s', (_, way) => {
+  ['by handle', handleAccess],
+  ['by working folder', workingFolderAccess],
+])('moving %s', (_, access) => {
   function start() {
     const world = hostileFolder();
     const { at, mount, trash } = world;
@@ -35,7 +35,7 @@ describe.each([
     return {
       ...world,
       move: (from: string, to: string, callbacks = {}) =>
-        moveInside(at(from), at(to), mount, mount, trash, callbacks, way),
+        moveInside(at(from), at(to), mount, mount, trash, callbacks, access),
     };
   }
 

@@ -12,7 +12,16 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { Misplaced, realPath, sameObject, statusOf, tryTo, under, WAY, type Way } from './handles.ts';
+import {
+  type FolderAccess,
+  folderAccess,
+  joinBytes,
+  Misplaced,
+  realPath,
+  sameObject,
+  statusOf,
+  tryTo,
+} from './handles.ts';
 import { liesInside, mkdirInside, NO_SYMLINKS, names, symlinkOnPath } from './open.ts';
 
 /** The daemon's trash folder, directly below the data folder. No container mounts it. */
@@ -71,7 +80,7 @@ export function moveInside(
   toAnchor: string,
   trash: string,
   callbacks: MoveCallbacks = {},
-  way: Way = WAY,
+  access: FolderAccess = folderAccess,
 ): MoveResult {
   const status = statusOf(from);
   if (!status) return { status: 'missing' };
@@ -82,12 +91,12 @@ export function moveInside(
 
   let seen: BigIntStats | undefined;
   try {
-    if (!mkdirInside(dirname(to), toAnchor, way)) return LINK;
-    seen = way.hold(realPath(fromAnchor), foldersOf(from, fromAnchor), false, (folder) => {
+    if (!mkdirInside(dirname(to), toAnchor, access)) return LINK;
+    seen = access.withFolder(realPath(fromAnchor), foldersOf(from, fromAnchor), false, (folder) => {
       const found = statusOf(folder.at(basename(from)));
       if (!found) return undefined;
       callbacks.beforeMove?.();
-      way.beside(realPath(toAnchor), foldersOf(to, toAnchor), (at) =>
+      access.withSecondFolder(realPath(toAnchor), foldersOf(to, toAnchor), (at) =>
         (callbacks.rename ?? renameSync)(folder.at(basename(from)), at(basename(to))),
       );
       return found;
@@ -100,7 +109,7 @@ export function moveInside(
   }
   if (!seen) return { status: 'missing' };
   callbacks.afterMove?.();
-  return arrival(to, toAnchor, seen, trash, way);
+  return arrival(to, toAnchor, seen, trash, access);
 }
 
 /**
@@ -182,7 +191,7 @@ function* children(folder: string): Generator<{ path: Buffer; folder: boolean },
   }
   try {
     for (let entry = nextOf(list); entry; entry = nextOf(list)) {
-      yield { path: under(folder, Buffer.from(entry.name, 'latin1')), folder: entry.isDirectory() };
+      yield { path: joinBytes(folder, Buffer.from(entry.name, 'latin1')), folder: entry.isDirectory() };
     }
   } finally {
     list.closeSync();
@@ -232,9 +241,15 @@ function slice(): void {
 }
 
 /** Compares the entry at the destination with the examined one, without following links. */
-function arrival(to: string, toAnchor: string, seen: BigIntStats, trash: string, way: Way): MoveResult {
+function arrival(
+  to: string,
+  toAnchor: string,
+  seen: BigIntStats,
+  trash: string,
+  access: FolderAccess,
+): MoveResult {
   try {
-    return way.hold(realPath(toAnchor), foldersOf(to, toAnchor), false, (folder) => {
+    return access.withFolder(realPath(toAnchor), foldersOf(to, toAnchor), false, (folder) => {
       const arrived = statusOf(folder.at(basename(to)));
       if (!arrived) return { status: 'lost' };
       if (sameObject(arrived, seen)) return { status: 'moved' };

@@ -18,17 +18,17 @@ import { release } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import {
-  behind,
   closing,
   FOLDER_MODE,
+  type FolderAccess,
+  folderAccess,
+  handlePath,
   Misplaced,
   O_PATH,
   realPath,
   sameObject,
   statusOf,
   tryTo,
-  WAY,
-  type Way,
 } from './handles.ts';
 
 const { O_RDONLY, O_WRONLY, O_CREAT, O_EXCL, O_NONBLOCK, O_DIRECTORY, O_NOFOLLOW } = constants;
@@ -64,7 +64,7 @@ export function openInside(path: string, root: string, anchor: string): number |
     // opening it may have effects.
     const status = fstatSync(found);
     if (status.isCharacterDevice() || status.isBlockDevice()) return null;
-    return openSync(behind(found), O_RDONLY | O_NONBLOCK);
+    return openSync(handlePath(found), O_RDONLY | O_NONBLOCK);
   });
 }
 
@@ -160,13 +160,13 @@ export function writeAtAnchor(path: string, anchor: string, data: Content, mode?
  * Creates a folder with its missing parents. Returns false if there is a link or anything else but a folder in the
  * path, and throws if a folder can't be created.
  */
-export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boolean {
+export function mkdirInside(folder: string, anchor: string, access: FolderAccess = folderAccess): boolean {
   const rel = relative(anchor, folder);
   if (rel !== '' && !liesInside(rel)) return false;
   if (symlinkOnPath(folder, anchor)) return false;
   mkdirSync(anchor, { recursive: true, mode: FOLDER_MODE });
   try {
-    way.hold(realPath(anchor), names(rel), true, () => {});
+    access.withFolder(realPath(anchor), names(rel), true, () => {});
     return true;
   } catch (error) {
     // The error decides, because a container may already have put the folder back in place of its link.
@@ -242,7 +242,7 @@ function locate(path: string, root: string, anchor: string): Place | null {
 
 /** The current path of an opened entry, according to the kernel. Null if it was deleted. Linux only. */
 function openedPath(handle: number): string | null {
-  const path = readlinkSync(behind(handle));
+  const path = readlinkSync(handlePath(handle));
   return path.endsWith(' (deleted)') ? null : path;
 }
 
@@ -260,15 +260,15 @@ export function confirmedPath(handle: number, path: string): string | null {
 function replaceFile(place: Place, data: Content, mode?: number): boolean {
   return closing(openSync(dirname(place.path), O_PATH | O_DIRECTORY), (folder) => {
     const name = basename(place.path);
-    if (!liesInside(relative(place.root, join(readlinkSync(behind(folder)), name)))) return false;
-    const part = join(behind(folder), partName(name));
+    if (!liesInside(relative(place.root, join(readlinkSync(handlePath(folder)), name)))) return false;
+    const part = join(handlePath(folder), partName(name));
     // 0664 and not 0644: in a folder with a default access list, the mode also limits the agent's access, and the agent
     // must be able to change the file.
     return closing(openSync(part, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o664), (file) => {
       try {
         writeAll(file, data);
         if (mode !== undefined) fchmodSync(file, mode);
-        renameSync(part, join(behind(folder), name));
+        renameSync(part, join(handlePath(folder), name));
         return true;
       } catch (error) {
         tryTo(() => unlinkSync(part));

@@ -15,7 +15,7 @@ import {
   rmdirSafely,
   unlinkSafely,
 } from './entries.ts';
-import { byHandle, byWorkingFolder } from './handles.ts';
+import { handleAccess, workingFolderAccess } from './handles.ts';
 import { moveInside, removeInside } from './move.ts';
 import { mkdirInside, readInside, statInside, writeAtAnchor, writeInside } from './open.ts';
 
@@ -23,9 +23,9 @@ import { mkdirInside, readInside, statInside, writeAtAnchor, writeInside } from 
 const SECONDS = Number(process.env.NORV_RACE_SECONDS ?? 0.5);
 
 test.each([
-  ['by handle', byHandle],
-  ['by working folder', byWorkingFolder],
-])('no replaced folder leads out, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
+  ['by handle', handleAccess],
+  ['by working folder', workingFolderAccess],
+])('no replaced folder leads out, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, access) => {
   const { at, mount, host, trash } = hostileFolder();
   mkdirSync(at('mount/way'));
   mkdirSync(at('mount/files'));
@@ -41,25 +41,25 @@ test.each([
     write: () => writeInside(at('mount/way/a'), mount, mount, 'neu'),
     'write a file': () => writeInside(at('mount/files/a'), mount, mount, 'neu'),
     'write deep': () => writeAtAnchor(at('mount/way/sub/a'), mount, 'neu'),
-    mkdir: () => mkdirInside(at('mount/way/sub/x'), mount, way),
+    mkdir: () => mkdirInside(at('mount/way/sub/x'), mount, access),
     read: () => readInside(at('mount/way/a'), mount, mount, 99),
     'read a file': () => readInside(at('mount/files/a'), mount, mount, 99),
     stat: () => statInside(at('mount/way/sub'), mount, mount),
-    copy: () => copyTreeSafely(mount, ['way'], nothing, { dest: fresh() }, way),
-    'copy a work tree': () => copyWorkTree(mount, [], fresh(), nothing, way),
-    list: () => readDirSafely(mount, ['way', 'sub'], way),
-    create: () => createInSafely(mount, ['way', 'a'], { data: 'neu', mode: 0o644 }, way),
-    'move out': () => moveOutSafely(mount, ['way', 'a'], at('taken'), way),
-    'move in': () => moveIntoSafely(at('taken'), mount, ['way', 'a'], way),
-    unlink: () => unlinkSafely(mount, ['way', 'b'], way),
-    'make by name': () => mkdirSafely(mount, ['way', 'sub', 'y'], way),
-    'remove a folder': () => rmdirSafely(mount, ['way', 'sub', 'y'], way),
-    'remove a tree': () => removeSafely(mount, ['way', 'sub'], way),
+    copy: () => copyTreeSafely(mount, ['way'], nothing, { dest: fresh() }, access),
+    'copy a work tree': () => copyWorkTree(mount, [], fresh(), nothing, access),
+    list: () => readDirSafely(mount, ['way', 'sub'], access),
+    create: () => createInSafely(mount, ['way', 'a'], { data: 'neu', mode: 0o644 }, access),
+    'move out': () => moveOutSafely(mount, ['way', 'a'], at('taken'), access),
+    'move in': () => moveIntoSafely(at('taken'), mount, ['way', 'a'], access),
+    unlink: () => unlinkSafely(mount, ['way', 'b'], access),
+    'make by name': () => mkdirSafely(mount, ['way', 'sub', 'y'], access),
+    'remove a folder': () => rmdirSafely(mount, ['way', 'sub', 'y'], access),
+    'remove a tree': () => removeSafely(mount, ['way', 'sub'], access),
     'fill again': () => writeAtAnchor(at('mount/way/sub/a'), mount, 'neu'),
     remove: () => removeInside(at('mount/way/sub'), mount, trash),
   };
-  if (way === byHandle) {
-    // `byWorkingFolder` has to address the destination by its path, and can only check afterwards where it led.
+  if (access === handleAccess) {
+    // `workingFolderAccess` has to address the destination by its path, and can only check afterwards where it led.
     calls.move = () => moveInside(at('mount/way/a'), at('mount/way/b'), mount, mount, trash);
     calls['move a file'] = () => moveInside(at('mount/files/a'), at('mount/way/c'), mount, mount, trash);
   }

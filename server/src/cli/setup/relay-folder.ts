@@ -8,7 +8,9 @@ import { type GuardOptions, writeList } from '#services/devices/relay/guard.ts';
 const RELAY_USER = 1000;
 
 /** Configures the relay so that only the daemon and the guard can write, until the guard knows the daemon's devices. */
-export function admitOnly(options: Pick<GuardOptions, 'relayDir' | 'relayPublic' | 'norvdPub' | 'sk'>): void {
+export function writeInitialAllowList(
+  options: Pick<GuardOptions, 'relayDir' | 'relayPublic' | 'norvdPub' | 'sk'>,
+): void {
   mkdirSync(options.relayDir, { recursive: true });
   writeList({ ...options, relay: '', template: rootPath('relay', 'settings.yaml') }, []);
   const files = readdirSync(options.relayDir).map((name) => join(options.relayDir, name));
@@ -19,8 +21,8 @@ export function admitOnly(options: Pick<GuardOptions, 'relayDir' | 'relayPublic'
  * Writes a settings file that admits only a key that nobody has, if there is no file yet. Without a file, the relay
  * would admit everybody. The daemon replaces the file as soon as it runs.
  */
-export function lockRelay(relayDir: string): void {
+export function writeClosedSettings(relayDir: string): void {
   if (existsSync(join(relayDir, 'settings.yaml'))) return;
   const sk = newSecretKey();
-  admitOnly({ relayDir, sk, norvdPub: pubkeyOf(sk) });
+  writeInitialAllowList({ relayDir, sk, norvdPub: pubkeyOf(sk) });
 }

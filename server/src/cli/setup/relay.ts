@@ -30,7 +30,7 @@ import {
   removeRelayDatabase,
   removeServerStack,
 } from './other-services.ts';
-import { admitOnly } from './relay-folder.ts';
+import { writeInitialAllowList } from './relay-folder.ts';
 import { releaseSource } from './server-settings.ts';
 
 const EXAMPLE_DOMAIN = 'relay.example.org';
@@ -70,7 +70,7 @@ export async function relaySetup(args: Args, yes: boolean): Promise<void> {
   replaceText(join(SERVER_BASE_DIR, 'compose.yml'), composeRelayYml());
   replaceText(join(SERVER_BASE_DIR, 'Caddyfile'), caddyfileRelay(domain));
   const address = `wss://${domain}/relay`;
-  admitOnly({ relayDir: join(dataDir, 'relay'), relayPublic: address, norvdPub, sk });
+  writeInitialAllowList({ relayDir: join(dataDir, 'relay'), relayPublic: address, norvdPub, sk });
 
   const warning = await closePorts('domain', 'open', DEFAULT_PORT);
   if (warning) say.warn(warning);

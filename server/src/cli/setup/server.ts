@@ -33,7 +33,7 @@ import { checkMachine } from './machine.ts';
 import { keepOtherSettings, removeLocalService, removeRelayDatabase } from './other-services.ts';
 import { askDataHome, askDomain, askRelay, askRoute, askVisibility } from './questions.ts';
 import { waitUntilReady } from './ready.ts';
-import { lockRelay } from './relay-folder.ts';
+import { writeClosedSettings } from './relay-folder.ts';
 import { type Answers, entriesFor } from './server-settings.ts';
 import { setupServe, setupTailscale } from './tailscale.ts';
 
@@ -109,7 +109,7 @@ function writeFiles(entries: EnvEntries): Installation {
   const installation = findInstallation({});
   const { dataDir } = installation;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  lockRelay(join(dataDir, 'relay'));
+  writeClosedSettings(join(dataDir, 'relay'));
   // An earlier release recorded this available update, which may be older than the installed release.
   rmSync(join(dataDir, 'update-available.json'), { force: true });
   return installation;

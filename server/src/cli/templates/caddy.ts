@@ -29,20 +29,20 @@ const HOOK_ID = /^[\w-]+$/;
 
 /** The values for the Caddy file of a server, from the entries of its environment file. */
 export function stackValues(entries: EnvEntries): StackValues {
-  const openings = openingsOf(entries);
+  const publicPaths = publicPathsOf(entries);
   return {
     domain: domainOf(entries),
     visibility: visibilityOf(entries),
     norvdHost: reachableHost(entries.NORV_HOST, BRIDGE_ADDRESS),
     port: Number(entries.NORV_PORT) || DEFAULT_PORT,
     relayPort: Number(entries.NORV_RELAY_PORT) || DEFAULT_RELAY_PORT,
-    hooks: openings.filter((opening) => opening.startsWith('hook:')).map((opening) => opening.slice(5)),
-    oauthOpen: openings.includes('oauth'),
+    hooks: publicPaths.filter((opening) => opening.startsWith('hook:')).map((opening) => opening.slice(5)),
+    oauthOpen: publicPaths.includes('oauth'),
   };
 }
 
 /** The paths that are reachable although the server is hidden: `hook:<routine>` and `oauth`. */
-export function openingsOf(entries: EnvEntries): string[] {
+export function publicPathsOf(entries: EnvEntries): string[] {
   return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((opening) => opening.trim() || []);
 }
 
@@ -87,7 +87,7 @@ export function caddyfileRelay(domain: string, relayPort = DEFAULT_RELAY_PORT): 
  * Converts a path that a person entered, such as a webhook's whole address, to the form in which it is stored. The
  * token in a webhook's address is removed: it must not be stored here, and the daemon checks it anyway.
  */
-export function openingFromInput(raw: string | undefined): string | null {
+export function publicPathFromInput(raw: string | undefined): string | null {
   const text = raw?.trim();
   if (!text) return null;
   const address = /\/hook\/([\w-]+)(?:[/?#]|$)/.exec(text);

@@ -3,8 +3,8 @@ import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
-import type { RowSource } from '../kept-rows.ts';
 import type { Lookup } from '../lookup-cache.ts';
+import type { RowSource } from '../row-cache.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -21,7 +21,7 @@ export const chats = {
    * `projects`, only chats in these projects.
    */
   chats(this: Store, person: string | null, projects: readonly string[] | null = null): Chat[] {
-    return toChats(this, this.chatRows.of(chatIdsOf(this, person, projects)));
+    return toChats(this, this.chatRows.get(chatIdsOf(this, person, projects)));
   },
 
   /** Returns a chat even if it is deleted or archived. */

@@ -1,8 +1,8 @@
 import type { CostOverview } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { KeptRows } from '../kept-rows.ts';
 import { LookupCache } from '../lookup-cache.ts';
 import type { DB } from '../open.ts';
+import { RowCache } from '../row-cache.ts';
 import {
   ACTIVE_AGENT_ROWS,
   AGENT_ROW,
@@ -97,8 +97,8 @@ export class Store {
   secretMask: ((text: string, person: string | null) => string) | null = null;
 
   /** The caches of the chat and task lists, which every page loads first. */
-  readonly chatRows: KeptRows<ChatRow>;
-  readonly taskRows: KeptRows<TaskRow>;
+  readonly chatRows: RowCache<ChatRow>;
+  readonly taskRows: RowCache<TaskRow>;
   readonly agentRows: LookupCache<AgentRow | null>;
   readonly activeAgentRows: LookupCache<readonly AgentRow[]>;
   readonly colleagueRows: LookupCache<readonly Colleague[]>;
@@ -127,8 +127,8 @@ export class Store {
 
   constructor(db: DB) {
     this.db = db;
-    this.chatRows = new KeptRows(db, CHAT_ROWS);
-    this.taskRows = new KeptRows(db, TASK_ROWS);
+    this.chatRows = new RowCache(db, CHAT_ROWS);
+    this.taskRows = new RowCache(db, TASK_ROWS);
     this.agentRows = new LookupCache(db, AGENT_ROW);
     this.activeAgentRows = new LookupCache(db, ACTIVE_AGENT_ROWS);
     this.colleagueRows = new LookupCache(db, COLLEAGUES);

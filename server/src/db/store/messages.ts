@@ -9,12 +9,12 @@ import { mapTexts } from '#base/masking.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { attachmentsOf } from './attachments.ts';
-import { isOwnWord } from './card-own-words.ts';
 import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
+import { isUnmaskedField } from './unmasked-card-fields.ts';
 
 export interface NewMessage {
   chatId: string;
@@ -513,6 +513,8 @@ function cleanText(store: Store, text: string, maskFor: string): string {
 
 function cardJson(store: Store, card: Card, maskFor: string): string {
   return JSON.stringify(
-    mapTexts(card, (text, path) => (isOwnWord(card.type, path) ? text : cleanText(store, text, maskFor))),
+    mapTexts(card, (text, path) =>
+      isUnmaskedField(card.type, path) ? text : cleanText(store, text, maskFor),
+    ),
   );
 }

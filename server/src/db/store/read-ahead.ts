@@ -19,7 +19,7 @@ export function* readAhead(store: Store, person: string): Generator<void> {
   ] as const) {
     const missing = kept.missing(ids(store, person));
     for (let from = 0; from < missing.length; from += AT_ONCE) {
-      kept.of(missing.slice(from, from + AT_ONCE));
+      kept.get(missing.slice(from, from + AT_ONCE));
       yield;
     }
   }

@@ -4,7 +4,7 @@ import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/r
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
-import type { RowSource } from '../kept-rows.ts';
+import type { RowSource } from '../row-cache.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { cardField } from './card-sql.ts';
@@ -53,12 +53,12 @@ type Corrected = boolean | null;
 export const tasks = {
   /** The tasks that a person may see, newest change first. Without a person, those of everybody. */
   tasks(this: Store, person: string | null, limit?: number): Task[] {
-    return this.taskRows.of(taskIdsOf(this, person, limit)).map(toTask);
+    return this.taskRows.get(taskIdsOf(this, person, limit)).map(toTask);
   },
 
   /** Returns the tasks in the order of the ids. */
   tasksById(this: Store, ids: readonly string[]): Task[] {
-    return ids.length === 0 ? [] : this.taskRows.of(ids).map(toTask);
+    return ids.length === 0 ? [] : this.taskRows.get(ids).map(toTask);
   },
 
   /** All tasks that wait with exactly this text as their step, however old they are. */

@@ -14,7 +14,7 @@ import { atMost } from '#base/async/at-most.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
-import { type CallLine, lineProcess, openLine } from './call-line.ts';
+import { type CallProcess, callTurnProcess, startCallProcess } from './call-process.ts';
 
 /** How long the queue waits after hang-up, first for the running turn to end and then again after cancelling it. */
 const LEAVE_MS = 5000;
@@ -31,7 +31,7 @@ class Call implements CallEngine {
   readonly #chat: Chat;
   readonly #agentId: string;
   /** Resolves with the call's process once the chat is free, or with null if each turn starts its own process. */
-  readonly #line = deferred<CallLine | null>();
+  readonly #process = deferred<CallProcess | null>();
   readonly #hungUp = deferred<void>();
   #inUse = false;
   #ended = false;
@@ -43,7 +43,7 @@ class Call implements CallEngine {
     this.#engine = engine;
     this.#chat = chat;
     this.#agentId = agentId;
-    this.ready = this.#line.promise.then((line) => line !== null);
+    this.ready = this.#process.promise.then((callProcess) => callProcess !== null);
     engine.enqueue(chat.id, () => this.#hold());
   }
 
@@ -84,33 +84,33 @@ class Call implements CallEngine {
   /** The job that occupies the chat's queue during the call. It must always end, or the chat never answers again. */
   async #hold(): Promise<void> {
     this.#inUse = true;
-    let line: CallLine | null = null;
+    let callProcess: CallProcess | null = null;
     try {
-      line = await this.#open();
+      callProcess = await this.#open();
     } catch (error) {
       console.error('[norvd] Anruf: warmer Start fehlgeschlagen', error);
     }
-    this.#line.resolve(line);
+    this.#process.resolve(callProcess);
     await this.#hungUp.promise;
     try {
-      await atMost(LEAVE_MS, Promise.all([this.#turns, line?.session.close()]));
+      await atMost(LEAVE_MS, Promise.all([this.#turns, callProcess?.session.close()]));
       // A turn with a process of its own must not still be using the session when the chat's next turn starts.
       this.#cancelCurrent?.();
       await atMost(LEAVE_MS, this.#turns);
     } finally {
-      line?.release();
+      callProcess?.release();
     }
   }
 
-  async #open(): Promise<CallLine | null> {
+  async #open(): Promise<CallProcess | null> {
     // The call continues the session that the chat's warm process owns.
     await this.#engine.closeWarm(this.#chat.id);
     const agent = this.#agentNow();
-    return this.#ended || !agent ? null : openLine(this.#engine, agent, this.#chat);
+    return this.#ended || !agent ? null : startCallProcess(this.#engine, agent, this.#chat);
   }
 
   async #run(prompt: string, turn: CallTurn, stop: AbortController): Promise<void> {
-    const line = await this.#line.promise;
+    const callProcess = await this.#process.promise;
     // After hang-up, the chat's queue serves other jobs, so no turn of the call may start.
     if (turn.cancelled || this.#ended) {
       turn.onEnd({ text: '', end: null });
@@ -119,7 +119,7 @@ class Call implements CallEngine {
     await this.#engine.runAgent(this.#chat, prompt, {
       call: turn,
       stop,
-      ...(line && { ownProcess: (begun) => lineProcess(line, turn, begun) }),
+      ...(callProcess && { ownProcess: (begun) => callTurnProcess(callProcess, turn, begun) }),
     });
   }
 

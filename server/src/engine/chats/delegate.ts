@@ -11,15 +11,15 @@ import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import {
   agentsIn,
-  handOut,
+  countOpenDelegations,
+  giveTask,
   levelNow,
   limitRefusal,
   namedAgent,
   namesOf,
-  openHandOuts,
   refused,
   workObstacle,
-} from '../tools/hand-out.ts';
+} from '../tools/delegation.ts';
 import type { ToolAnswer } from '../types.ts';
 import { isHandOffCopy } from './hand-off.ts';
 
@@ -54,8 +54,8 @@ export function delegateTask(
   }
 
   const excerpt = engine.norvExcerpt(conversation.id, null, EXCERPT_MESSAGES);
-  const task = handOut(engine, {
-    giver: ceo,
+  const task = giveTask(engine, {
+    delegator: ceo,
     chat: conversation,
     worker,
     workerChat,
@@ -83,7 +83,7 @@ function whyNotNow(engine: Engine, ceo: Agent, conversation: Chat, unasked: bool
   }
   const limit = limitRefusal(engine, conversation);
   if (limit) return limit;
-  const open = openHandOuts(engine, ceo, conversation);
+  const open = countOpenDelegations(engine, ceo, conversation);
   if (open < CEO_MAX_DELEGATIONS) return null;
   return `Es laufen schon ${open} Aufträge, die du vergeben hast — warte, bis einer fertig ist.`;
 }

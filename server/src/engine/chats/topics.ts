@@ -6,7 +6,7 @@ import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import { userLabel } from '#services/people/profile.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { nobodyIsThere } from '../turn/checks.ts';
+import { isChatGone } from '../turn/checks.ts';
 
 /** How many messages the model reads. It reads the first ones, which show best what the chat is about. */
 const LINES = 4;
@@ -73,7 +73,7 @@ function wantsTopic(engine: Engine, chat: Chat): boolean {
   const { store } = engine;
   if (!chat.agentId || store.archived(chat.agentId) || store.topicAi(chat.id)) return false;
   const isOneOfMany = chat.type === 'norv' || (chat.type === 'direct' && chat.projectId !== null);
-  return isOneOfMany && !nobodyIsThere(engine, chat);
+  return isOneOfMany && !isChatGone(engine, chat);
 }
 
 /** The first messages as a transcript; empty if the person has written nothing yet. */

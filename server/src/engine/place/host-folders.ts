@@ -19,7 +19,7 @@ import type { Engine } from '../index.ts';
 import type { MacFilesNode } from '../types.ts';
 import { ownsDevice } from './ownership.ts';
 
-type Surroundings = Pick<Engine, 'store' | 'computer' | 'macFoldersEnv' | 'now' | 'emit'>;
+type HostFoldersEngine = Pick<Engine, 'store' | 'computer' | 'macFoldersEnv' | 'now' | 'emit'>;
 
 export type HostFolder = MacFolderDef & { host: string };
 
@@ -34,7 +34,7 @@ const FRESH_MS = 5 * 60_000;
  * read once.
  */
 export class HostFolders {
-  readonly #engine: Surroundings;
+  readonly #engine: HostFoldersEngine;
   /** Whether the daemon itself can read a folder; null while macOS is asking the person. */
   readonly #readable: (folder: string) => Promise<boolean | null>;
   readonly #probes = new Map<MacFolderId, MacFolderProbe & { at: number; host: string }>();
@@ -44,7 +44,7 @@ export class HostFolders {
   #published = '[]';
 
   constructor(
-    engine: Surroundings,
+    engine: HostFoldersEngine,
     readable: (folder: string) => Promise<boolean | null> = (folder) => macFolderReadableByNorvd(folder),
   ) {
     this.#engine = engine;
@@ -53,7 +53,7 @@ export class HostFolders {
 
   /** The folders available to this computer. Only computers that work for the owner alone get any. */
   offered(key: string): HostFolder[] {
-    return ownersOwn(key) ? this.#here() : [];
+    return isOwnersComputer(key) ? this.#localFolders() : [];
   }
 
   /** The folders to mount, according to the latest probes. Starts new probes in the background for outdated ones. */
@@ -71,7 +71,7 @@ export class HostFolders {
 
   /** The owner's connected Mac that reads its folders for the agent on this computer, if there is one. */
   filesNode(key: string): MacFilesNode | null {
-    const node = ownersOwn(key) ? this.#node() : null;
+    const node = isOwnersComputer(key) ? this.#node() : null;
     if (!node) return null;
     const on = MAC_FOLDERS.filter(({ id }) => this.#enabled(id));
     const off = MAC_FOLDERS.filter((folder) => !on.includes(folder));
@@ -91,7 +91,7 @@ export class HostFolders {
 
   /** Call when a node connects, disconnects or gives another answer. Emits an event if the settings changed. */
   macNodeChanged(): void {
-    if (this.#here().length) return;
+    if (this.#localFolders().length) return;
     if (!this.#node()) this.#answers.clear();
     const macFolders = this.now();
     const text = JSON.stringify(macFolders);
@@ -104,7 +104,7 @@ export class HostFolders {
   now(): MacFolderSetting[] {
     const node = this.#node();
     if (node) return MAC_FOLDERS.map((folder) => this.#throughNode(folder, node));
-    return this.#here().map((folder) => {
+    return this.#localFolders().map((folder) => {
       const { host: _host, ...state } = macFolderState(
         this.#engine.store,
         folder,
@@ -132,7 +132,7 @@ export class HostFolders {
 
   /** Probes all enabled folders in the background. An event reports the result. */
   probeAll(): void {
-    this.#probeEnabled(this.#here());
+    this.#probeEnabled(this.#localFolders());
   }
 
   probeDownloads(): void {
@@ -145,12 +145,12 @@ export class HostFolders {
     if (enabled.length) void this.#probe(enabled);
   }
 
-  #here(): HostFolder[] {
+  #localFolders(): HostFolder[] {
     return macFoldersAvailable(this.#engine.macFoldersEnv);
   }
 
   #downloads(): HostFolder | undefined {
-    return this.#here().find(({ id }) => id === 'downloads');
+    return this.#localFolders().find(({ id }) => id === 'downloads');
   }
 
   #enabled(id: MacFolderId): boolean {
@@ -159,7 +159,7 @@ export class HostFolders {
 
   #node(): NodeConnection | null {
     // A connected Mac's folders are used only if this machine has none of its own.
-    if (this.#here().length) return null;
+    if (this.#localFolders().length) return null;
     const node = this.#engine.computer?.macFilesNode((device) => ownsDevice(this.#engine, device, OWNER_ID));
     return node && !node.closed ? node : null;
   }
@@ -235,7 +235,7 @@ export class HostFolders {
 }
 
 /** Whether the computer works for the owner alone: not for members, rounds or external runs. */
-function ownersOwn(key: string): boolean {
+function isOwnersComputer(key: string): boolean {
   return ownerKey(key) && !isOutsideKey(key);
 }
 

@@ -19,7 +19,7 @@ import { containerLogin, llmLease } from './login.ts';
 import { keyHuman } from './ownership.ts';
 import { onMainRuntime } from './work.ts';
 
-type Surroundings = Pick<
+type LocationEngine = Pick<
   Engine,
   'store' | 'runtime' | 'cfg' | 'computer' | 'vault' | 'harness' | 'llm' | 'warned' | 'claudeLocation'
 >;
@@ -29,7 +29,7 @@ type Surroundings = Pick<
  * continues without it. Only a refused computer must prevent the run from starting.
  */
 export async function runLocation(
-  engine: Surroundings,
+  engine: LocationEngine,
   agent: Agent,
   wish: LocationWish,
 ): Promise<RunLocation> {
@@ -89,7 +89,7 @@ export async function runLocation(
 
 /** The daemon's URL as seen from the container, and the execution with its login. */
 function container(
-  engine: Surroundings,
+  engine: LocationEngine,
   computer: Computers,
   agent: Agent,
   key: string,
@@ -117,7 +117,7 @@ function container(
 }
 
 /** The person whose vault values the model proxy masks in requests. */
-function leasePerson(engine: Surroundings, key: string): string {
+function leasePerson(engine: LocationEngine, key: string): string {
   return isRoundKey(insideKey(key)) ? NORV_ONLY : keyHuman(engine, key);
 }
 

@@ -24,7 +24,7 @@ import { Attachments } from '#services/files/attachments/index.ts';
 import type { HelperRunInput, HelperRunResult } from '#services/harness/order/helper-run.ts';
 import { userLabel, userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
-import { nobodyIsThere } from '../turn/checks.ts';
+import { isChatGone } from '../turn/checks.ts';
 import { endOnceStored } from '../turn/ending.ts';
 import { takeOut } from '../turn/turn.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
@@ -47,7 +47,7 @@ export async function runConcierge(
   options: ReceptionOptions,
 ): Promise<AgentWithChat | null> {
   const { store } = engine;
-  if (nobodyIsThere(engine, chat)) return null;
+  if (isChatGone(engine, chat)) return null;
   const left = engine.norvRemaining();
   if (left <= 0) {
     const text = engine.norvLimitNote(chat.id);

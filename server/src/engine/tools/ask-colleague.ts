@@ -9,15 +9,15 @@ import type { Engine } from '../index.ts';
 import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
 import {
   agentsIn,
-  handOut,
+  countOpenDelegations,
+  giveTask,
   levelNow,
   limitRefusal,
   namedAgent,
   namesOf,
-  openHandOuts,
   refused,
   workObstacle,
-} from './hand-out.ts';
+} from './delegation.ts';
 
 /** The maximum number of unfinished tasks that an agent may have given to colleagues. */
 const AGENT_MAX_ASKS = 3;
@@ -61,8 +61,8 @@ export function askColleague(
   const workerChat = chatOf(engine, colleague, chat);
   if (!workerChat) return refused(`${colleague.name} hat keinen Chat.`);
 
-  const task = handOut(engine, {
-    giver: agent,
+  const task = giveTask(engine, {
+    delegator: agent,
     chat,
     worker: colleague,
     workerChat,
@@ -98,7 +98,7 @@ function whyNotNow(
   }
   const limit = limitRefusal(engine, chat);
   if (limit) return limit;
-  const open = openHandOuts(engine, agent, chat);
+  const open = countOpenDelegations(engine, agent, chat);
   if (open < AGENT_MAX_ASKS) return null;
   return `Es laufen schon ${open} Teilaufträge, die du abgegeben hast — warte, bis einer fertig ist.`;
 }

@@ -13,7 +13,7 @@ import type { GroupRun } from '#services/rounds/index.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { BuiltinTools, ToolAnswer } from '../types.ts';
-import { agentsIn, levelNow, namedAgent, namesOf, refused } from './hand-out.ts';
+import { agentsIn, levelNow, namedAgent, namesOf, refused } from './delegation.ts';
 
 /** How much longer a harness waits for an approval than the daemon waits for the person. */
 const APPROVAL_MARGIN_MS = 120_000;

@@ -1,7 +1,7 @@
 import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
+import { assertBriefFits, limitRefusal } from './delegation.ts';
 import { handBackWake } from './hand-back.ts';
-import { assertBriefFits, limitRefusal } from './hand-out.ts';
 
 /** The tool `create_task`, with which an agent starts background work of its own. */
 export const createTaskTool: ToolHandler = (engine, turn, args) => {

@@ -39,7 +39,7 @@ export function checkTurn(
     call.onEnd({ text: '', end: null });
     return null;
   }
-  if (nobodyIsThere(engine, chat)) return refuse({ text: CHAT_GONE, quiet: true });
+  if (isChatGone(engine, chat)) return refuse({ text: CHAT_GONE, quiet: true });
   const agentId = agentIdOf(chat, options);
   const found = agentId && !store.archived(agentId) ? store.agent(agentId) : null;
   if (!found) return refuse({ text: AGENT_GONE, quiet: true });
@@ -74,7 +74,7 @@ const CHAT_GONE = 'Diesen Chat gibt es nicht mehr.';
 const AGENT_GONE = 'Diesen Agenten gibt es nicht mehr.';
 
 /** Whether the chat was deleted or its owner removed while the turn waited. A round survives its owner's removal. */
-export function nobodyIsThere({ store }: Pick<Engine, 'store'>, { id }: Pick<Chat, 'id'>): boolean {
+export function isChatGone({ store }: Pick<Engine, 'store'>, { id }: Pick<Chat, 'id'>): boolean {
   const person = store.chatOwner(id);
   if (person === null || store.chatDeleted(id)) return true;
   return !store.isRound(id) && !store.user(person);

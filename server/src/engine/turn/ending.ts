@@ -1,4 +1,4 @@
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble } from '../types.ts';
 
@@ -19,7 +19,7 @@ export async function endOnceStored(
   end: () => void,
 ): Promise<void> {
   let label: string | null = null;
-  await untilStored(
+  await retryUntilStored(
     () => {
       // The previous try may have failed after it closed the run. Do not book the costs twice.
       const alreadyEnded = label !== null && runId !== null && engine.store.runStatus(runId) !== 'running';

@@ -6,7 +6,7 @@ import { sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
-import type { Carrier, Turn, TurnInput } from './turn.ts';
+import type { Turn, TurnInput, TurnProcess } from './turn.ts';
 import { withUnanswered } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
@@ -17,7 +17,7 @@ const HISTORY_HEADING =
 export async function prepare(
   engine: Engine,
   turn: Turn,
-  carrier: Carrier,
+  turnProcess: TurnProcess,
   recall: Promise<Recall | null>,
 ): Promise<TurnInput & { recalled: Recall | null }> {
   const { store, projects } = engine;
@@ -27,8 +27,8 @@ export async function prepare(
   const project = projects.context(chat.projectId);
   if (project) store.projectUsed(project.project.id);
   const system =
-    carrier.system ??
-    engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, carrier.gate);
+    turnProcess.system ??
+    engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, turnProcess.gate);
   const hash = systemHash(system);
 
   const sessionRef = sessionOf(engine, turn);
@@ -46,7 +46,7 @@ export async function prepare(
     wakeCall,
     recall,
     group: group !== null,
-    continues: carrier.continues(sessionRef),
+    continues: turnProcess.continues(sessionRef),
     call: call !== undefined,
     withTools: turn.withTools,
   });

@@ -1,5 +1,5 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
 import type { RunAgentOptions, StartingTurn } from '../types.ts';
 import { agentIdOf, checkTurn, externalRun } from './checks.ts';
@@ -26,7 +26,7 @@ export async function runAgent(
     while (attempt) {
       const attemptOptions: RunAgentOptions = attempt;
       // An accepted message must get its answer, so wait out a storage outage instead of failing.
-      const turn = await untilStored(() => {
+      const turn = await retryUntilStored(() => {
         const ready = checkTurn(engine, chat, prompt, attemptOptions, mark, reservationKey);
         return ready && begin(engine, ready);
       });

@@ -3,21 +3,21 @@
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { ifStorable, NotStored } from '#db/outage.ts';
+import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
-import { newProcess } from './cold.ts';
+import { newProcess } from './new-process.ts';
 import { endOnceStored } from './ending.ts';
-import { keptProcess } from './kept.ts';
+import { warmProcess } from './warm-process.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { limitChatSession } from './session-limit.ts';
 import { readEvents } from './stream.ts';
-import { type Answer, type Carrier, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
+import { type Answer, type TurnProcess, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 
 /** The maximum length of the reply shown on a live artifact. */
@@ -80,7 +80,7 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
   }
   emitChat(engine, chat.id);
   if (call) call.runId = runId;
-  ifStorable(() => engine.updateAgentStatus(agent.id));
+  skipDuringOutage(() => engine.updateAgentStatus(agent.id));
   engine.foreignTurns.delete(chat.id);
   return { ...ready, ...context, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
 }
@@ -138,7 +138,7 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
 async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
   const { chat, runId, liveArtifactId, options } = turn;
   const timer = engine.runTiming(runId, turn.bubble);
-  let carrier: Carrier | null = null;
+  let turnProcess: TurnProcess | null = null;
   try {
     const usesChatProcess = !options.group && !options.ownProcess;
     const sessionWasReset =
@@ -147,27 +147,27 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
     const recall = startRecall(engine, turn);
     if (sessionWasReset) await engine.closeWarm(chat.id);
 
-    carrier = await acquireProcess(engine, turn);
-    const { counters, withoutComputer } = carrier;
+    turnProcess = await acquireProcess(engine, turn);
+    const { counters, withoutComputer } = turnProcess;
     if (withoutComputer) postNote(engine, turn, withoutComputer);
     const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
-    const { recalled, ...input } = await prepare(engine, turn, carrier, recall);
+    const { recalled, ...input } = await prepare(engine, turn, turnProcess, recall);
     answer.recalled = recalled;
     if (options.call) options.call.recalled = recalled?.used;
 
-    await runInProcess(engine, turn, carrier, input, timer, answer);
-    const { fallback } = carrier;
+    await runInProcess(engine, turn, turnProcess, input, timer, answer);
+    const { fallback } = turnProcess;
     if (fallback && failedBeforeOutput(answer) && fallback.isUseful()) {
       const { end } = answer;
-      carrier.release();
-      carrier = null;
+      turnProcess.release();
+      turnProcess = null;
       // Book the failed attempt now: the new process may use another session, or never report a figure.
-      if (end?.usage?.usd) ifStorable(() => engine.bookFailed(runId, turn.agent.id, end));
+      if (end?.usage?.usd) skipDuringOutage(() => engine.bookFailed(runId, turn.agent.id, end));
       await fallback.discard(end?.type === 'error' ? end.message : NO_RESULT);
-      carrier = await newProcess(engine, turn, counters);
-      if (carrier.withoutComputer && !withoutComputer) postNote(engine, turn, carrier.withoutComputer);
+      turnProcess = await newProcess(engine, turn, counters);
+      if (turnProcess.withoutComputer && !withoutComputer) postNote(engine, turn, turnProcess.withoutComputer);
       answer.end = null;
-      await runInProcess(engine, turn, carrier, input, timer, answer);
+      await runInProcess(engine, turn, turnProcess, input, timer, answer);
     }
     answer.counters = {
       commitments: counters.commitments - countsBefore.commitments,
@@ -183,7 +183,7 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
     }
     answer.end = abortedEnd();
   } finally {
-    carrier?.release();
+    turnProcess?.release();
     timer.store();
     if (liveArtifactId) reportArtifactIdle(engine, turn, liveArtifactId, answer);
   }
@@ -193,7 +193,7 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
 function postNote(engine: Engine, { bubble, options }: Turn, text: string): void {
   if (!bubble) return;
   const note = { chatId: bubble.chatId, author: 'system', text, threadId: options.group?.threadId } as const;
-  ifStorable(() => engine.emitMessage(engine.store.addMessage(note), false));
+  skipDuringOutage(() => engine.emitMessage(engine.store.addMessage(note), false));
 }
 
 function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
@@ -205,9 +205,9 @@ function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
 }
 
 /** Returns the warm process or a new one. Closes the warm one first, since two processes must not share a session. */
-async function acquireProcess(engine: Engine, turn: Turn): Promise<Carrier> {
+async function acquireProcess(engine: Engine, turn: Turn): Promise<TurnProcess> {
   const { ownProcess } = turn.options;
-  const warm = await (ownProcess ? ownProcess(turn) : keptProcess(engine, turn));
+  const warm = await (ownProcess ? ownProcess(turn) : warmProcess(engine, turn));
   if (warm) return warm;
   if (isStopped(turn)) throw new Error('Stopped before it had a process');
   await engine.closeWarm(turn.chat.id);
@@ -221,7 +221,7 @@ async function acquireProcess(engine: Engine, turn: Turn): Promise<Carrier> {
 async function runInProcess(
   engine: Engine,
   turn: Turn,
-  carrier: Carrier,
+  turnProcess: TurnProcess,
   input: TurnInput,
   timer: RunTimer,
   answer: Answer,
@@ -231,10 +231,10 @@ async function runInProcess(
     answer.end = abortedEnd();
     return;
   }
-  const spawnedMs = carrier.spawnedMs();
+  const spawnedMs = turnProcess.spawnedMs();
   const { stop } = turn.mark;
-  carrier.bindToTurn(stop.signal);
-  const handle = carrier.start(input);
+  turnProcess.bindToTurn(stop.signal);
+  const handle = turnProcess.start(input);
   const cancelRun = () => handle.cancel();
   stop.signal.addEventListener('abort', cancelRun);
   try {
@@ -242,7 +242,7 @@ async function runInProcess(
     const promptMs = engine.now().getTime();
     timer.note(
       { promptMs, ...(spawnedMs === null ? { warm: true } : { spawnedMs }), systemHash: input.hash },
-      () => ({ toolHash: carrier.toolHash() }),
+      () => ({ toolHash: turnProcess.toolHash() }),
     );
     options.onStart?.(runId);
     // Report a provisional outcome, so that the run counts as started even if no final outcome follows.
@@ -252,14 +252,14 @@ async function runInProcess(
       const label = 'liest das Artefakt';
       engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
     }
-    await readEvents(engine, turn, carrier, handle, input.hash, timer, answer);
+    await readEvents(engine, turn, turnProcess, handle, input.hash, timer, answer);
     if (answer.end?.type === 'done' && !options.group) {
       // A warm process reports its session only once, so record here that it has seen the current system prompt.
-      ifStorable(() => engine.store.setSystemHash('chat', chat.id, input.hash));
+      skipDuringOutage(() => engine.store.setSystemHash('chat', chat.id, input.hash));
     }
   } catch (error) {
     handle.cancel();
-    console.error('[norvd] Antwort abgebrochen', error instanceof NotStored ? error.message : error);
+    console.error('[norvd] Antwort abgebrochen', error instanceof StorageError ? error.message : error);
     answer.end = { type: 'error', message: errorText(error) };
   } finally {
     stop.signal.removeEventListener('abort', cancelRun);

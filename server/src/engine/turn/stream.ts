@@ -1,7 +1,7 @@
 /** Reads a run's events and forwards them to the chat, the call and the live artifact. */
 
 import { attempt } from '#db/attempt.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { abortedEnd, type RunEvent, type RunHandle } from '#runtime/adapter.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
 import { fetchesWeb } from '#services/chat-tools/network.ts';
@@ -10,7 +10,7 @@ import type { Engine } from '../index.ts';
 import type { Bubble, RunTimer } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
-import { type Answer, type Carrier, isStopped, type Turn } from './turn.ts';
+import { type Answer, type TurnProcess, isStopped, type Turn } from './turn.ts';
 
 /** How often a streaming answer is saved. Bounds how much text a crash can lose. */
 const SAVE_EVERY_MS = 500;
@@ -22,7 +22,7 @@ const SAVE_EVERY_MS = 500;
 export async function readEvents(
   engine: Engine,
   turn: Turn,
-  { gate, onEvent }: Carrier,
+  { gate, onEvent }: TurnProcess,
   { events }: RunHandle,
   hash: string,
   timer: RunTimer,
@@ -109,7 +109,7 @@ function createDeltaWriter(
   const save = ({ messageId, chatId }: Bubble) => {
     saveTimer = undefined;
     try {
-      ifStorable(() => engine.store.saveStreamedText(messageId, chatId, answer.shownText));
+      skipDuringOutage(() => engine.store.saveStreamedText(messageId, chatId, answer.shownText));
     } catch (error) {
       console.error('[norvd] Zwischenstand einer Antwort nicht gespeichert', error);
     }

@@ -1,6 +1,6 @@
 /** Records the timings of a run and shows the agent's current activity. */
 
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
@@ -12,7 +12,7 @@ type Moment = 'readyMs' | 'firstEventMs' | 'firstTextMs';
 /** Stores timing marks. Never throws, because a failed measurement must not break an answer. */
 export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
   try {
-    ifStorable(() => store.setRunTiming(runId, marks));
+    skipDuringOutage(() => store.setRunTiming(runId, marks));
   } catch (error) {
     console.warn('[norvd] Antwortzeit nicht gespeichert', error);
   }

@@ -1,7 +1,7 @@
 /** Closes runs, finalises their messages and posts budget warnings. */
 
 import { OWNER_ID } from '@norv/shared/team/people';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
@@ -67,7 +67,7 @@ export function closeRun<T extends NotPromise>(
     return write(status);
   });
   // The warning can be skipped during a storage outage: the next booking detects the same level again.
-  if (end?.usage) ifStorable(() => engine.budgetWarning());
+  if (end?.usage) skipDuringOutage(() => engine.budgetWarning());
   return result;
 }
 

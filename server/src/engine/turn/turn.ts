@@ -4,7 +4,7 @@
  *
  * 1. Check that the turn may run, and choose its harness (`checks.ts`).
  * 2. Begin: store the run and an empty answer, called the bubble (`run.ts`).
- * 3. Get a process: the chat's warm one (`kept.ts`), the call's (`call/call-line.ts`) or a new one (`cold.ts`).
+ * 3. Get a process: the chat's warm one (`warm-process.ts`), the call's (`call/call-process.ts`) or a new one (`new-process.ts`).
  * 4. Build the input (`prepare.ts`) and stream the answer (`stream.ts`).
  * 5. Finish (`outcome.ts`, `turn-end.ts`), or retry on another harness if the quota is exhausted (`retry.ts`).
  *
@@ -54,7 +54,7 @@ export interface Turn extends ReadyTurn {
 }
 
 /** The harness process that runs a turn: a new process, or the warm process of the chat or of a call. */
-export interface Carrier extends Pick<Equipment, 'withoutComputer' | 'bindToTurn'> {
+export interface TurnProcess extends Pick<Equipment, 'withoutComputer' | 'bindToTurn'> {
   gate: ChatGate | null;
   toolHash(): string;
   /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */

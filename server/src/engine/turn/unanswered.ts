@@ -4,7 +4,7 @@
  * message, so the next turn gets it too.
  */
 
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
@@ -22,7 +22,7 @@ export function noteAnswered({ store }: Engine, turn: Turn, answer: Answer, end:
   const messageId = answeredMessage(turn);
   const isAnswered = end.type === 'done' || isAborted(end) || answer.toolCalled || answer.text !== '';
   if (messageId && isAnswered) {
-    ifStorable(() => store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId));
+    skipDuringOutage(() => store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId));
   }
 }
 

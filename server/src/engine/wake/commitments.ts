@@ -44,7 +44,7 @@ export function createCommitment(
 
   const commitment = save(engine, agent, chat, text, trigger, source);
   // The task has already ended. The wake-up is queued behind the answer that is being written.
-  if (trigger.kind === 'task' && isThrough(trigger.task)) engine.fulfillCommitment(commitment.id);
+  if (trigger.kind === 'task' && hasEndedOrIsStuck(trigger.task)) engine.fulfillCommitment(commitment.id);
   return {
     ok: true,
     message: `Zusage gespeichert (${commitment.id}). Norvd weckt dich ${trigger.words}; dann löst du sie ein.`,
@@ -88,7 +88,7 @@ function taskTrigger(
   if (task.status === 'cancelled') {
     return refused(`„${task.title}“ wurde abgebrochen — da kommt nichts mehr.`);
   }
-  const words = isThrough(task)
+  const words = hasEndedOrIsStuck(task)
     ? 'gleich nach dieser Antwort (der Auftrag ist schon durch)'
     : `sobald „${task.title}“ endet`;
   return { kind: 'task', task, words };
@@ -119,7 +119,7 @@ function refused(message: string): Trigger {
 }
 
 /** Whether the task has ended or is stuck, so that it will not change without a person. */
-function isThrough({ status }: Task): boolean {
+function hasEndedOrIsStuck({ status }: Task): boolean {
   return status === 'done' || status === 'blocked';
 }
 
@@ -234,7 +234,9 @@ export function safetyNet(
   const principal = store.principalOf(chat.id);
   const running = store
     .tasksForAgent(agent.id)
-    .filter((task) => isUnfinished(task) && !isThrough(task) && store.inContext(task.chatId, principal));
+    .filter(
+      (task) => isUnfinished(task) && !hasEndedOrIsStuck(task) && store.inContext(task.chatId, principal),
+    );
   const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;

@@ -37,7 +37,7 @@ export function wake(
       engine.wakeInRound(chat, agentId, reason);
       return;
     }
-    if (saysInCall(engine, agentId, reason, chat)) return;
+    if (announceInCall(engine, agentId, reason, chat)) return;
     const queuedAt = engine.now().getTime();
     engine.enqueue(chat.id, () => run(engine, wakeUp, chat, queuedAt, externalHold));
     isQueued = true;
@@ -106,7 +106,7 @@ function dropped(engine: Engine, reason: WakeReason): void {
  * Passes a due commitment to the call that is running in the chat. The call occupies the chat's queue, so the
  * commitment would otherwise wait until hang-up. Returns false if there is no call or nothing to say.
  */
-function saysInCall(engine: Engine, agentId: string, reason: WakeReason, chat: Chat): boolean {
+function announceInCall(engine: Engine, agentId: string, reason: WakeReason, chat: Chat): boolean {
   const say = engine.callWakeCalls.get(chat.id);
   if (!say || reason.kind !== 'commitment') return false;
   const text = engine.wakeCallText(agentId, reason);
@@ -115,12 +115,12 @@ function saysInCall(engine: Engine, agentId: string, reason: WakeReason, chat: C
   say(text, (result) => {
     if (over) return;
     over = true;
-    saidInCall(engine, reason.commitmentId, result);
+    settleAnnounced(engine, reason.commitmentId, result);
   });
   return true;
 }
 
-function saidInCall(engine: Engine, commitmentId: string, result: CallWakeResult): void {
+function settleAnnounced(engine: Engine, commitmentId: string, result: CallWakeResult): void {
   switch (result.kind) {
     case 'said':
     case 'silent':

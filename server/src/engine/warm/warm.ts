@@ -14,8 +14,8 @@ import { readBudgetSettings } from '#services/budget/settings.ts';
 import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import { tokenVersion } from '../place/login.ts';
-import { modelOf } from '../turn/cold.ts';
 import { equip } from '../turn/equipment.ts';
+import { modelOf } from '../turn/new-process.ts';
 import { beforeText, EXCERPT_MESSAGES } from '../turn/prepare.ts';
 import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
 

@@ -11,7 +11,7 @@ const RULES: readonly RoundRule[] = [
   {
     on: 'any',
     path: /^\/api\/messages\/[^/]+\/(approve|reject|answer|seen|app-request|sign-in\/dismiss)$/,
-    may: ({ giverOf, message, user }) => giverOf(taskOfCard(message)) === user,
+    may: ({ requesterOf: giverOf, message, user }) => giverOf(taskOfCard(message)) === user,
     refusal: 'Das entscheidet, wer den Auftrag gegeben hat.',
   },
   {
@@ -29,7 +29,7 @@ const RULES: readonly RoundRule[] = [
   {
     on: 'changes',
     path: /^\/api\/tasks\/[^/]/,
-    may: ({ creator, giverOf, id, user }) => creator === user || giverOf(id) === user,
+    may: ({ creator, requesterOf: giverOf, id, user }) => creator === user || giverOf(id) === user,
     refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
   },
   // These proposals cause repeated costs or change the workforce.
@@ -63,7 +63,7 @@ interface RoundAction {
   creator: string;
   isIn(person: string): boolean;
   /** The person who requested a task. The round's creator if that person has left or there is no task. */
-  giverOf(taskId: string | null): string;
+  requesterOf(taskId: string | null): string;
   /** The message with the id in the path; null if there is none. */
   readonly message: Message | null;
 }
@@ -93,9 +93,9 @@ export function roundActionDenied(
     user,
     creator,
     isIn,
-    giverOf(taskId) {
-      const giver = taskId && store.taskOwner(taskId);
-      return giver && isIn(giver) ? giver : creator;
+    requesterOf(taskId) {
+      const requester = taskId && store.taskOwner(taskId);
+      return requester && isIn(requester) ? requester : creator;
     },
     get message() {
       return store.message(id);

@@ -1,5 +1,5 @@
 import { HttpError } from '#base/http-error.ts';
-import { esc, failureText } from '../answers.ts';
+import { escapeHtml, failureText } from '../answers.ts';
 import type { Exchange, HttpContext } from '../context.ts';
 import { stackOf } from '../failures.ts';
 import { queryOf } from '../request.ts';
@@ -41,8 +41,8 @@ function failed(error: unknown): OauthResult {
 /** A page that reports the result to the interface and then closes its popup, or returns to the interface in a tab. */
 export function oauthPage({ ok, connectionId, name, error }: OauthResult): string {
   const message = JSON.stringify({ norv: 'oauth', ok, connectionId, name, error }).replaceAll('<', '\\u003c');
-  const title = ok ? `${esc(name || 'App')} ist verbunden` : 'Anmeldung fehlgeschlagen';
-  const text = ok ? 'Du kannst dieses Fenster schließen.' : esc(error ?? '');
+  const title = ok ? `${escapeHtml(name || 'App')} ist verbunden` : 'Anmeldung fehlgeschlagen';
+  const text = ok ? 'Du kannst dieses Fenster schließen.' : escapeHtml(error ?? '');
   const back = `/${connectionId ? `?oauth=${encodeURIComponent(connectionId)}` : ''}#/tools/apps`;
   return `<!doctype html>
 <html lang="de">
@@ -65,7 +65,7 @@ a { color: inherit; }
 <main>
 <h1>${title}</h1>
 <p>${text}</p>
-<a href="${esc(back)}">Zurück zu Norvd</a>
+<a href="${escapeHtml(back)}">Zurück zu Norvd</a>
 </main>
 <script>
 const message = ${message};

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { failureText, json } from '../answers.ts';
@@ -99,7 +99,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
       json(response, reply.status, reply.body);
     }
   } catch (error) {
-    if (error instanceof NotStored) {
+    if (error instanceof StorageError) {
       // The storage has already logged the outage. Most senders repeat a call after this status.
       json(response, 503, {
         error: 'Der Aufruf ließ sich nicht speichern. Bitte später noch einmal senden.',

@@ -5,7 +5,7 @@ import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Access } from '../context.ts';
 import { queryOf } from '../request.ts';
-import { type Line, Outbox } from './outbox.ts';
+import { type ClientConnection, Outbox } from './outbox.ts';
 import { missedEvents } from './replay.ts';
 import type { Upgrade } from './upgrades.ts';
 
@@ -14,7 +14,7 @@ const PING_MS = 30_000;
 /** Events that every turn sends to everybody: the agent's status and the costs. */
 const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.updated', 'costs.updated']);
 
-interface Client extends Line {
+interface Client extends ClientConnection {
   user: string;
 }
 

@@ -13,7 +13,7 @@ const FRAME_BYTES = 300;
 const OVERVIEW_MS = 50;
 
 /** A WebSocket and the network connection below it. */
-export interface Line {
+export interface ClientConnection {
   socket: WebSocket;
   connection: Duplex;
 }
@@ -24,13 +24,13 @@ export interface Line {
  */
 export class Outbox {
   /** The connections whose frames are held back until the next flush. */
-  readonly #corked = new Set<Line>();
+  readonly #corked = new Set<ClientConnection>();
   /** The connections that hold back only frames of `overview`. */
-  readonly #waiting = new Set<Line>();
+  readonly #waiting = new Set<ClientConnection>();
   /** How many frames each connection got since its buffer was last empty. A flush removes closed connections. */
-  readonly #behind = new Map<Line, number>();
+  readonly #framesSinceDrain = new Map<ClientConnection, number>();
   #timer: NodeJS.Timeout | undefined;
-  #isPlanned = false;
+  #isFlushPlanned = false;
   /** The length of all frames since the last flush. */
   #waitingText = 0;
 
@@ -38,18 +38,18 @@ export class Outbox {
    * Sends a frame at the end of the current pass of the event loop, together with all others of that pass. Call
    * `flushDue` before answering the request that caused the frame.
    */
-  send(line: Line, frame: string): void {
-    if (!this.#corked.has(line)) {
-      if (!this.#waiting.delete(line)) this.#cork(line);
-      this.#corked.add(line);
+  send(client: ClientConnection, frame: string): void {
+    if (!this.#corked.has(client)) {
+      if (!this.#waiting.delete(client)) this.#cork(client);
+      this.#corked.add(client);
     }
-    this.#write(line, frame);
+    this.#write(client, frame);
     // Code that never pauses would otherwise fill the memory with frames.
     if (this.#waitingText > UNREAD.all) this.flushDue();
-    if (this.#isPlanned) return;
-    this.#isPlanned = true;
+    if (this.#isFlushPlanned) return;
+    this.#isFlushPlanned = true;
     setImmediate(() => {
-      this.#isPlanned = false;
+      this.#isFlushPlanned = false;
       this.flushDue();
     });
   }
@@ -58,12 +58,12 @@ export class Outbox {
    * Sends a frame together with the connection's next other frame, or after a short delay. Use it for events that
    * every client gets at every turn of any agent. Sending them at once would delay the agent's answer.
    */
-  overview(line: Line, frame: string): void {
-    if (!this.#corked.has(line) && !this.#waiting.has(line)) {
-      this.#cork(line);
-      this.#waiting.add(line);
+  overview(client: ClientConnection, frame: string): void {
+    if (!this.#corked.has(client) && !this.#waiting.has(client)) {
+      this.#cork(client);
+      this.#waiting.add(client);
     }
-    this.#write(line, frame);
+    this.#write(client, frame);
     this.#timer ??= setTimeout(() => this.flush(), OVERVIEW_MS).unref();
   }
 
@@ -71,7 +71,7 @@ export class Outbox {
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    for (const line of this.#waiting) this.#corked.add(line);
+    for (const client of this.#waiting) this.#corked.add(client);
     this.#waiting.clear();
     this.flushDue();
   }
@@ -85,32 +85,32 @@ export class Outbox {
     this.#limitAll();
   }
 
-  #cork(line: Line): void {
+  #cork(client: ClientConnection): void {
     // Check before adding new frames, so that only frames which the client has had time to read are counted.
-    if (this.#unread(line) > UNREAD.one) line.socket.terminate();
-    line.connection.cork();
+    if (this.#unread(client) > UNREAD.one) client.socket.terminate();
+    client.connection.cork();
   }
 
-  #write(line: Line, frame: string): void {
-    this.#behind.set(line, (this.#behind.get(line) ?? 0) + 1);
+  #write(client: ClientConnection, frame: string): void {
+    this.#framesSinceDrain.set(client, (this.#framesSinceDrain.get(client) ?? 0) + 1);
     this.#waitingText += frame.length;
-    line.socket.send(frame);
+    client.socket.send(frame);
   }
 
-  #unread(line: Line): number {
-    const { readyState, bufferedAmount } = line.socket;
+  #unread(client: ClientConnection): number {
+    const { readyState, bufferedAmount } = client.socket;
     if (readyState === WebSocket.OPEN && bufferedAmount > 0) {
-      return bufferedAmount + (this.#behind.get(line) ?? 0) * FRAME_BYTES;
+      return bufferedAmount + (this.#framesSinceDrain.get(client) ?? 0) * FRAME_BYTES;
     }
-    this.#behind.delete(line);
+    this.#framesSinceDrain.delete(client);
     return 0;
   }
 
   /** Disconnects the clients with the most unread bytes until all together are within the limit. */
   #limitAll(): void {
-    const waiting = Array.from(this.#behind.keys(), (line) => ({
-      socket: line.socket,
-      bytes: this.#unread(line),
+    const waiting = Array.from(this.#framesSinceDrain.keys(), (client) => ({
+      socket: client.socket,
+      bytes: this.#unread(client),
     }));
     let all = waiting.reduce((sum, { bytes }) => sum + bytes, 0);
     for (const { socket, bytes } of waiting.sort((a, b) => b.bytes - a.bytes)) {

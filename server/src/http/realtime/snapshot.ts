@@ -23,7 +23,7 @@ import { listUsers } from '#services/people/users.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
 import { mustBePaired } from '../access/index.ts';
 import type { HttpContext } from '../context.ts';
-import { LargeJson, letOthersIn } from '../large-json.ts';
+import { LargeJson, yieldToEventLoop } from '../large-json.ts';
 
 /** How many of the latest tasks a phone gets, in addition to all unfinished ones. */
 const COMPACT_TASKS = 30;
@@ -51,7 +51,7 @@ export class SnapshotQueue {
   /** Queues a snapshot and resolves with it. Its data is read when its turn comes. */
   add(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson<AppState>> {
     const answer = this.#last.then(() => this.#build(request, user, options));
-    this.#last = answer.then(letOthersIn, letOthersIn);
+    this.#last = answer.then(yieldToEventLoop, yieldToEventLoop);
     return answer;
   }
 
@@ -62,10 +62,10 @@ export class SnapshotQueue {
   ): Promise<LargeJson<AppState>> {
     // Skip requests whose client has disconnected.
     if (!request.socket.writable) throw new HttpError(400, INCOMPLETE);
-    for (const _step of readAhead(this.#http.engine.store, user)) await letOthersIn();
+    for (const _step of readAhead(this.#http.engine.store, user)) await yieldToEventLoop();
     mustBePaired(this.#http, request);
     const state = snapshot(this.#http, user, options);
-    await letOthersIn();
+    await yieldToEventLoop();
     return LargeJson.from(state);
   }
 }

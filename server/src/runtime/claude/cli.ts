@@ -20,7 +20,7 @@ import {
   withContext,
 } from '../adapter.ts';
 import { claudeEnv, hostPlace, mustBeReal } from '../host-place.ts';
-import { exitText, lastWords, readLines } from '../output.ts';
+import { collectStderr, exitText, readLines } from '../output.ts';
 import { PriceList } from '../prices.ts';
 import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './args.ts';
 import { ClaudeTurn, type CliResult, LiveCost } from './stream.ts';
@@ -90,7 +90,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   }
 
   start(input: RunInput): RunHandle {
-    const run = new ColdRun(this, input);
+    const run = new ClaudeRun(this, input);
     return { events: run.events, cancel: () => run.cancel() };
   }
 
@@ -152,7 +152,7 @@ interface Attempt {
 /**
  * Answers one message with one process. If the session is lost or the login is refused, a second process repeats it.
  */
-class ColdRun {
+class ClaudeRun {
   readonly events = new EventQueue();
   readonly #adapter: ClaudeCliAdapter;
   #current: RuntimeProcess | null = null;
@@ -185,34 +185,34 @@ class ColdRun {
       (event) => this.events.push(event),
       new LiveCost(this.#adapter.prices, input.model),
     );
-    const said = lastWords(cli.stderr);
-    let over = false;
+    const stderrTail = collectStderr(cli.stderr);
+    let hasEnded = false;
     /**
      * A result that is reported only when the process has ended, because the place returns the run's files only then.
      */
-    let held: RunEnd | null = null;
+    let delayedResult: RunEnd | null = null;
     const end = (event: RunEnd) => {
-      if (over) return;
-      over = true;
-      if (event.type === 'done' && input.execution?.completionAfterEnd) held = event;
+      if (hasEnded) return;
+      hasEnded = true;
+      if (event.type === 'done' && input.execution?.completionAfterEnd) delayedResult = event;
       else this.#end(event);
     };
 
     readLines(cli.stdout, (line) => {
-      const result = over ? null : turn.read(line);
+      const result = hasEnded ? null : turn.read(line);
       if (!result) return;
-      if (this.#tryAgain(attempt, turn, result)) over = true;
+      if (this.#tryAgain(attempt, turn, result)) hasEnded = true;
       else end(this.#cancelled ? turn.cancelledEnd(result, session) : turn.end(result, session));
     });
     cli.on('error', (error) => {
       end(notStarted(error));
-      if (held) this.#end(held);
+      if (delayedResult) this.#end(delayedResult);
     });
     cli.on('close', (code, signal) => {
-      if (held) this.#end(held);
+      if (delayedResult) this.#end(delayedResult);
       const costs = turn.estimatedCosts(session);
       if (this.#cancelled) return end(abortedEnd(costs));
-      const message = `CLI beendet (${exitText(code, signal)}) ohne Ergebnis. ${said()}`.trim();
+      const message = `CLI beendet (${exitText(code, signal)}) ohne Ergebnis. ${stderrTail()}`.trim();
       end({ type: 'error', message, ...costs, ...turn.limit });
     });
   }
@@ -240,7 +240,7 @@ class ColdRun {
       return { number: 1, input: startingAnew(input), newSession: randomUUID() };
     }
     // Don't repeat a run that has called a tool: the action would happen twice.
-    const canRepeat = turn.untouched && !ownLogin && !input.execution && !input.noLoginFallback;
+    const canRepeat = turn.isRepeatable && !ownLogin && !input.execution && !input.noLoginFallback;
     if (!canRepeat || !turn.isLoginRefused(result) || !this.#adapter.canFallBackToOwnLogin()) return null;
     console.warn(
       '[norvd] Claude: Token aus dem Tresor abgelehnt — Lauf mit dem eigenen Login der CLI wiederholt. Token in Norvd erneuern.',

@@ -177,7 +177,7 @@ export class AnswerText {
   sawDelta = false;
   #newCall = false;
 
-  callBegins(): void {
+  startCall(): void {
     this.#newCall = true;
   }
 
@@ -226,7 +226,7 @@ export class ClaudeTurn {
   }
 
   /** Whether the turn has produced no text and no tool call yet, so that it can safely be repeated. */
-  get untouched(): boolean {
+  get isRepeatable(): boolean {
     return !this.#streamed.text && !this.#toolSeen;
   }
 
@@ -265,8 +265,8 @@ export class ClaudeTurn {
     this.#messageId = textOf(id);
     this.#model = textOf(model) || this.#model;
     this.#streamed.sawDelta = false;
-    this.#streamed.callBegins();
-    this.#completed.callBegins();
+    this.#streamed.startCall();
+    this.#completed.startCall();
   }
 
   #take(item: Exclude<CliItem, { type: 'result' }>): void {
@@ -276,10 +276,10 @@ export class ClaudeTurn {
         break;
       case 'turn':
         this.#firstCall ??= item.usage;
-        if (item.usage) this.#showCost(this.#cost?.callBegins(item.usage, item));
+        if (item.usage) this.#showCost(this.#cost?.startCall(item.usage, item));
         break;
       case 'output':
-        this.#showCost(this.#cost?.callGoesOn(item.outputTokens));
+        this.#showCost(this.#cost?.updateCall(item.outputTokens));
         break;
       case 'limit':
         this.#limit = strongerLimit(this.#limit, item);
@@ -355,14 +355,14 @@ export class LiveCost {
     this.#model = model;
   }
 
-  callBegins(input: CallInput, { model, outputTokens = 0 }: { model?: string; outputTokens?: number }) {
+  startCall(input: CallInput, { model, outputTokens = 0 }: { model?: string; outputTokens?: number }) {
     this.#before += this.#ofCall();
     this.#call = { model: model ?? this.#model, input, output: outputTokens };
     return this.#before + this.#ofCall();
   }
 
   /** Updates the number of output tokens. Returns the new estimate, or null if nothing changed. */
-  callGoesOn(output: number): number | null {
+  updateCall(output: number): number | null {
     if (!this.#call || output <= this.#call.output) return null;
     this.#call.output = output;
     return this.#before + this.#ofCall();

@@ -8,7 +8,7 @@ import {
   type RuntimeProcess,
   type WarmSession,
 } from '../adapter.ts';
-import { exitText, lastWords, readLines } from '../output.ts';
+import { collectStderr, exitText, readLines } from '../output.ts';
 import { userMessage } from './args.ts';
 import { ClaudeTurn, type LiveCost } from './stream.ts';
 
@@ -43,7 +43,7 @@ export class ClaudeWarm implements WarmSession {
   #open = true;
   /** `close` was called while a cancelled turn had not reported its costs yet. */
   #closesAfterTurn = false;
-  #untold = true;
+  #isSessionUnreported = true;
   #current: Turn | null = null;
 
   constructor(process: RuntimeProcess, session: string, { fresh, newCost }: WarmOptions) {
@@ -52,7 +52,7 @@ export class ClaudeWarm implements WarmSession {
     this.#session = session;
     this.fresh = fresh;
 
-    const said = lastWords(process.stderr);
+    const stderrTail = collectStderr(process.stderr);
     readLines(process.stdout, (line) => this.#read(line));
     process.stdin.on('error', ({ message }) => {
       // The result line of a cancelled turn may still be on its way. The turn ends with it, or with the process.
@@ -64,7 +64,7 @@ export class ClaudeWarm implements WarmSession {
       // Wait for the event and not for the exit code, which a killed process doesn't have.
       process.on('close', (code, signal) => {
         this.#exited = true;
-        this.#fail(`CLI beendet (${exitText(code, signal)}). ${said()}`.trim());
+        this.#fail(`CLI beendet (${exitText(code, signal)}). ${stderrTail()}`.trim());
         resolve();
       });
     });
@@ -81,8 +81,8 @@ export class ClaudeWarm implements WarmSession {
     const lines = new ClaudeTurn((event) => events.push(event), this.#newCost());
     const turn = { events, lines, aborted: false };
     this.#current = turn;
-    if (this.#untold) events.push({ type: 'session', sessionRef: this.#session });
-    this.#untold = false;
+    if (this.#isSessionUnreported) events.push({ type: 'session', sessionRef: this.#session });
+    this.#isSessionUnreported = false;
     this.#process.stdin.write(userMessage(prompt));
     return { events, cancel: () => this.#interrupt(turn) };
   }

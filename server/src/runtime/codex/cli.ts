@@ -21,7 +21,7 @@ import {
 import { type CliProgram, cliProgram } from '../cli-program.ts';
 import { grokAnchor, type RunFile, randomHex } from '../grok/files.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
-import { exitText, lastWords, readCliLine, readLines } from '../output.ts';
+import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
 import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
 import { strictSchema, withoutOptionalNulls } from './schema.ts';
@@ -59,7 +59,7 @@ export class CodexCliAdapter implements RuntimeAdapter {
   start(input: RunInput): RunHandle {
     const program = this.#program(input);
     if (!program) return failedRun(UNREACHABLE);
-    const run = new ColdRun(program, input, this.#usage);
+    const run = new CodexRun(program, input, this.#usage);
     return { events: run.events, cancel: () => run.cancel() };
   }
 
@@ -125,14 +125,14 @@ export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>):
 }
 
 /** Answers one message with one process. If the thread is lost, a second process repeats it in a new one. */
-class ColdRun {
+class CodexRun {
   readonly events = new EventQueue();
   readonly #program: CliProgram;
   readonly #input: RunInput;
   readonly #usage: CodexUsage;
   #current: RuntimeProcess | null = null;
   #cancelled = false;
-  #over = false;
+  #hasEnded = false;
 
   constructor(program: CliProgram, input: RunInput, usage: CodexUsage) {
     this.#program = program;
@@ -162,9 +162,9 @@ class ColdRun {
     cli.stdin.end(prompt.toWellFormed());
 
     const state = new CodexState(resume);
-    const said = lastWords(cli.stderr);
+    const stderrTail = collectStderr(cli.stderr);
     readLines(cli.stdout, (line) => {
-      if (this.#over) return;
+      if (this.#hasEnded) return;
       for (const event of parseCodexLine(readCliLine(line), state)) {
         const known = event.type === 'session' && resume !== null && state.thread === resume;
         if (!known) this.events.push(event);
@@ -176,7 +176,7 @@ class ColdRun {
     });
     cli.on('close', (code, signal) => {
       schema?.remove();
-      if (this.#over) return;
+      if (this.#hasEnded) return;
       if (this.#cancelled) {
         // The turn may have completed before the signal arrived, and its tokens must still be booked.
         const { thread, totals } = state;
@@ -187,7 +187,8 @@ class ColdRun {
       const limit = succeeded ? null : codexLimitFromText(state.error ?? '');
       if (resume !== null && !state.activity && code !== 0 && !limit) return this.#tryAgain();
       if (succeeded) return this.#end(this.#done(state));
-      const message = state.error || said() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
+      const message =
+        state.error || stderrTail() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
       const { completionAfterEnd } = this.#program.place;
       this.#end({
         type: 'error',
@@ -230,8 +231,8 @@ class ColdRun {
   }
 
   #end(event: RunEnd): void {
-    if (this.#over) return;
-    this.#over = true;
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
     this.events.push(event);
     this.events.close();
   }

@@ -64,7 +64,7 @@ function completed(item: Fields, state: CodexState): RunEvent[] {
   if (item.type === 'reasoning') return [{ type: 'thinking' }];
   if (item.type !== 'agent_message' || !text) return changedFiles(item);
   state.last = text;
-  state.answer.callBegins();
+  state.answer.startCall();
   return [{ type: 'text', delta: state.answer.add({ delta: text, fromDelta: false }) }];
 }
 

@@ -145,7 +145,7 @@ class CodexTurn implements RpcTurn {
 
   #started(item: Fields): void {
     if (item.type === 'agentMessage') {
-      this.#answer.callBegins();
+      this.#answer.startCall();
       this.#answer.sawDelta = false;
     }
     for (const event of startedItem(item)) this.#run.push(event);
@@ -155,10 +155,10 @@ class CodexTurn implements RpcTurn {
     for (const event of changedFiles(item)) this.#run.push(event);
     const text = textOf(item.text);
     if (item.type !== 'agentMessage' || !text) return;
-    this.#messages.callBegins();
+    this.#messages.startCall();
     this.#messages.add({ delta: text, fromDelta: false });
     if (this.#answer.sawDelta) return;
-    this.#answer.callBegins();
+    this.#answer.startCall();
     this.#say(text, false);
   }
 

@@ -20,7 +20,7 @@ import {
 import { AnswerText, type CliItem, type CliResult, parseCliLine } from '../claude/stream.ts';
 import { type CliProgram, cliProgram } from '../cli-program.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
-import { exitText, lastWords, readCliLine, readLines } from '../output.ts';
+import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
 import { placeConfig, type RunFile, randomHex, startInTurn, writeRunFile } from './files.ts';
 import {
@@ -62,7 +62,7 @@ export class GrokCliAdapter implements RuntimeAdapter {
   start(input: RunInput): RunHandle {
     const program = this.#program(input);
     if (!program) return failedRun(UNREACHABLE);
-    const run = new ColdRun(program, input, this.#options.prices);
+    const run = new GrokRun(program, input, this.#options.prices);
     return { events: run.events, cancel: () => run.cancel() };
   }
 
@@ -153,14 +153,14 @@ tool_timeout_sec = ${timeout}
 const WAITS_FOR_LOGIN = /not found locally|To sign in, open this URL/i;
 
 /** Answers one message with one process. If the session is lost, a second process repeats it in a new one. */
-class ColdRun {
+class GrokRun {
   readonly events = new EventQueue();
   readonly #program: CliProgram;
   readonly #input: RunInput;
   readonly #prices: PriceList;
   #current: RuntimeProcess | null = null;
   #cancelled = false;
-  #ended = false;
+  #hasEnded = false;
   /** Removes the files of the current process, and lets the next run in the same folder start. */
   #cleanUp = () => {};
 
@@ -196,7 +196,7 @@ class ColdRun {
     const { free, leave } = startInTurn(cwd);
     this.#cleanUp = leave;
     await free;
-    if (this.#ended) return;
+    if (this.#hasEnded) return;
 
     let promptFile: string;
     try {
@@ -243,48 +243,49 @@ class ColdRun {
   #follow(cli: RuntimeProcess, session: string, resumed: boolean, started: () => void): void {
     const answer = new AnswerText();
     /** Whether the model has done anything. If not, the run can safely be repeated. */
-    let worked = false;
+    let hasWorked = false;
     /** Whether the CLI waits for a sign-in with a browser. */
-    let stuck = false;
+    let waitsForLogin = false;
     /** Whether the CLI has reported its result. */
-    let over = false;
+    let hasResult = false;
     /**
      * A result that is reported only when the process has ended, because the place returns the run's files only then.
      */
-    let held: RunEnd | null = null;
+    let delayedResult: RunEnd | null = null;
 
-    const said = lastWords(cli.stderr, (tail) => {
-      if (worked || stuck || over || !WAITS_FOR_LOGIN.test(tail)) return;
-      stuck = true;
+    const stderrTail = collectStderr(cli.stderr, (tail) => {
+      if (hasWorked || waitsForLogin || hasResult || !WAITS_FOR_LOGIN.test(tail)) return;
+      waitsForLogin = true;
       cli.cancel();
     });
     readLines(cli.stdout, (line) => {
-      if (over) return;
+      if (hasResult) return;
       const json = readCliLine(line);
-      worked ||= json.type === 'assistant' || json.type === 'stream_event';
-      if (worked) started();
+      hasWorked ||= json.type === 'assistant' || json.type === 'stream_event';
+      if (hasWorked) started();
       for (const item of parseCliLine(json, answer.sawDelta)) {
         if (item.type === 'ready') started();
         if (item.type !== 'result') {
           this.#take(item, answer);
           continue;
         }
-        over = true;
+        hasResult = true;
         const { result } = item;
-        if (resumed && !worked && this.#lostSession(result)) return this.#tryAgain();
+        if (resumed && !hasWorked && this.#lostSession(result)) return this.#tryAgain();
         const end = this.#endOf(result, answer, session);
-        if (end.type === 'done' && this.#program.place.completionAfterEnd) held = end;
+        if (end.type === 'done' && this.#program.place.completionAfterEnd) delayedResult = end;
         else this.#end(end);
       }
     });
-    cli.on('error', (error) => this.#end(held ?? notStarted(error)));
+    cli.on('error', (error) => this.#end(delayedResult ?? notStarted(error)));
     cli.on('close', (code, signal) => {
-      if (held) return this.#end(held);
-      if (over || this.#ended) return;
+      if (delayedResult) return this.#end(delayedResult);
+      if (hasResult || this.#hasEnded) return;
       if (this.#cancelled) return this.#end(abortedEnd());
-      if (stuck && !resumed) return this.#end(this.#failure('Grok verlangt eine Anmeldung (Browser-Login).'));
-      const tail = said();
-      if (resumed && !worked && !grokLimitFromText(tail)) return this.#tryAgain();
+      if (waitsForLogin && !resumed)
+        return this.#end(this.#failure('Grok verlangt eine Anmeldung (Browser-Login).'));
+      const tail = stderrTail();
+      if (resumed && !hasWorked && !grokLimitFromText(tail)) return this.#tryAgain();
       this.#end(this.#failure(tail || `Grok-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`));
     });
   }
@@ -295,7 +296,7 @@ class ColdRun {
         this.events.push({ type: 'text', delta: answer.add(item) });
         break;
       case 'turn':
-        answer.callBegins();
+        answer.startCall();
         break;
       case 'tool': {
         const tool = grokTool(item.name, item.input);
@@ -350,8 +351,8 @@ class ColdRun {
   }
 
   #end(event: RunEnd): void {
-    if (this.#ended) return;
-    this.#ended = true;
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
     this.#cleanUp();
     this.events.push(event);
     this.events.close();

@@ -163,7 +163,7 @@ class GrokTurn implements RpcTurn {
       case 'tool_call': {
         this.#thinking = false;
         // Text after a tool call starts a new paragraph.
-        this.#answer.callBegins();
+        this.#answer.startCall();
         const tool = grokTool(textOf(update.title), update.rawInput ?? {});
         if (tool) this.#run.push({ type: 'tool', ...tool });
       }

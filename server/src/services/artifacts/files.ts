@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import type { ArtifactKind } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { mkdirInside, readInside, writeInside } from '#base/safe-fs/index.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import { ARTIFACT_MAX_BYTES, type ArtifactLocation, type ArtifactsEngine } from './types.ts';
 
 /** The limit for reading. It is above the limit for new versions, so that every stored version stays readable. */
@@ -32,7 +32,7 @@ export function sharedFolder({ config }: Pick<ArtifactsEngine, 'config'>, artifa
 }
 
 /**
- * Writes a version and returns its path. Throws 409 if the agent has put a link in the way, and `NotStored` if the disk
+ * Writes a version and returns its path. Throws 409 if the agent has put a link in the way, and `StorageError` if the disk
  * is full or read-only.
  */
 export function writeVersion(
@@ -50,7 +50,7 @@ export function writeVersion(
 }
 
 export function writePlainly(folder: string, path: string, content: string | Uint8Array): void {
-  writingFiles(() => {
+  guardFileWrite(() => {
     mkdirSync(folder, { recursive: true });
     writeFileSync(path, content);
   });
@@ -58,10 +58,10 @@ export function writePlainly(folder: string, path: string, content: string | Uin
 
 function writeBelow(anchor: string, folder: string, path: string, content: string): void {
   try {
-    if (!writingFiles(() => mkdirInside(folder, anchor))) {
+    if (!guardFileWrite(() => mkdirInside(folder, anchor))) {
       throw new HttpError(409, 'Der Ordner des Artefakts ist eine Verknüpfung.');
     }
-    if (writingFiles(() => writeInside(path, anchor, anchor, content))) return;
+    if (guardFileWrite(() => writeInside(path, anchor, anchor, content))) return;
   } catch (error) {
     if (error instanceof HttpError) throw error;
     console.warn(`[norvd] ${path} nicht geschrieben`, error);

@@ -5,7 +5,7 @@
 
 import { fields, parseJson } from '@norv/shared/json';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { ESTIMATE_KEY } from '#db/store/runs.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
@@ -25,7 +25,7 @@ export function estimatedUsage(usd: number, model: string): RunUsage {
 
 /** Replaces the run's estimate. Does nothing during a storage outage. */
 export function storeEstimate({ store }: Pick<Engine, 'store'>, runId: string, estimate: Estimate): void {
-  ifStorable(() => store.writeHeartbeat(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
+  skipDuringOutage(() => store.writeHeartbeat(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
 }
 
 /** Books the estimates of the runs that a stop of the daemon interrupted. Call before any run starts. */

@@ -34,16 +34,16 @@ export class ExternalBudget {
   readonly #remaining: () => number;
   readonly #shares = new Map<string, number>();
   /** The waiting runs, in the order of their places. */
-  #line = new Map<string, Waiter>();
+  #queue = new Map<string, Waiter>();
   /**
    * Runs whose turn timed out while they were preparing. The queue continues without them, but `reserve` lets them pass
    * it once they are ready. Otherwise two slow runs would block each other for ever.
    */
-  readonly #late = new Map<string, Waiter>();
+  readonly #missedTurn = new Map<string, Waiter>();
   #lastPlace = 0;
   /** The run whose turn it is. No other run is woken until it has reserved its share or given up. */
-  #turn: { key: string; preparing: boolean; timer: NodeJS.Timeout } | null = null;
-  #movesOn = false;
+  #current: { key: string; preparing: boolean; timer: NodeJS.Timeout } | null = null;
+  #isNextScheduled = false;
 
   /** `remaining` returns the euros left this month; infinite if there is no limit. */
   constructor(remaining: () => number) {
@@ -56,7 +56,7 @@ export class ExternalBudget {
   }
 
   get waiting(): number {
-    return this.#line.size;
+    return this.#queue.size;
   }
 
   /**
@@ -76,9 +76,9 @@ export class ExternalBudget {
     const share = own === undefined ? Math.min(free, Math.max(free / 2, MIN_SHARE_EUR)) : Math.min(own, free);
     if (tooLittle(others, share) || (own === undefined && this.#isBehind(key))) {
       this.#shares.delete(key);
-      this.#returnToLine(key);
+      this.#returnToQueue(key);
       this.#endTurn(key);
-      this.#moveOn();
+      this.#scheduleNext();
       return null;
     }
     this.#shares.set(key, share);
@@ -92,7 +92,7 @@ export class ExternalBudget {
     const others = this.#heldBeside(key);
     const waits =
       isShared(left) && !this.#shares.has(key) && (this.#isBehind(key) || tooLittle(others, left - others));
-    if (this.#turn?.key !== key) return waits;
+    if (this.#current?.key !== key) return waits;
 
     if (waits) {
       // The budget was spent in the meantime. The run keeps its place in the queue.
@@ -100,7 +100,7 @@ export class ExternalBudget {
     } else if (!isShared(left)) {
       // Without shares, the run no longer needs a place in the queue.
       this.#leave(key);
-    } else if (!this.#turn.preparing) {
+    } else if (!this.#current.preparing) {
       this.#giveTurn(key, PREPARE_MS, true);
     }
     return waits;
@@ -109,16 +109,16 @@ export class ExternalBudget {
   /** Releases the run's share. Call after booking its costs, and also if the run never started. */
   release(key: string): void {
     const held = this.#shares.delete(key);
-    this.#late.delete(key);
-    if (!held && this.#turn?.key === key && this.#turn.preparing) this.#leave(key);
-    else this.#moveOn();
+    this.#missedTurn.delete(key);
+    if (!held && this.#current?.key === key && this.#current.preparing) this.#leave(key);
+    else this.#scheduleNext();
   }
 
   /** Queues the run and calls `retry` when it is its turn. A run that is already waiting keeps its place. */
   whenFree(key: string, retry: () => void): void {
-    this.#returnToLine(key);
-    this.#line.set(key, { place: this.#line.get(key)?.place ?? ++this.#lastPlace, retry });
-    this.#moveOn();
+    this.#returnToQueue(key);
+    this.#queue.set(key, { place: this.#queue.get(key)?.place ?? ++this.#lastPlace, retry });
+    this.#scheduleNext();
   }
 
   /** Removes a run that no longer wants to start from the queue. */
@@ -128,7 +128,7 @@ export class ExternalBudget {
 
   /** Call after a change of the cost limit. */
   changed(): void {
-    this.#moveOn();
+    this.#scheduleNext();
   }
 
   #heldBeside(key: string | null): number {
@@ -139,61 +139,61 @@ export class ExternalBudget {
 
   /** Whether other runs are first. A run that is not in the queue comes last, unless it has already had its turn. */
   #isBehind(key: string): boolean {
-    if (this.#turn?.key === key || this.#late.has(key)) return false;
-    const [first = key] = this.#line.keys();
+    if (this.#current?.key === key || this.#missedTurn.has(key)) return false;
+    const [first = key] = this.#queue.keys();
     return first !== key;
   }
 
   /** Returns a run whose turn timed out to its old place in the queue. */
-  #returnToLine(key: string): void {
-    const waiter = this.#late.get(key);
+  #returnToQueue(key: string): void {
+    const waiter = this.#missedTurn.get(key);
     if (!waiter) return;
-    this.#late.delete(key);
-    this.#line.set(key, waiter);
-    this.#line = new Map([...this.#line].sort(([, a], [, b]) => a.place - b.place));
+    this.#missedTurn.delete(key);
+    this.#queue.set(key, waiter);
+    this.#queue = new Map([...this.#queue].sort(([, a], [, b]) => a.place - b.place));
   }
 
   #leave(key: string): void {
-    this.#late.delete(key);
-    this.#line.delete(key);
+    this.#missedTurn.delete(key);
+    this.#queue.delete(key);
     this.#endTurn(key);
-    this.#moveOn();
+    this.#scheduleNext();
   }
 
   #giveTurn(key: string, ms: number, preparing: boolean): void {
-    clearTimeout(this.#turn?.timer);
+    clearTimeout(this.#current?.timer);
     const expire = () => {
-      const waiter = this.#line.get(key);
+      const waiter = this.#queue.get(key);
       this.#leave(key);
-      if (preparing && waiter) this.#late.set(key, waiter);
+      if (preparing && waiter) this.#missedTurn.set(key, waiter);
     };
-    this.#turn = { key, preparing, timer: setTimeout(expire, ms).unref() };
+    this.#current = { key, preparing, timer: setTimeout(expire, ms).unref() };
   }
 
   #endTurn(key: string): void {
-    if (this.#turn?.key !== key) return;
-    clearTimeout(this.#turn.timer);
-    this.#turn = null;
+    if (this.#current?.key !== key) return;
+    clearTimeout(this.#current.timer);
+    this.#current = null;
   }
 
   /** Wakes the next run in a microtask, and only once for several calls in a row. */
-  #moveOn(): void {
-    if (this.#movesOn) return;
-    this.#movesOn = true;
+  #scheduleNext(): void {
+    if (this.#isNextScheduled) return;
+    this.#isNextScheduled = true;
     queueMicrotask(() => {
-      this.#movesOn = false;
+      this.#isNextScheduled = false;
       this.#wakeNext();
     });
   }
 
   #wakeNext(): void {
-    const [next] = this.#line;
-    if (this.#turn || !next) return;
+    const [next] = this.#queue;
+    if (this.#current || !next) return;
     const left = this.#remaining();
     if (left <= 0) {
       // The limit is reached. Start all waiting runs, so that each of them reports that.
-      const waiters = [...this.#line.values()];
-      this.#line.clear();
+      const waiters = [...this.#queue.values()];
+      this.#queue.clear();
       for (const { retry } of waiters) callBack(retry);
       return;
     }

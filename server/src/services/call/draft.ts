@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { heardSoFar } from './barge-in.ts';
 import type { CallSession } from './index.ts';
@@ -30,7 +30,7 @@ export class CallDraft {
     // Adding, extending or shortening a line changes this number, so it shows whether the transcript has changed.
     const chars = lines.reduce((sum, { text }) => sum + text.length + 1, 0);
     if (chars === this.#savedChars) return;
-    ifStorable(() => {
+    skipDuringOutage(() => {
       const record: CallRecord = { ...recordOf(this.#call), transcript: lines };
       const json = engine.store.maskedJson(record, engine.store.maskUser({ chatId: chat.id }));
       engine.store.writeHeartbeat(this.#key, json);

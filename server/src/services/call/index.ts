@@ -21,7 +21,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable, untilStored } from '#db/outage.ts';
+import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import type { CallEngine, CallTurn, CallWake } from '#engine/types.ts';
@@ -211,7 +211,7 @@ export class CallSession {
       }
       this.#close(message?.id ?? null);
     };
-    untilStored(store, () => this.#close(null)).catch((error: unknown) => {
+    retryUntilStored(store, () => this.#close(null)).catch((error: unknown) => {
       console.error('[norvd] Anruf nicht gespeichert', error);
       this.#close(null);
     });
@@ -328,7 +328,7 @@ export class CallSession {
 
   /** Adds an entry to the audit log, unless nothing can be stored at the moment. */
   audit(...entry: Parameters<Engine['store']['audit']>): void {
-    ifStorable(() => this.engine.store.audit(...entry));
+    skipDuringOutage(() => this.engine.store.audit(...entry));
   }
 
   async #start(): Promise<void> {

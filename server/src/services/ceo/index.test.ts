@@ -2,7 +2,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
-import { setUpCeo } from '#start/chores.ts';
+import { setUpCeo } from '#start/background-jobs.ts';
 import { ensureCeo } from './index.ts';
 
 afterEach(() => vi.restoreAllMocks());

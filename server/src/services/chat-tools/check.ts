@@ -14,9 +14,9 @@ import { classify } from '#services/approval/policy/classify.ts';
 import {
   type ApprovedVersion,
   effectiveRule,
+  filterScopes,
   firstDecision,
   isTooLarge,
-  narrowed,
   type Rules,
   TOO_LARGE,
   versionToRun,
@@ -25,7 +25,12 @@ import { grantFor } from '#services/approval/policy/grants.ts';
 import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
 import { RISK_LEAK, riskLine } from '#services/approval/policy/risk-line.ts';
-import { type ActionTargets, type Trust, trustable, trustLabel } from '#services/approval/policy/targets.ts';
+import {
+  type ActionTargets,
+  canBeTrusted,
+  type Trust,
+  trustLabel,
+} from '#services/approval/policy/targets.ts';
 import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
 import { browserObstacle } from '#services/computers/browser-obstacle.ts';
 import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
@@ -61,7 +66,7 @@ interface Call {
   tool: string;
   input: unknown;
   preset: Preset | undefined;
-  k: Classification;
+  classification: Classification;
   /** The chat's person, whose rules and permissions apply. */
   person: string;
   rules: Rules;
@@ -93,7 +98,7 @@ export async function check(
 
   const call = judge(engine, gate, agent, tool, asked, preset);
   const { input, trust } = call;
-  const decision = firstDecision(call.k, call.rules, agent);
+  const decision = firstDecision(call.classification, call.rules, agent);
   if (decision.kind === 'block') {
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
     return blocked(decision.reason);
@@ -143,18 +148,18 @@ function judge(
   // Make the file name absolute, so that this check, the card and the browser server mean the same file.
   const input = absoluteBrowserFilename(tool, asked, gate.folder);
   noteTool(gate, input);
-  const k = preset?.classification ?? classify(tool, input, classContext(engine, gate, agent));
+  const classification = preset?.classification ?? classify(tool, input, classContext(engine, gate, agent));
   const person = chatPerson(engine, gate.chatId);
-  const verdict = engine.approvalRules.verdict(person, agent.id, tool, input, k);
-  const askRule = k.blocked === undefined ? verdict.ask : null;
-  const trust = !askRule && preset?.rule !== 'ask' && trustable(k) ? verdict.trust : null;
+  const verdict = engine.approvalRules.verdict(person, agent.id, tool, input, classification);
+  const askRule = classification.blocked === undefined ? verdict.ask : null;
+  const trust = !askRule && preset?.rule !== 'ask' && canBeTrusted(classification) ? verdict.trust : null;
   const leaks = gate.downloads && sendsOut(tool, input);
   return {
     agent,
     tool,
     input,
     preset,
-    k,
+    classification,
     person,
     rules: { askRule, toolRule: preset?.rule, brake: leaks && !trust },
     trust,
@@ -190,23 +195,26 @@ function storedInput({ store }: Engine, { chatId }: ChatGate, input: unknown): u
 function runApproved(
   engine: Engine,
   gate: ChatGate,
-  { agent, tool, input, preset, k }: Call,
+  { agent, tool, input, preset, classification }: Call,
   approvalId: string,
   approved: ApprovedVersion,
 ): ChatCheck {
   const version = versionToRun({ tool, input, runDir: gate.folder }, approved);
   // Classify again: the person may have edited the input, and the agent's permissions may have changed.
-  const now = preset ? k : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
+  const now = preset
+    ? classification
+    : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
   if (now.blocked !== undefined) return blocked(now.blocked);
   return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
 }
 
 /** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */
-function offer({ tool, input, k, rules, targets }: Call): GrantOffer {
+function offer({ tool, input, classification, rules, targets }: Call): GrantOffer {
   const asks = effectiveRule(rules) === 'ask';
   const [host] = targets.targets;
   const oneHost = targets.kind === 'host' && !targets.unreadable && targets.targets.length === 1;
-  const free = !k.alwaysAsk && !k.onceOnly && !HARD_EFFECTS.includes(k.effect);
+  const free =
+    !classification.alwaysAsk && !classification.onceOnly && !HARD_EFFECTS.includes(classification.effect);
   if (rules.brake && !asks && free && oneHost && host && !isBroadDomain(host)) {
     return {
       key: `trust|${host}`,
@@ -215,7 +223,10 @@ function offer({ tool, input, k, rules, targets }: Call): GrantOffer {
     };
   }
   const onlyOnce = rules.brake || asks;
-  return narrowed(grantFor(tool, input, k), (scope) => scope === 'once' || (scope === 'always' && !onlyOnce));
+  return filterScopes(
+    grantFor(tool, input, classification),
+    (scope) => scope === 'once' || (scope === 'always' && !onlyOnce),
+  );
 }
 
 async function askPerson(
@@ -255,7 +266,7 @@ async function askPerson(
 function postCard(
   engine: Engine,
   gate: ChatGate,
-  { agent, tool, input, preset, k, rules }: Call,
+  { agent, tool, input, preset, classification, rules }: Call,
   grant: GrantOffer,
   reason: string,
 ): { approvalId: string; message: Message } {
@@ -263,7 +274,7 @@ function postCard(
   const { chatId } = gate;
   // Word the card from the masked input: a title cuts texts, and the store cannot recognise a part of a value.
   const { title, preview } = preset
-    ? k
+    ? classification
     : classify(tool, storedInput(engine, gate, input), classContext(engine, gate, agent));
   const leak = rules.brake ? { leak: true, web: gate.web } : {};
   return store.transaction(() => {
@@ -273,7 +284,7 @@ function postCard(
       agentId: agent.id,
       tool,
       input,
-      effect: k.effect,
+      effect: classification.effect,
       chatId,
     });
     if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
@@ -281,21 +292,21 @@ function postCard(
       type: 'approval',
       approvalId,
       taskId: null,
-      effect: k.effect,
+      effect: classification.effect,
       title,
       tool,
       input: fieldsOf(input),
       preview,
       reason,
-      risk: rules.brake ? RISK_LEAK : riskLine(tool, k),
+      risk: rules.brake ? RISK_LEAK : riskLine(tool, classification),
       status: 'open',
       grant,
-      ...(k.app && { app: k.app }),
-      ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
+      ...(classification.app && { app: classification.app }),
+      ...(classification.confirmLabel && { confirmLabel: classification.confirmLabel }),
     };
     const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
     store.setApprovalMessage(approvalId, message.id);
-    const effect = EFFECT_LABEL[k.effect];
+    const effect = EFFECT_LABEL[classification.effect];
     store.audit(agent.id, 'approval.asked', approvalId, { tool, effect, chat: chatId, ...leak });
     return { approvalId, message };
   });
@@ -305,7 +316,7 @@ function postCard(
 function logTrust(
   { store }: Engine,
   { turn, chatId }: ChatGate,
-  { agent, tool, input, k }: Call,
+  { agent, tool, input, classification }: Call,
   trust: Trust,
 ): void {
   store.logRuleApproval({
@@ -314,7 +325,7 @@ function logTrust(
     agentId: agent.id,
     tool,
     input,
-    effect: k.effect,
+    effect: classification.effect,
     chatId,
     ruleId: trust.rules[0]?.id ?? '',
     targets: trustLabel(trust),

@@ -6,7 +6,7 @@
  */
 
 import type { Message } from '@norv/shared/records/message';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
@@ -37,7 +37,7 @@ export function takeoverReturned(engine: Engine, message: Message, note: string)
 }
 
 export function continueAfterCard(engine: Engine, message: Message, prompt: string): void {
-  ifStorable(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
+  skipDuringOutage(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
   queueTurn(engine, message.id, prompt);
 }
 
@@ -50,7 +50,7 @@ export function resumeAfterCards(engine: Engine): void {
 
 function queueTurn(engine: Engine, messageId: string, prompt: string): void {
   const { store } = engine;
-  const forget = () => ifStorable(() => store.deleteHeartbeat(PROMPT_KEY + messageId));
+  const forget = () => skipDuringOutage(() => store.deleteHeartbeat(PROMPT_KEY + messageId));
   const chat = store.chat(store.message(messageId)?.chatId ?? '');
   if (!chat?.agentId || store.archived(chat.agentId)) {
     forget();

@@ -6,7 +6,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { firstFree } from '#base/files/free-names.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import { writeText } from '#db/text-files.ts';
 import { idIn } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
@@ -23,9 +23,9 @@ import { AGENTS, ARCHIVE } from './layout.ts';
 const COPIES = 'copies';
 
 export function archiveFolder(config: Configuration, agent: Agent, archive: string): void {
-  writingFiles(() => mkdirSync(archive, { recursive: true }));
+  guardFileWrite(() => mkdirSync(archive, { recursive: true }));
   try {
-    writingFiles(() => moveFolders(config, agent, archive));
+    guardFileWrite(() => moveFolders(config, agent, archive));
   } catch (error) {
     tryTo(() => rmdirSync(join(archive, COPIES)));
     tryTo(() => rmdirSync(archive));

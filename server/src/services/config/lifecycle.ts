@@ -7,7 +7,7 @@ import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shar
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import { assertUtf8, readText, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
@@ -142,7 +142,7 @@ export function rename(config: Configuration, agent: Agent, name: string): void 
   // The folder already has the wanted name with a number, and the plain name is still taken.
   const isNumbered = slug !== wanted && agent.slug.replace(/-\d+$/, '') === wanted;
   if (slug === agent.slug || wanted === agent.slug || isNumbered) return;
-  writingFiles(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
+  guardFileWrite(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
   store.transaction(() => {
     noteFormerNames(store, agent);
     store.setSlug(agent.id, slug);

@@ -1,6 +1,6 @@
 import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 
@@ -51,8 +51,8 @@ export class Watcher {
       } catch (error) {
         // Forget the signature, so that the next poll starts another sync. The database would otherwise stay outdated
         // until the files change again.
-        if (error instanceof NotStored) this.#signature = '';
-        const cause = error instanceof NotStored ? error.message : error;
+        if (error instanceof StorageError) this.#signature = '';
+        const cause = error instanceof StorageError ? error.message : error;
         console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', cause);
       }
       this.#renew();

@@ -13,7 +13,7 @@ import { cut } from '@norv/shared/text';
 import { tokenHash } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from '#db/open.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { id } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
 import { newToken, TOKEN_PREFIX } from './codes.ts';
@@ -214,7 +214,7 @@ export class Devices {
     if (Math.abs(now - (this.#seen.get(key) ?? Number.NEGATIVE_INFINITY)) < SEEN_EVERY_MS) return;
     this.#seen.set(key, now);
     // Failing here would refuse even reading requests while the disk is full.
-    ifStorable(() => this.#rows.setSeen(deviceId, route, this.#time()));
+    skipDuringOutage(() => this.#rows.setSeen(deviceId, route, this.#time()));
   }
 
   /** Returns revoked devices too. */

@@ -31,7 +31,7 @@ import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable, NotStored, untilStored } from '#db/outage.ts';
+import { retryUntilStored, StorageError, skipDuringOutage } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
@@ -444,8 +444,8 @@ export class Memory {
     try {
       index();
     } catch (error) {
-      if (!(error instanceof NotStored)) throw error;
-      void this.inBackground(untilStored(index));
+      if (!(error instanceof StorageError)) throw error;
+      void this.inBackground(retryUntilStored(index));
     }
   }
 
@@ -461,7 +461,7 @@ export class Memory {
     if (this.#isStopped) return;
     const slices = new Slices();
     for (const factId of this.#facts.withoutChunk()) {
-      ifStorable(() => this.#facts.index(factId));
+      skipDuringOutage(() => this.#facts.index(factId));
       await slices.pause();
       if (this.#isStopped) return;
     }

@@ -10,7 +10,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { MEMORY_AREAS, type MemoryHit, type RecalledMemory } from '@norv/shared/records/memory';
 import { singleLine } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { fenced } from '#prompts/result-block.ts';
 import { KIND_TEXT } from './archive/heading.ts';
 import type { Memory } from './index.ts';
@@ -149,7 +149,7 @@ export function rememberApplied(
   const known = appliedChunks(engine, chatId, sessionRef);
   const ids = [...new Set([...known, ...chunkIds])].slice(-APPLIED_MAX);
   const entry = JSON.stringify({ session: sessionRef, ids });
-  ifStorable(() => engine.store.writeHeartbeat(appliedKey(chatId), entry));
+  skipDuringOutage(() => engine.store.writeHeartbeat(appliedKey(chatId), entry));
 }
 
 function appliedKey(chatId: string): string {

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Fields } from '@norv/shared/json';
 import type { Mission } from '@norv/shared/records/mission';
 import { maskTexts } from '#base/masking.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { addExtraCost } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
@@ -25,7 +25,7 @@ export async function cheapRun(
   try {
     const result = await harnessOrder.helperRun({ chatId, kind: 'short', tier: 'small', ...run });
     const usd = result.end?.usage?.usd ?? 0;
-    if (usd > 0) await untilStored(() => addExtraCost(store, id, usd * cfg.usdEur));
+    if (usd > 0) await retryUntilStored(() => addExtraCost(store, id, usd * cfg.usdEur));
     const mask = (text: string) => store.mask(store.redactSignature(text), store.maskUser({ chatId }));
     const answer = answerOf(result);
     return answer && (maskTexts(answer, mask) as Fields);

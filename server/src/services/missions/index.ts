@@ -22,7 +22,7 @@ import type { Mission, MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
@@ -172,13 +172,13 @@ export class Missions {
    * repeatable.
    */
   #untilStored(work: () => void): void {
-    this.track(untilStored(work));
+    this.track(retryUntilStored(work));
   }
 
   /** Checks the costs only after the event, because the check may pause the very task whose status is being changed. */
   #onTask(task: Task): void {
     if (!WATCHED.includes(task.status) || !this.stepOfTask(task.id)) return;
     const later = new Promise<void>((resolve) => setImmediate(resolve));
-    this.track(later.then(() => untilStored(() => checkCosts(this.#engine, task))));
+    this.track(later.then(() => retryUntilStored(() => checkCosts(this.#engine, task))));
   }
 }

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
 import { HELD_HINT } from './hold.ts';
 import { missionScene } from './testing.ts';
@@ -181,7 +181,7 @@ it.each([
   const { create } = engine.tasks;
   engine.tasks.create = (...args) => {
     if (created) create.apply(engine.tasks, args);
-    throw new NotStored({ kind: 'full' } as never, null);
+    throw new StorageError({ kind: 'full' } as never, null);
   };
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await scene.begin('A');

@@ -11,7 +11,7 @@ import { type Fields, fields, parseJson } from '@norv/shared/json';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
@@ -77,7 +77,7 @@ async function replanOrAsk(engine: MissionsEngine, missionId: string, request: R
     console.error('[norvd] Vorhaben: Neuplanen fehlgeschlagen', error);
     // After a failure without a wish, `advance` asks the person once no step can continue. A wish has to be asked about
     // here.
-    if (request.guidance.length > 0) await untilStored(() => ask(engine, missionId, request, NO_ANSWER));
+    if (request.guidance.length > 0) await retryUntilStored(() => ask(engine, missionId, request, NO_ANSWER));
   }
 }
 
@@ -95,7 +95,7 @@ async function replanNow(engine: MissionsEngine, missionId: string, request: Rep
     maxBudgetUsd: REPLAN_USD,
   });
   const settled = new Set(questions.map(({ messageId }) => messageId));
-  await untilStored(() => applyAnswer(engine, missionId, { request, steps, keys, settled }, answer));
+  await retryUntilStored(() => applyAnswer(engine, missionId, { request, steps, keys, settled }, answer));
 }
 
 interface Replanning {

@@ -5,7 +5,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
@@ -113,7 +113,7 @@ async function review(
     jsonSchema: REVIEW_SCHEMA,
     maxBudgetUsd: REVIEW_USD,
   });
-  await untilStored(() => conclude(engine, { missionId, stepId, taskId }, answer, result?.title));
+  await retryUntilStored(() => conclude(engine, { missionId, stepId, taskId }, answer, result?.title));
 }
 
 interface ReviewedStep {

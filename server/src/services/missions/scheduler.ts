@@ -9,7 +9,7 @@ import type { Task } from '@norv/shared/records/task';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { berlin } from '#base/time/berlin-time.ts';
-import { ifStorable, NotStored } from '#db/outage.ts';
+import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
 import { askHowToGoOn, note, outdate, postCheck, refresh, stepCount } from './cards.ts';
@@ -134,14 +134,14 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {
     // The database cannot be written at the moment. `advance` is retried later and finds the step without its task.
-    if (error instanceof NotStored) throw error;
+    if (error instanceof StorageError) throw error;
     return fail(`Auftrag ließ sich nicht anlegen: ${cut(errorText(error), 160)}`);
   }
   linkTask(engine, mission, { ...step, agentId: agent.id }, task.id);
   if (chat.id !== mission.chatId) {
     const goal = truncate(mission.goal, 80);
     const line = `Von ${ceoName(engine)} für das Vorhaben „${goal}“ an ${agent.name} gegeben: ${step.title}`;
-    ifStorable(() => note(engine, chat.id, line));
+    skipDuringOutage(() => note(engine, chat.id, line));
   }
   return true;
 }

@@ -10,7 +10,7 @@ import type { AttachmentPreview } from '@norv/shared/records/files';
 import { plainObject } from '#base/child-run/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
-import { notStored, writingFiles } from '#db/outage.ts';
+import { guardFileWrite, toStorageError } from '#db/outage.ts';
 
 /**
  * Increase this number when the form of previews changes, when more files become readable, or when a crash of a
@@ -48,7 +48,7 @@ export class PreviewCache {
     try {
       await writeFile(this.#path(`${key}.json`), JSON.stringify(preview));
     } catch (error) {
-      throw notStored(error) ?? error;
+      throw toStorageError(error) ?? error;
     }
   }
 
@@ -70,7 +70,7 @@ export class PreviewCache {
   markBuild(attachmentId: string): void {
     const count = this.#readMark(attachmentId) + 1;
     this.#marked.add(attachmentId);
-    writingFiles(() => {
+    guardFileWrite(() => {
       mkdirSync(this.#folder, { recursive: true });
       writeFileSync(this.#markPath(attachmentId), String(count));
     });

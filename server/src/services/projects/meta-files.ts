@@ -8,10 +8,10 @@ import { basename, dirname, join, relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { inParent } from '#base/safe-fs/entries.ts';
-import { closing, Misplaced, WAY } from '#base/safe-fs/handles.ts';
+import { closing, folderAccess, Misplaced } from '#base/safe-fs/handles.ts';
 import { mkdirInside, readAll, realPath, symlinkOnPath, writeInside } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import { NOT_UTF8 } from '#db/text-files.ts';
 import type { Projects } from './index.ts';
@@ -52,13 +52,18 @@ export function metaFile(
 /** Reads a file, or says why there is no text. Never throws. */
 export function readContent({ path, anchor }: MetaFile): MetaContent {
   try {
-    const content = inParent(realPath(anchor), names(relative(anchor, path)), false, WAY, (folder, name) =>
-      folder.entry(name, ({ status, open }): MetaContent => {
-        if (!status.isFile()) return { state: 'absent' };
-        if (status.size > META_FILE_MAX) return { state: 'too-large' };
-        const bytes = closing(open(), (file) => readAll(file, Number(status.size)));
-        return { state: 'read', text: bytes.toString(), isUtf8: isUtf8(bytes) };
-      }),
+    const content = inParent(
+      realPath(anchor),
+      names(relative(anchor, path)),
+      false,
+      folderAccess,
+      (folder, name) =>
+        folder.entry(name, ({ status, open }): MetaContent => {
+          if (!status.isFile()) return { state: 'absent' };
+          if (status.size > META_FILE_MAX) return { state: 'too-large' };
+          const bytes = closing(open(), (file) => readAll(file, Number(status.size)));
+          return { state: 'read', text: bytes.toString(), isUtf8: isUtf8(bytes) };
+        }),
     );
     return content ?? { state: 'absent' };
   } catch (error) {
@@ -87,7 +92,7 @@ export function parseContent(content: MetaText): ParsedProjectMd {
   return content.isUtf8 ? file : { ok: false, error: NOT_UTF8, id: idIn(file), raw: file.raw };
 }
 
-/** Writes a file. Throws `NotStored` when the disk is full or faulty, and `HttpError` 409 for any other failure. */
+/** Writes a file. Throws `StorageError` when the disk is full or faulty, and `HttpError` 409 for any other failure. */
 export function writeMeta({ path, anchor }: MetaFile, text: string): void {
   // A larger file could not be read again, and its project would be archived.
   if (Buffer.byteLength(text) > META_FILE_MAX) throw new HttpError(409, `${basename(path)} würde zu groß.`);
@@ -103,7 +108,7 @@ function mustSucceed(path: string, write: () => boolean): void {
   try {
     if (write()) return;
   } catch (error) {
-    const failure = notStored(error);
+    const failure = toStorageError(error);
     if (failure && failure.fault.kind !== 'read-only') {
       console.error(failure.line);
       throw failure;

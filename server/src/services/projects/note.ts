@@ -5,7 +5,7 @@ import { MEMORY_FILE_MAX, MEMORY_MAX } from '@norv/shared/team/memory-sections';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
 import { cleanFact, findFact } from '#services/config/memory-files.ts';
 import { withoutComments } from '#services/config/templates.ts';
@@ -98,6 +98,8 @@ function saveNote(
   void projects.commit(projectId, agent.name, `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`, [
     MEMORY_MD,
   ]);
-  ifStorable(() => projects.engine.store.audit(agent.id, 'project.note', projectId, { note, replaces }));
+  skipDuringOutage(() =>
+    projects.engine.store.audit(agent.id, 'project.note', projectId, { note, replaces }),
+  );
   return `Im Gedächtnis von „${project.name}“ gespeichert.`;
 }

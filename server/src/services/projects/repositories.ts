@@ -20,7 +20,7 @@ import {
   SUBMODULE_KEY,
 } from '#base/git/index.ts';
 import { realPath, statusOf } from '#base/safe-fs/index.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { EDITOR_MESSAGE_PREFIX } from '#services/config/commits.ts';
 import type { Projects } from './index.ts';
 import { readMeta } from './meta-files.ts';
@@ -220,7 +220,7 @@ export class Repositories {
     const { store } = this.#projects.engine;
     const rootId = store.projectPlaces('norv').find(({ path }) => path === rootSlug)?.id ?? null;
     const data = { root: rootSlug, keys: error.keys.slice(0, 20).map(maskedGitKey), config: error.hash };
-    ifStorable(() => store.audit('norv', 'project.git_config_refused', rootId, data));
+    skipDuringOutage(() => store.audit('norv', 'project.git_config_refused', rootId, data));
     const warning = gitConfigWarning(error.keys);
     console.warn(`[norvd] Projekt ${rootSlug}: ${warning}`);
     store.setGitWarning(rootSlug, warning);

@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { NOT_UTF8 } from '#db/text-files.ts';
 import { Projects } from './index.ts';
@@ -253,7 +253,7 @@ test('a change that could not be stored is indexed by the next poll', () => {
   add('a');
   write('a/MEMORY.md', '- Neu\n');
   vi.spyOn(store, 'projectIndex').mockImplementationOnce(() => {
-    throw notStored(Object.assign(new Error(), { code: 'SQLITE_FULL' }));
+    throw toStorageError(Object.assign(new Error(), { code: 'SQLITE_FULL' }));
   });
   events.length = 0;
   projects.poll();

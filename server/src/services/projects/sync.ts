@@ -8,7 +8,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
-import { ifStorable, NotStored } from '#db/outage.ts';
+import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectEntry, ProjectPlace } from '#db/store/projects.ts';
 import { replaceFormerNames } from './agent-renames.ts';
@@ -93,7 +93,7 @@ export class ProjectSync {
     this.#readings = stored;
     this.#signature = signatureOf(walked);
     this.run(null, walked);
-    ifStorable(() => saveReadings(store, this.#readings, stored));
+    skipDuringOutage(() => saveReadings(store, this.#readings, stored));
   }
 
   /** Syncs with an editor commit if the files have changed since the last poll. Never throws. */
@@ -181,7 +181,7 @@ export class ProjectSync {
 export function logSyncFailure(error: unknown): void {
   console.error(
     '[norvd] Abgleich der Projekte fehlgeschlagen',
-    error instanceof NotStored ? error.message : error,
+    error instanceof StorageError ? error.message : error,
   );
 }
 

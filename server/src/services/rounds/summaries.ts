@@ -7,7 +7,7 @@
 import { clockFormat } from '@norv/shared/format';
 import type { Message } from '@norv/shared/records/message';
 import { GROUP_SUMMARY_EVERY } from '@norv/shared/records/round';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { emitChat } from './announce.ts';
 import { speakerName } from './people.ts';
 import { quoted, visible } from './post/lines.ts';
@@ -53,7 +53,7 @@ async function summarize(engine: RoundsEngine, chatId: string): Promise<void> {
   if (!text) return;
   // The next summary covers messages that arrived during the run, so store the last message that this one has read.
   const card = { type: 'group-summary', text, untilId: last.id, posts: messages.length } as const;
-  const message = await untilStored(() =>
+  const message = await retryUntilStored(() =>
     store.chatDeleted(chatId) ? null : store.addMessage({ chatId, author: 'system', card }),
   );
   if (!message) return;

@@ -2,7 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Routines } from './index.ts';
 import { finishWakeUp } from './slots.ts';
 import type { RunOutcome } from './types.ts';
@@ -39,7 +39,7 @@ export function runStarted({ engine, running }: Routines, routineId: string, run
  */
 export function runEnd(routines: Routines, routineId: string, outcome: RunOutcome): void {
   let mayContinue = false;
-  untilStored(() => {
+  retryUntilStored(() => {
     mayContinue = storeOutcome(routines, routineId, outcome);
     routines.running.delete(routineId);
   })

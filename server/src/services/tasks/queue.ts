@@ -1,6 +1,6 @@
 /** The run queues of the tasks. Runs of one task never overlap, and runs of different tasks are independent. */
 
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { endOutsideTurn } from './outside-turn.ts';
 import { externalHoldKey, queuePrompt, recoverQueuedPrompts, type WaitingPrompt } from './prompts.ts';
@@ -17,7 +17,7 @@ export function start(
   const { state } = engine.tasks;
   const prompt: WaitingPrompt = { from, text };
   const queuedAt = engine.now().getTime();
-  ifStorable(() => {
+  skipDuringOutage(() => {
     if (!state.queues.has(taskId)) recoverQueuedPrompts(store, taskId, prompt);
     // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
     if (onlyIfWaiting === undefined) queuePrompt(store, taskId, prompt);

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './cards/texts.ts';
@@ -259,7 +259,7 @@ describe('pictures', () => {
   test('that cannot be stored leave no file and cause no error', async () => {
     const { tasks, store, run, files } = withPictures();
     const addScreen = vi.spyOn(store, 'addScreen').mockImplementation(() => {
-      throw Object.create(NotStored.prototype);
+      throw Object.create(StorageError.prototype);
     });
     tasks.screenshotLater(run, 'Klickt');
     await vi.waitUntil(() => addScreen.mock.calls.length > 0 && files().length === 0, 30_000);

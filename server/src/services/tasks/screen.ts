@@ -12,7 +12,7 @@ import type { Screen } from '@norv/shared/records/task';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Computers } from '#services/computers/index.ts';
@@ -105,7 +105,7 @@ export function screenshotLater(engine: Engine, run: RunContext, title: string, 
   Promise.all([pause(SCREENSHOT_DELAY_MS), ended && Promise.race([ended, pause(BROWSER_CALL_MAX_MS)])])
     .then(() => addScreenshot(engine, run, title))
     .catch((error) => {
-      if (error instanceof NotStored) return;
+      if (error instanceof StorageError) return;
       console.warn(`[norvd] Bildschirmfoto nicht gespeichert: ${errorText(error)}`);
     });
 }

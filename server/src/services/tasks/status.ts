@@ -8,7 +8,7 @@ import type { Effect } from '@norv/shared/records/approval';
 import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunContext } from './state.ts';
 
@@ -97,7 +97,7 @@ export function setCurrentStep(
   taskId: string,
   step: string | null,
 ): void {
-  ifStorable(() => {
+  skipDuringOutage(() => {
     engine.store.updateTask(taskId, { step: step && masked(engine, taskId, step) });
     emitTask(engine, taskId);
   });
@@ -142,7 +142,7 @@ export function addStep(
   input?: unknown,
 ): void {
   const { store } = engine;
-  ifStorable(() => {
+  skipDuringOutage(() => {
     const step = store.addStep({ runId, taskId, tool, effect, summary, decision, input });
     store.afterCommit(() => engine.emit({ type: 'step.new', step }));
   });

@@ -6,7 +6,7 @@
 
 import type { SecretAccessResult } from '@norv/shared/records/vault';
 import { hostOnDomain, neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import {
@@ -140,7 +140,7 @@ async function fill(attempt: LoginAttempt, entry: Entry, page: LoginPage): Promi
     if (password === null) throw new Error('Passwort nicht lesbar');
     return { username, password };
   });
-  ifStorable(() => entries.markUsed(entry.id));
+  skipDuringOutage(() => entries.markUsed(entry.id));
 
   if (!mayUse(attempt, entries.byId(entry.id))) {
     // The unlock was removed while the form was being filled in. Its wipe may have run before this session began, so
@@ -220,7 +220,7 @@ function record(
   result: SecretAccessResult,
   note: string,
 ): void {
-  ifStorable(() => vault.logAccess(secretId ?? null, accessContext(call, domain), result, note));
+  skipDuringOutage(() => vault.logAccess(secretId ?? null, accessContext(call, domain), result, note));
 }
 
 function accessContext({ agentId, runId, taskId, userId }: LoginCall, domain: string): AccessContext {

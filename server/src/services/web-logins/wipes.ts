@@ -6,7 +6,7 @@
  * stopped or the daemon is killed.
  */
 
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { type Entry, parseTexts } from './entries.ts';
@@ -52,7 +52,7 @@ export class SessionWipes {
     const done = this.#wipe(key, [...hosts])
       .then((isWiped) => {
         const left = () => this.#pending(key).filter((host) => !hosts.has(host));
-        if (isWiped) ifStorable(() => this.#setPending(key, left()));
+        if (isWiped) skipDuringOutage(() => this.#setPending(key, left()));
       })
       .catch((error) => console.error('[norvd] Sitzung eines Web-Logins beenden', error))
       .finally(() => this.#running.delete(key));

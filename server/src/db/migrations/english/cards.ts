@@ -8,22 +8,22 @@ export function applyShape(value: unknown, name: string): unknown {
   const shape = isRecord(value) && shapeOf(value, name);
   if (!shape) return value;
 
-  const { f, v = {}, n = {} } = shape;
+  const { fields: names, values = {}, nested = {} } = shape;
   return Object.fromEntries(
     Object.entries(value).map(([field, stored]) => {
-      const words = listed(v, field);
+      const words = listed(values, field);
       const content = words ? translate(stored, words) : stored;
-      const inner = listed(n, field);
-      return [listed(f, field) ?? field, inner ? applyShape(content, inner) : content];
+      const inner = listed(nested, field);
+      return [listed(names, field) ?? field, inner ? applyShape(content, inner) : content];
     }),
   );
 }
 
 function shapeOf(value: Record<string, unknown>, name: string): Shape | undefined {
   const shape = SHAPES[name];
-  if (!shape || !('u' in shape)) return shape;
-  const variant = value[shape.d];
-  return typeof variant === 'string' ? listed(shape.u, variant) : undefined;
+  if (!shape || !('variants' in shape)) return shape;
+  const variant = value[shape.discriminator];
+  return typeof variant === 'string' ? listed(shape.variants, variant) : undefined;
 }
 
 function translate(value: unknown, words: Record<string, string>): unknown {

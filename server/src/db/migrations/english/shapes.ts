@@ -1,15 +1,15 @@
 /** How a stored object is translated, by its old field names. Fields and words that are not listed stay unchanged. */
 export type Shape = {
   /** Old to new names of fields. */
-  f: Record<string, string>;
+  fields: Record<string, string>;
   /** Old to new words in the value of a field. If the value is a list, they apply to its elements. */
-  v?: Record<string, Record<string, string>>;
+  values?: Record<string, Record<string, string>>;
   /** The names of the shapes of nested objects, by field. A name ending in `[]` stands for a list of such objects. */
-  n?: Record<string, string>;
+  nested?: Record<string, string>;
 };
 
-/** A union of object types. The field `d` tells them apart, and `u` has the shape for each of its values. */
-export type UnionShape = { d: string; u: Record<string, Shape> };
+/** A union of object types. The field `discriminator` tells them apart, and `variants` has the shape for each of its values. */
+export type UnionShape = { discriminator: string; variants: Record<string, Shape> };
 
 const PROPOSAL_STATUS = {
   offen: 'open',
@@ -32,20 +32,20 @@ const CHARACTER = {
 
 export const SHAPES: Record<string, Shape | UnionShape> = {
   Karte: {
-    d: 'typ',
-    u: {
+    discriminator: 'typ',
+    variants: {
       'agent-vorschlag': {
-        f: { typ: 'type', vorschlag: 'proposal' },
-        v: {
+        fields: { typ: 'type', vorschlag: 'proposal' },
+        values: {
           typ: { 'agent-vorschlag': 'agent-proposal' },
           status: { offen: 'open', angenommen: 'accepted', verworfen: 'dismissed' },
         },
-        n: { vorschlag: 'AgentVorschlag' },
+        nested: { vorschlag: 'AgentVorschlag' },
       },
-      'agent-angelegt': { f: { typ: 'type' }, v: { typ: { 'agent-angelegt': 'agent-created' } } },
-      auftrag: { f: { typ: 'type', auftragId: 'taskId' }, v: { typ: { auftrag: 'task' } } },
+      'agent-angelegt': { fields: { typ: 'type' }, values: { typ: { 'agent-angelegt': 'agent-created' } } },
+      auftrag: { fields: { typ: 'type', auftragId: 'taskId' }, values: { typ: { auftrag: 'task' } } },
       freigabe: {
-        f: {
+        fields: {
           typ: 'type',
           freigabeId: 'approvalId',
           auftragId: 'taskId',
@@ -58,7 +58,7 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           begruendung: 'rationale',
           geaendert: 'changed',
         },
-        v: {
+        values: {
           typ: { freigabe: 'approval' },
           effekt: {
             lesen: 'read',
@@ -74,10 +74,10 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           },
           status: { offen: 'open', freigegeben: 'approved', abgelehnt: 'rejected', verfallen: 'expired' },
         },
-        n: { vorschau: 'Vorschau' },
+        nested: { vorschau: 'Vorschau' },
       },
       rueckfrage: {
-        f: {
+        fields: {
           typ: 'type',
           auftragId: 'taskId',
           frage: 'question',
@@ -85,18 +85,18 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           freitext: 'freeText',
           antwort: 'answer',
         },
-        v: {
+        values: {
           typ: { rueckfrage: 'question' },
           status: { offen: 'open', beantwortet: 'answered', verfallen: 'expired' },
         },
       },
       ergebnis: {
-        f: { typ: 'type', auftragId: 'taskId', titel: 'title', inhalt: 'content', dateien: 'files' },
-        v: { typ: { ergebnis: 'result' }, status: { neu: 'new', gesehen: 'seen' } },
-        n: { dateien: 'Karte(ergebnis).dateien[]', links: 'Karte(ergebnis).links[]' },
+        fields: { typ: 'type', auftragId: 'taskId', titel: 'title', inhalt: 'content', dateien: 'files' },
+        values: { typ: { ergebnis: 'result' }, status: { neu: 'new', gesehen: 'seen' } },
+        nested: { dateien: 'Karte(ergebnis).dateien[]', links: 'Karte(ergebnis).links[]' },
       },
       einstellung: {
-        f: {
+        fields: {
           typ: 'type',
           art: 'kind',
           ebene: 'scope',
@@ -108,25 +108,25 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           geaendert: 'changed',
           hinweis: 'hint',
         },
-        v: {
+        values: {
           typ: { einstellung: 'setting' },
           art: { merken: 'remember', vergessen: 'forget', aendern: 'change' },
           status: PROPOSAL_STATUS,
         },
-        n: { aenderungen: 'EinstellungAenderung[]' },
+        nested: { aenderungen: 'EinstellungAenderung[]' },
       },
       uebergabe: {
-        f: {
+        fields: {
           typ: 'type',
           richtung: 'direction',
           vonAgentId: 'fromAgentId',
           anAgentId: 'toAgentId',
           grund: 'reason',
         },
-        v: { typ: { uebergabe: 'handoff' }, richtung: { ausgang: 'outgoing', eingang: 'incoming' } },
+        values: { typ: { uebergabe: 'handoff' }, richtung: { ausgang: 'outgoing', eingang: 'incoming' } },
       },
       artefakt: {
-        f: {
+        fields: {
           typ: 'type',
           artefaktId: 'artifactId',
           titel: 'title',
@@ -134,10 +134,10 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           aenderung: 'change',
           auftragId: 'taskId',
         },
-        v: { typ: { artefakt: 'artifact' } },
+        values: { typ: { artefakt: 'artifact' } },
       },
       zusage: {
-        f: {
+        fields: {
           typ: 'type',
           zusageId: 'commitmentId',
           ausloeser: 'trigger',
@@ -145,14 +145,14 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           faellig: 'due',
           hinweis: 'hint',
         },
-        v: {
+        values: {
           typ: { zusage: 'commitment' },
           ausloeser: { auftrag: 'task', zeit: 'time' },
           status: { offen: 'open', eingeloest: 'fulfilled', abgesagt: 'cancelled', verfallen: 'expired' },
         },
       },
       'app-anfrage': {
-        f: {
+        fields: {
           typ: 'type',
           auftragId: 'taskId',
           dienst: 'service',
@@ -162,22 +162,22 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           verbindungId: 'connectionId',
           hinweis: 'hint',
         },
-        v: {
+        values: {
           typ: { 'app-anfrage': 'app-request' },
           umfang: { lesen: 'read', alles: 'all' },
           status: { offen: 'open', erledigt: 'done', abgelehnt: 'rejected', verfallen: 'expired' },
         },
-        n: { treffer: 'Karte(app-anfrage).treffer' },
+        nested: { treffer: 'Karte(app-anfrage).treffer' },
       },
       anmeldung: {
-        f: { typ: 'type', verbindungId: 'connectionId', grund: 'reason', agenten: 'agents' },
-        v: {
+        fields: { typ: 'type', verbindungId: 'connectionId', grund: 'reason', agenten: 'agents' },
+        values: {
           typ: { anmeldung: 'sign-in' },
           status: { offen: 'open', erledigt: 'done', verworfen: 'dismissed', verfallen: 'expired' },
         },
       },
       routine: {
-        f: {
+        fields: {
           typ: 'type',
           titel: 'title',
           art: 'kind',
@@ -191,10 +191,10 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           geaendert: 'changed',
           hinweis: 'hint',
         },
-        v: { art: { nachricht: 'message' }, ausloeser: { zeit: 'time' }, status: PROPOSAL_STATUS },
+        values: { art: { nachricht: 'message' }, ausloeser: { zeit: 'time' }, status: PROPOSAL_STATUS },
       },
       'projekt-vorschlag': {
-        f: {
+        fields: {
           typ: 'type',
           ziel: 'goal',
           elternId: 'parentId',
@@ -206,21 +206,21 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           zielChatId: 'targetChatId',
           geaendert: 'changed',
         },
-        v: {
+        values: {
           typ: { 'projekt-vorschlag': 'project-proposal' },
           status: { offen: 'open', angelegt: 'created', abgelehnt: 'rejected' },
         },
       },
       'stimmen-vorschlag': {
-        f: { typ: 'type', eintraege: 'entries', uebernommen: 'applied' },
-        v: {
+        fields: { typ: 'type', eintraege: 'entries', uebernommen: 'applied' },
+        values: {
           typ: { 'stimmen-vorschlag': 'voices-proposal' },
           status: { offen: 'open', erledigt: 'done', verworfen: 'dismissed' },
         },
-        n: { eintraege: 'Karte(stimmen-vorschlag).eintraege[]' },
+        nested: { eintraege: 'Karte(stimmen-vorschlag).eintraege[]' },
       },
       anruf: {
-        f: {
+        fields: {
           typ: 'type',
           dauerMs: 'durationMs',
           abschrift: 'transcript',
@@ -231,12 +231,12 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
           waehrend: 'during',
           zuruf: 'quickCall',
         },
-        v: { typ: { anruf: 'call' } },
-        n: { abschrift: 'AbschriftZeile[]' },
+        values: { typ: { anruf: 'call' } },
+        nested: { abschrift: 'AbschriftZeile[]' },
       },
       uebernahme: {
-        f: { typ: 'type', auftragId: 'taskId', grund: 'reason', notiz: 'note' },
-        v: {
+        fields: { typ: 'type', auftragId: 'taskId', grund: 'reason', notiz: 'note' },
+        values: {
           typ: { uebernahme: 'takeover' },
           status: { offen: 'open', erledigt: 'done', verfallen: 'expired' },
         },
@@ -245,7 +245,7 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
   },
 
   AgentVorschlag: {
-    f: {
+    fields: {
       rolle: 'role',
       beschreibung: 'description',
       stufe: 'level',
@@ -253,30 +253,32 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
       ersteNachricht: 'firstMessage',
       stimmeWunsch: 'voiceWish',
     },
-    n: { stimmeWunsch: 'StimmWunsch' },
+    nested: { stimmeWunsch: 'StimmWunsch' },
   },
   Vorschau: {
-    d: 'art',
-    u: {
-      mail: { f: { art: 'kind', konto: 'account', an: 'to', betreff: 'subject', antwortAuf: 'inReplyTo' } },
-      datei: {
-        f: { art: 'kind', pfad: 'path', inhalt: 'content', alt: 'old', neu: 'new' },
-        v: { art: { datei: 'file' } },
+    discriminator: 'art',
+    variants: {
+      mail: {
+        fields: { art: 'kind', konto: 'account', an: 'to', betreff: 'subject', antwortAuf: 'inReplyTo' },
       },
-      text: { f: { art: 'kind' } },
+      datei: {
+        fields: { art: 'kind', pfad: 'path', inhalt: 'content', alt: 'old', neu: 'new' },
+        values: { art: { datei: 'file' } },
+      },
+      text: { fields: { art: 'kind' } },
       felder: {
-        f: { art: 'kind', felder: 'fields' },
-        v: { art: { felder: 'fields' } },
-        n: { felder: 'Vorschau(felder).felder[]' },
+        fields: { art: 'kind', felder: 'fields' },
+        values: { art: { felder: 'fields' } },
+        nested: { felder: 'Vorschau(felder).felder[]' },
       },
     },
   },
-  'Vorschau(felder).felder': { f: { wert: 'value' } },
-  'Karte(ergebnis).dateien': { f: { pfad: 'path' } },
-  'Karte(ergebnis).links': { f: { titel: 'title' } },
+  'Vorschau(felder).felder': { fields: { wert: 'value' } },
+  'Karte(ergebnis).dateien': { fields: { pfad: 'path' } },
+  'Karte(ergebnis).links': { fields: { titel: 'title' } },
   EinstellungAenderung: {
-    f: { feld: 'field', alt: 'old', neu: 'new' },
-    v: {
+    fields: { feld: 'field', alt: 'old', neu: 'new' },
+    values: {
       feld: {
         rolle: 'role',
         modell: 'model',
@@ -289,32 +291,32 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
     },
   },
   'Karte(app-anfrage).treffer': {
-    d: 'art',
-    u: {
+    discriminator: 'art',
+    variants: {
       verbindung: {
-        f: { art: 'kind', verbindungId: 'connectionId' },
-        v: { art: { verbindung: 'connection' } },
+        fields: { art: 'kind', verbindungId: 'connectionId' },
+        values: { art: { verbindung: 'connection' } },
       },
-      katalog: { f: { art: 'kind' }, v: { art: { katalog: 'catalog' }, auth: { keine: 'none' } } },
-      suche: { f: { art: 'kind', suche: 'search' }, v: { art: { suche: 'search' } } },
+      katalog: { fields: { art: 'kind' }, values: { art: { katalog: 'catalog' }, auth: { keine: 'none' } } },
+      suche: { fields: { art: 'kind', suche: 'search' }, values: { art: { suche: 'search' } } },
     },
   },
   'Karte(stimmen-vorschlag).eintraege': {
-    f: { anbieter: 'provider', stimme: 'voice', stimmeName: 'voiceName', wunsch: 'wish' },
-    n: { wunsch: 'StimmWunsch' },
+    fields: { anbieter: 'provider', stimme: 'voice', stimmeName: 'voiceName', wunsch: 'wish' },
+    nested: { wunsch: 'StimmWunsch' },
   },
   StimmWunsch: {
-    f: { geschlecht: 'gender', alter: 'age', charakter: 'character', sprache: 'language' },
-    v: { geschlecht: GENDER, alter: AGE, charakter: CHARACTER },
+    fields: { geschlecht: 'gender', alter: 'age', charakter: 'character', sprache: 'language' },
+    values: { geschlecht: GENDER, alter: AGE, charakter: CHARACTER },
   },
   AbschriftZeile: {
-    f: { rolle: 'role', unterbrochen: 'interrupted', zeit: 'time' },
-    v: { rolle: { mensch: 'human' } },
+    fields: { rolle: 'role', unterbrochen: 'interrupted', zeit: 'time' },
+    values: { rolle: { mensch: 'human' } },
   },
 
   ErinnerungGenutzt: {
-    f: { quelleTyp: 'sourceType', kopf: 'heading', zeit: 'time', erinnerungId: 'memoryEntryId' },
-    v: {
+    fields: { quelleTyp: 'sourceType', kopf: 'heading', zeit: 'time', erinnerungId: 'memoryEntryId' },
+    values: {
       quelleTyp: {
         erinnerung: 'memory_entry',
         auftrag: 'task',
@@ -324,34 +326,34 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
       },
     },
   },
-  PlanSchritt: { f: { erledigt: 'done' } },
+  PlanSchritt: { fields: { erledigt: 'done' } },
   PushEinstellungen: {
-    f: { stufe: 'level', inhalt: 'content', ruhe: 'quietHours' },
-    v: {
+    fields: { stufe: 'level', inhalt: 'content', ruhe: 'quietHours' },
+    values: {
       stufe: { alles: 'all', entscheiden: 'decisions', aus: 'off' },
       inhalt: { kurz: 'short', hinweis: 'hint' },
     },
-    n: { ruhe: 'PushEinstellungen.ruhe' },
+    nested: { ruhe: 'PushEinstellungen.ruhe' },
   },
-  'PushEinstellungen.ruhe': { f: { von: 'from', bis: 'until' } },
+  'PushEinstellungen.ruhe': { fields: { von: 'from', bis: 'until' } },
   SkillDatei: {
-    f: { pfad: 'path', inhalt: 'content', kodierung: 'encoding', ausfuehrbar: 'executable' },
+    fields: { pfad: 'path', inhalt: 'content', kodierung: 'encoding', ausfuehrbar: 'executable' },
   },
   VerbindungKonfig: {
-    f: { optionen: 'options' },
-    n: { optionen: 'VerbindungKonfig.optionen', options: 'VerbindungKonfig.optionen' },
+    fields: { optionen: 'options' },
+    nested: { optionen: 'VerbindungKonfig.optionen', options: 'VerbindungKonfig.optionen' },
   },
-  'VerbindungKonfig.optionen': { f: { nur_lesen: 'read_only', projekt: 'project' } },
-  SecretRef: { f: { schluessel: 'key', ort: 'location', praefix: 'prefix' } },
+  'VerbindungKonfig.optionen': { fields: { nur_lesen: 'read_only', projekt: 'project' } },
+  SecretRef: { fields: { schluessel: 'key', ort: 'location', praefix: 'prefix' } },
 
   // Voices on cards that were partly translated before, so their fields may have either name.
   VoicesEntry: {
-    f: { anbieter: 'provider', stimme: 'voice', stimmeName: 'voiceName', wunsch: 'wish' },
-    n: { wunsch: 'VoicesWish', wish: 'VoicesWish' },
+    fields: { anbieter: 'provider', stimme: 'voice', stimmeName: 'voiceName', wunsch: 'wish' },
+    nested: { wunsch: 'VoicesWish', wish: 'VoicesWish' },
   },
   VoicesWish: {
-    f: { geschlecht: 'gender', alter: 'age', charakter: 'character', sprache: 'language' },
-    v: {
+    fields: { geschlecht: 'gender', alter: 'age', charakter: 'character', sprache: 'language' },
+    values: {
       geschlecht: GENDER,
       gender: GENDER,
       alter: AGE,

@@ -118,11 +118,11 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
 function onPage(effect: 'read' | 'internal', length = 60): Judge {
   return (title, input, ctx) => {
     const filename = textOf(input.filename);
-    const k = { title: title + named(input, ': ', length), preview: fieldsPreview(input) };
-    if (filename === '') return { effect, ...k };
+    const classification = { title: title + named(input, ': ', length), preview: fieldsPreview(input) };
+    if (filename === '') return { effect, ...classification };
     const path = filename.startsWith('/') ? filename : posix.join(ctx.runDir ?? ctx.workDir, filename);
     const reason = writeBlocked(ctx, path);
-    return { effect: 'internal', ...k, ...refused(reason && `Speichern: ${reason}`) };
+    return { effect: 'internal', ...classification, ...refused(reason && `Speichern: ${reason}`) };
   };
 }
 

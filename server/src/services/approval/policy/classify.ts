@@ -69,11 +69,11 @@ function appTool(name: string, input: unknown, ctx: ClassificationContext): Clas
 function connectorTool(tool: string, input: unknown, ctx: ClassificationContext): Classification {
   const [, fullServer = '', name = tool] = /^mcp__(.*?)__(.*)$/s.exec(tool) ?? [];
   const server = fullServer.replace(/^claude_ai_/, '');
-  const k = classifyConnector(server, name, input);
+  const classification = classifyConnector(server, name, input);
   const called = tool.toLowerCase();
-  if (ctx.connectorPrefixes.some((prefix) => called.startsWith(prefix.toLowerCase()))) return k;
+  if (ctx.connectorPrefixes.some((prefix) => called.startsWith(prefix.toLowerCase()))) return classification;
   return {
-    ...k,
+    ...classification,
     blocked: `Connector „${server}“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).`,
   };
 }

@@ -41,14 +41,16 @@ export function connectorEffect(server: string, name: string): Effect {
 
 /** Whether the effect that is stored for an app's tool is unreliable. */
 export function connectorUncertain(server: string, name: string, stored: Effect): boolean {
-  const k = classifyConnector(server, name, {});
-  return Boolean(k.uncertain) || k.effect !== stored;
+  const classification = classifyConnector(server, name, {});
+  return Boolean(classification.uncertain) || classification.effect !== stored;
 }
 
 /** The classification of a call that sends a mail, with the whole text. Null for all other calls. */
 export function mailPreview(server: string, name: string, input: unknown): Classification | null {
-  const k = classifyConnector(server, name, input);
-  return k.effect === 'communicate' && k.preview.kind === 'mail' ? k : null;
+  const classification = classifyConnector(server, name, input);
+  return classification.effect === 'communicate' && classification.preview.kind === 'mail'
+    ? classification
+    : null;
 }
 
 interface Call {

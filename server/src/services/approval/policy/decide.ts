@@ -10,17 +10,27 @@ export type Decision =
 const ALLOW: Decision = { kind: 'allow' };
 
 /** Decides whether a call is allowed, asks or is refused. `capped`: untrusted text or speech may have shaped the task. */
-export function decide(level: Level, k: Classification, options: { capped?: boolean } = {}): Decision {
-  if (k.blocked !== undefined) return { kind: 'block', reason: k.blocked };
-  if (k.alwaysAsk) {
-    return ask(k.alwaysAsk === true ? 'Das fragt Norvd auf deinem Rechner immer nach.' : k.alwaysAsk);
+export function decide(
+  level: Level,
+  classification: Classification,
+  options: { capped?: boolean } = {},
+): Decision {
+  if (classification.blocked !== undefined) return { kind: 'block', reason: classification.blocked };
+  if (classification.alwaysAsk) {
+    return ask(
+      classification.alwaysAsk === true
+        ? 'Das fragt Norvd auf deinem Rechner immer nach.'
+        : classification.alwaysAsk,
+    );
   }
-  if (k.effect === 'read') return ALLOW;
-  if (HARD.includes(k.effect)) return ask(`${EFFECT_LABEL[k.effect]} braucht immer deine Freigabe.`);
-  if (k.effect === 'internal') {
+  if (classification.effect === 'read') return ALLOW;
+  if (HARD.includes(classification.effect))
+    return ask(`${EFFECT_LABEL[classification.effect]} braucht immer deine Freigabe.`);
+  if (classification.effect === 'internal') {
     return level === 'L0' ? ask('Stufe L0 (Beobachter): jede Wirkung braucht Freigabe.') : ALLOW;
   }
-  const sureChange = k.effect === 'modify-external' && !k.uncertain && !options.capped;
+  const sureChange =
+    classification.effect === 'modify-external' && !classification.uncertain && !options.capped;
   if (level === 'L3' || (level === 'L2' && sureChange)) return ALLOW;
   return ask(`Stufe ${level}: Wirkungen nach außen brauchen deine Freigabe.`);
 }

@@ -46,27 +46,31 @@ export function effectiveRule({ askRule, toolRule }: Rules): ToolRule | undefine
 
 /** Decides whether a call is allowed, asks or is refused, without regard to remembered permissions. */
 export function firstDecision(
-  k: Classification,
+  classification: Classification,
   rules: Rules,
   { level, capped }: { level: Level; capped?: boolean },
 ): Decision {
   const { askRule, brake } = rules;
   const rule = effectiveRule(rules);
-  if (k.blocked === undefined) {
+  if (classification.blocked === undefined) {
     const sentence = askRule && `Deine Regel: ${askRule.sentence}`;
     if (brake) return { kind: 'ask', reason: sentence ? `${BRAKE} ${sentence}` : BRAKE };
-    if (rule === 'allow' && !k.alwaysAsk && !HARD_EFFECTS.includes(k.effect)) return { kind: 'allow' };
+    if (rule === 'allow' && !classification.alwaysAsk && !HARD_EFFECTS.includes(classification.effect))
+      return { kind: 'allow' };
     if (rule === 'ask') {
       const reason = sentence ?? 'Für dieses Werkzeug hast du „immer fragen“ eingestellt.';
-      const more = typeof k.alwaysAsk === 'string' ? ` Außerdem: ${k.alwaysAsk.replace(/\.$/, '')}.` : '';
+      const more =
+        typeof classification.alwaysAsk === 'string'
+          ? ` Außerdem: ${classification.alwaysAsk.replace(/\.$/, '')}.`
+          : '';
       return { kind: 'ask', reason: reason + more };
     }
   }
-  return decide(level, k, { capped });
+  return decide(level, classification, { capped });
 }
 
 /** Returns the offer with only the scopes that `keep` accepts. */
-export function narrowed(offer: GrantOffer, keep: (scope: GrantScope) => boolean): GrantOffer {
+export function filterScopes(offer: GrantOffer, keep: (scope: GrantScope) => boolean): GrantOffer {
   return { ...offer, scopes: offer.scopes.filter(keep) };
 }
 

@@ -7,16 +7,21 @@ import { fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
 const COMPUTER_USE = 'mcp__computer_use__';
 
 /** The permission that a card offers: for this call, until the task ends, or permanently for this agent. */
-export function grantFor(tool: string, input: unknown, k: Classification): GrantOffer {
-  if (k.grant) return k.grant;
+export function grantFor(tool: string, input: unknown, classification: Classification): GrantOffer {
+  if (classification.grant) return classification.grant;
   // The agent itself chooses the effect of an "announce" call, so a permission would cover whatever it names next.
-  if (HARD_EFFECTS.includes(k.effect) || k.onceOnly || tool === 'mcp__norv__announce') return once(tool, k);
-  if (tool.startsWith(COMPUTER_USE)) return computerGrant(tool, fieldsOf(input), k);
+  if (
+    HARD_EFFECTS.includes(classification.effect) ||
+    classification.onceOnly ||
+    tool === 'mcp__norv__announce'
+  )
+    return once(tool, classification);
+  if (tool.startsWith(COMPUTER_USE)) return computerGrant(tool, fieldsOf(input), classification);
   const name = tool
     .replace(/^mcp__(claude_ai_)?/, '')
     .split('__')
     .join(' · ');
-  return remembered(tool, name + (REACH[k.effect] ?? ''));
+  return remembered(tool, name + (REACH[classification.effect] ?? ''));
 }
 
 /** The parts of a call that a permission leaves open, such as the recipient. Added to its label. */
@@ -35,11 +40,11 @@ const VERBS: ReadonlyMap<string, string> = new Map([
   ['open_app', 'Öffnen'],
 ]);
 
-function computerGrant(tool: string, input: Fields, k: Classification): GrantOffer {
+function computerGrant(tool: string, input: Fields, classification: Classification): GrantOffer {
   const name = tool.slice(COMPUTER_USE.length);
-  if (k.targetDetected) {
-    const reach = k.effect === 'communicate' ? ' — jeder Inhalt, jeder Empfänger' : '';
-    return remembered(`${tool}|target:${k.title}`, k.title + reach);
+  if (classification.targetDetected) {
+    const reach = classification.effect === 'communicate' ? ' — jeder Inhalt, jeder Empfänger' : '';
+    return remembered(`${tool}|target:${classification.title}`, classification.title + reach);
   }
   if (name === 'shell') {
     const cwd = textOf(input.cwd);
@@ -49,7 +54,7 @@ function computerGrant(tool: string, input: Fields, k: Classification): GrantOff
     );
   }
   // Never remember scripts, because they run without a sandbox.
-  if (name === 'automation') return once(tool, k);
+  if (name === 'automation') return once(tool, classification);
   if (name === 'clipboard') {
     return input.action === 'write'
       ? remembered(`${tool}|write`, 'In die Zwischenablage schreiben')
@@ -63,8 +68,8 @@ function computerGrant(tool: string, input: Fields, k: Classification): GrantOff
   );
 }
 
-function once(tool: string, k: Classification): GrantOffer {
-  return { key: `${tool}|once`, label: k.title, scopes: ['once'] };
+function once(tool: string, classification: Classification): GrantOffer {
+  return { key: `${tool}|once`, label: classification.title, scopes: ['once'] };
 }
 
 function remembered(key: string, label: string): GrantOffer {

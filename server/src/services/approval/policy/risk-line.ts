@@ -20,30 +20,34 @@ const RISK: Readonly<Record<Exclude<Effect, 'communicate' | 'modify-external'>, 
 };
 
 /** The sentence on a card that says what will happen and whether it can be undone. */
-export function riskLine(tool: string, k: Classification): string {
-  if (k.risk !== undefined) return k.risk;
-  if (k.uncertain) return RISK_UNCERTAIN;
-  if (!tool.startsWith('mcp__computer_use__')) return effectRisk(tool, k);
-  const more = k.effect === 'communicate' || HARD_EFFECTS.includes(k.effect);
-  return `Handelt auf deinem Rechner.${more ? ` ${effectRisk(tool, k)}` : ''}`;
+export function riskLine(tool: string, classification: Classification): string {
+  if (classification.risk !== undefined) return classification.risk;
+  if (classification.uncertain) return RISK_UNCERTAIN;
+  if (!tool.startsWith('mcp__computer_use__')) return effectRisk(tool, classification);
+  const more = classification.effect === 'communicate' || HARD_EFFECTS.includes(classification.effect);
+  return `Handelt auf deinem Rechner.${more ? ` ${effectRisk(tool, classification)}` : ''}`;
 }
 
 /** The sentence after a person has edited the call. Some sentences do not depend on the input and are kept. */
-export function recomputeRisk(previous: string | undefined, tool: string, k: Classification): string {
+export function recomputeRisk(
+  previous: string | undefined,
+  tool: string,
+  classification: Classification,
+): string {
   const stays =
     previous === RISK_LEAK ||
     previous === RISK_FILE ||
     previous === RISK_VISIBLE ||
     /^Gibt .+ Zugriff auf /s.test(previous ?? '');
-  return stays && previous !== undefined ? previous : riskLine(tool, k);
+  return stays && previous !== undefined ? previous : riskLine(tool, classification);
 }
 
-function effectRisk(tool: string, k: Classification): string {
-  if (k.effect === 'communicate') return mailRisk(k.preview);
-  if (k.effect === 'modify-external') {
-    return `Ändert etwas in ${appOf(tool, k.title)}; nicht jede App kann das rückgängig machen.`;
+function effectRisk(tool: string, classification: Classification): string {
+  if (classification.effect === 'communicate') return mailRisk(classification.preview);
+  if (classification.effect === 'modify-external') {
+    return `Ändert etwas in ${appOf(tool, classification.title)}; nicht jede App kann das rückgängig machen.`;
   }
-  return RISK[k.effect];
+  return RISK[classification.effect];
 }
 
 function mailRisk(preview: Preview): string {

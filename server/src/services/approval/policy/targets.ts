@@ -182,9 +182,13 @@ export function evaluate<Rule extends Covering>(
 }
 
 /** Whether a trust rule may allow such a call at all. */
-export function trustable(k: Classification): boolean {
-  const asks = k.blocked !== undefined || k.alwaysAsk || k.onceOnly || k.uncertain;
-  return !asks && !HARD_EFFECTS.includes(k.effect);
+export function canBeTrusted(classification: Classification): boolean {
+  const asks =
+    classification.blocked !== undefined ||
+    classification.alwaysAsk ||
+    classification.onceOnly ||
+    classification.uncertain;
+  return !asks && !HARD_EFFECTS.includes(classification.effect);
 }
 
 /** The targets of the rules that allowed a call, such as a whole domain instead of the call's addresses. */

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
 import { classifyConnector } from '../policy/connector.ts';
 import type { Classification } from '../policy/record.ts';
-import { trustable, trustLabel } from '../policy/targets.ts';
+import { canBeTrusted, trustLabel } from '../policy/targets.ts';
 import { ApprovalRules } from './approval-rules.ts';
 
 const SEND = 'mcp__claude_ai_Mail__send_message';
@@ -130,7 +130,7 @@ test.each<[Partial<Classification>, boolean]>([
   [{ alwaysAsk: 'Grund' }, false],
   [{ blocked: '' }, false],
 ])('trust may let %o pass: %s', (k, may) => {
-  expect(trustable({ effect: 'communicate', title: '', preview: { kind: 'text', text: '' }, ...k })).toBe(
+  expect(canBeTrusted({ effect: 'communicate', title: '', preview: { kind: 'text', text: '' }, ...k })).toBe(
     may,
   );
 });

@@ -96,11 +96,11 @@ export class ApprovalRules {
     agentId: string,
     tool: string,
     input: unknown,
-    k: Pick<Classification, 'effect' | 'preview'>,
+    classification: Pick<Classification, 'effect' | 'preview'>,
   ): RuleVerdict {
-    const targets = actionTargets(tool, input, k);
+    const targets = actionTargets(tool, input, classification);
     const rules = this.#store.approvalRulesOf(person);
-    const { ask, trust } = evaluate(rules, agentId, k.effect, targets);
+    const { ask, trust } = evaluate(rules, agentId, classification.effect, targets);
     return {
       ask: ask && this.#show(ask),
       trust: trust && { ...trust, rules: this.#shown(trust.rules) },

@@ -8,7 +8,7 @@ import { memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { catalogApp, targetOf } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { defaultAppOf } from '../oauth/clients.ts';
@@ -29,7 +29,7 @@ export async function oauthStart(
       const redirectUri = redirectUriOf(base, defaultAppOf(target) ? {} : process.env);
       return await apps.oauth.start(target, redirectUri, options);
     } catch (error) {
-      ifStorable(() => apps.health(connectionId, 'sign_in_required', errorText(error)));
+      skipDuringOutage(() => apps.health(connectionId, 'sign_in_required', errorText(error)));
       throw error;
     }
   });

@@ -4,7 +4,7 @@ import { type Fields, fields } from '@norv/shared/json';
 import { memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { asText } from '#services/text.ts';
 import { catalogApp } from '../catalog/index.ts';
@@ -103,7 +103,9 @@ async function send(
   const { connectionName: name, slug } = tool;
   // A full disk must not turn a sent call into an error, because the agent would repeat the call.
   const audit = (error?: string | true) =>
-    ifStorable(() => apps.store.audit(agentId, 'app.call', taskId, { app: slug, tool: tool.name, error }));
+    skipDuringOutage(() =>
+      apps.store.audit(agentId, 'app.call', taskId, { app: slug, tool: tool.name, error }),
+    );
 
   let result: McpResult;
   try {

@@ -7,7 +7,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { isUserId } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { timeoutError } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
@@ -91,7 +91,7 @@ export async function callSource(apps: Apps, request: SourceRequest): Promise<So
     if (!(error instanceof SignInRequired)) {
       return { ok: false, reason: `Fehler bei ${name}: ${apps.scrub(connectionId, errorText(error))}` };
     }
-    ifStorable(() => apps.health(connectionId, 'sign_in_required', error.message));
+    skipDuringOutage(() => apps.health(connectionId, 'sign_in_required', error.message));
     return signInExpired;
   }
 }

@@ -1,7 +1,7 @@
 /** The sessions of connections: saving a sign-in, handing out and renewing access tokens, and signing out. */
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { afterCommit, tx } from '#db/tx.ts';
 import { forgetRegistration, storedClientSecret } from './clients.ts';
 import { SignInRequired, TokenError } from './errors.ts';
@@ -188,7 +188,7 @@ export class Sessions {
     }
 
     // A rotated refresh token exists only in this answer, so the callers wait until it is stored.
-    return untilStored(() => {
+    return retryUntilStored(() => {
       if (!this.#isCurrent(row)) return this.#storedToken(row.vid);
       tx(db, () => this.#saveRenewal(row, refreshToken, tokens));
       return tokens.accessToken;

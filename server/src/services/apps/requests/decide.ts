@@ -5,7 +5,7 @@ import type { AppMatch } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
@@ -172,7 +172,7 @@ function continueInChat(
   const isOwnChat = chat && agent && chat.type !== 'group' && chat.agentId === agent.id;
   if (!isOwnChat || card.external || !chatRun.on(agent, {})) {
     // Wake-ups are queued in memory only, so keep a record for the next start of the daemon.
-    ifStorable(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
+    skipDuringOutage(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
     engine.wake(card.agentId, { kind: 'app', messageId: message.id });
     return;
   }
@@ -181,7 +181,7 @@ function continueInChat(
 }
 
 export function wakeStarted({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
-  ifStorable(() => store.deleteHeartbeat(WAKE_KEY + messageId));
+  skipDuringOutage(() => store.deleteHeartbeat(WAKE_KEY + messageId));
 }
 
 export function resumeWakes(engine: Pick<RequestsEngine, 'store' | 'wake'>): void {

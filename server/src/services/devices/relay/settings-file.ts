@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { parse, stringify } from 'yaml';
 import { replaceDurably } from '#base/files/durable-file.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import { readText } from '#db/text-files.ts';
 
 const FILE = 'settings.yaml';
@@ -47,7 +47,7 @@ export function readSettings(folder: string): string {
  * may read the file.
  */
 export function replaceSettings(folder: string, text: string, temporaryName: string): void {
-  writingFiles(() => {
+  guardFileWrite(() => {
     if (mkdirSync(folder, { recursive: true })) chmodSync(folder, 0o755);
     replaceDurably(join(folder, FILE), join(folder, temporaryName), text, 0o644);
   });

@@ -4,7 +4,7 @@ import type { DeletedFiles } from '@norv/shared/api/files';
 import { errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside, statInside } from '#base/safe-fs/index.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { repositoryPlace } from '#services/projects/paths.ts';
 import type { FilesEngine, Viewer } from './owner.ts';
 import { foldedNames, isStable, notFound, readNames, trimSlashes } from './path.ts';
@@ -51,7 +51,7 @@ export function deleteChecked(
   if (result?.status === 'removed') return;
   if (result?.status === 'missing') throw notFound();
   if (result?.status === 'kept') {
-    ifStorable(() => store.audit('human', 'file.delete_swapped', rel, { kept: result.kept }));
+    skipDuringOutage(() => store.audit('human', 'file.delete_swapped', rel, { kept: result.kept }));
   }
   throw new HttpError(409, 'Der Ordner hat sich gerade geändert (Verknüpfung?) — nichts gelöscht.');
 }
@@ -65,7 +65,7 @@ function deleteOne(viewer: Viewer, protection: Protection, path: string, checkMa
   if (refusal) throw new HttpError(403, refusal);
   deleteChecked(engine, dataDir, abs, rel);
   // Do not fail if the log entry cannot be stored: people must be able to delete files when the disk is full.
-  ifStorable(() => engine.store.audit('human', 'file.deleted', rel));
+  skipDuringOutage(() => engine.store.audit('human', 'file.deleted', rel));
   return rel;
 }
 

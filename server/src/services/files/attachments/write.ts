@@ -9,7 +9,7 @@ import {
   unlinkSafely,
   writeInside,
 } from '#base/safe-fs/index.ts';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 
 /** The name of the folder for attachments, in work folders and in task folders. */
 export const ATTACHMENTS = 'attachments';
@@ -43,7 +43,7 @@ export function writeAttachment(
     throw new HttpError(409, 'Der Ordner für Anhänge ist eine Verknüpfung — nichts geschrieben.');
   }
   console.warn(`[norvd] ${path} nicht geschrieben`, cause);
-  const failure = notStored(cause);
+  const failure = toStorageError(cause);
   if (failure?.fault.kind === 'read-only') throw failure;
   throw new HttpError(507, `„${name}“ ließ sich nicht speichern — ist die Platte voll?`);
 }

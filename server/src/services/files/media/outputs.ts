@@ -8,7 +8,7 @@ import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { readInside, statInside } from '#base/safe-fs/index.ts';
-import { ifStorable, untilStored } from '#db/outage.ts';
+import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
 import {
   changedOutputs,
@@ -60,7 +60,9 @@ export async function outputsBefore(
   const stored = parseJson(store.readHeartbeat(snapshotKey(taskId))?.value);
   if (isRecord(stored)) return new Map(Object.entries(stored).map(([path, value]) => [path, String(value)]));
   const snapshot = await snapshotOutputs(dir, anchor);
-  ifStorable(() => store.writeHeartbeat(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))));
+  skipDuringOutage(() =>
+    store.writeHeartbeat(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))),
+  );
   return snapshot;
 }
 
@@ -94,7 +96,7 @@ export async function postOutputs(
   const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;
   let attachments: Attachment[] = [];
   try {
-    attachments = await untilStored(() =>
+    attachments = await retryUntilStored(() =>
       store.transaction(() => {
         if (taskId) store.deleteHeartbeat(snapshotKey(taskId));
         // The chat may have been deleted while the files were written.

@@ -17,7 +17,7 @@ import {
   readBody,
 } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
 import { ownEntry } from '../schema.ts';
@@ -192,7 +192,7 @@ export function receive(
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });
     });
   } catch (error) {
-    if (!(error instanceof HttpError) || error instanceof NotStored) throw error;
+    if (!(error instanceof HttpError) || error instanceof StorageError) throw error;
     return refused(error.status, error.message);
   }
   // The value is stored, so an error here must not make the sender repeat the call.

@@ -9,7 +9,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { hookTokenMatches } from '#base/webhook-intake.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { renderWithKit } from '#services/artifacts/kit/index.ts';
 import { bridgeBoot } from '../bridge/boot.ts';
@@ -57,7 +57,7 @@ export class ShareServer {
     const open = this.#findByToken(artifactId, token);
     if (!open) return GONE;
     if (!this.#allow(open, 'pages', visitor)) return TOO_MANY;
-    if (!head) ifStorable(() => this.#countOpening(open));
+    if (!head) skipDuringOutage(() => this.#countOpening(open));
 
     const { live, store } = this.#engine;
     const { artifact, link } = open;

@@ -14,7 +14,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { maskTexts } from '#base/masking.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { SourceCall } from '#services/apps/gateway/sources.ts';
 import { appValue, resultText } from '../app-value.ts';
@@ -139,7 +139,7 @@ export class AppFetches {
       if (query.isFirst) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
       else this.#storeValue(query, value);
     } catch (error) {
-      if (error instanceof NotStored) throw error;
+      if (error instanceof StorageError) throw error;
       this.#fail(query, errorText(error));
     }
   }

@@ -11,7 +11,7 @@ import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import { NORV_KINDS, type NorvSourceKind } from '@norv/shared/records/live';
 import { isUserId, type Principal } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
@@ -63,7 +63,7 @@ export class InternalSources {
         this.#compute(due);
       } catch (error) {
         // Try again later, because there may be no further event that would update the figures.
-        if (error instanceof NotStored) this.#computeIn(STORE_RETRY_MS, due);
+        if (error instanceof StorageError) this.#computeIn(STORE_RETRY_MS, due);
         throw error;
       }
     });
@@ -122,7 +122,7 @@ export function refreshNorvSource(
       live.write(artifactId, name, 'set', value, { origin: 'norv', actor: null });
     });
   } catch (error) {
-    if (error instanceof NotStored) throw error;
+    if (error instanceof StorageError) throw error;
     status = 'error';
     mark('error', cut(errorText(error), ERROR_MAX_CHARS));
   }

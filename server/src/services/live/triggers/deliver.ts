@@ -8,7 +8,7 @@
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 
@@ -56,7 +56,7 @@ export class WakeUps {
       try {
         this.#wake(artifactId);
       } catch (error) {
-        if (error instanceof NotStored) this.#wait(artifactId, STORE_RETRY_MS);
+        if (error instanceof StorageError) this.#wait(artifactId, STORE_RETRY_MS);
         else this.#edits.delete(artifactId);
         throw error;
       }

@@ -7,7 +7,7 @@
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { describeChange } from '../change.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
@@ -82,7 +82,7 @@ export class Occasions {
       try {
         this.#due(artifactId, name, occasion);
       } catch (error) {
-        if (error instanceof NotStored) this.#wait(artifactId, name, occasion, STORE_RETRY_MS);
+        if (error instanceof StorageError) this.#wait(artifactId, name, occasion, STORE_RETRY_MS);
         else this.drop(artifactId, name);
         throw error;
       }

@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
@@ -278,7 +278,7 @@ test('a turn that could not be stored on a full disk is archived as soon as ther
   const { store, chat, turn, memory, find } = withAda();
   vi.spyOn(console, 'error').mockReturnValue();
   const write = vi.spyOn(store, 'transaction').mockImplementationOnce(() => {
-    throw notStored(Object.assign(new Error('voll'), { code: 'SQLITE_FULL' }));
+    throw toStorageError(Object.assign(new Error('voll'), { code: 'SQLITE_FULL' }));
   });
   turn(chat, 'Wann blüht die Forsythie?', BODY);
   expect(write).toHaveBeenCalled();

@@ -14,7 +14,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { Slices } from '#base/async/slices.ts';
-import { NotStored, untilStored } from '#db/outage.ts';
+import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import type { Pass } from '../harvest/index.ts';
 import type { Memory } from '../index.ts';
@@ -79,7 +79,7 @@ export class Backfill {
     await this.#archive.idle();
     await this.#removeOrphans(slices);
     if (this.#isStopped) return;
-    await untilStored(() => store.deleteHeartbeat(PROGRESS_KEY));
+    await retryUntilStored(() => store.deleteHeartbeat(PROGRESS_KEY));
     if (sources > 0) {
       console.log(`[norvd] Gedächtnis: ${sources} Quelle(n) rückwirkend ins Archiv übernommen`);
     }
@@ -107,7 +107,7 @@ export class Backfill {
       row = found;
       const chat = this.#engine.store.chat(idAt.get(row) ?? '');
       if (chat) sources += await this.#turns(chat, since, slices);
-      if (!this.#isStopped) await untilStored(() => this.#save({ ...progress, chat: row }));
+      if (!this.#isStopped) await retryUntilStored(() => this.#save({ ...progress, chat: row }));
     }
     return sources;
   }
@@ -190,12 +190,12 @@ export class Backfill {
       const source = read();
       if (!source) return false;
       const priority = source.sourceType === 'message' ? 3 : source.priority;
-      await untilStored(() => this.#archive.write({ ...source, priority }, { onlyChanged: true }));
+      await retryUntilStored(() => this.#archive.write({ ...source, priority }, { onlyChanged: true }));
       // Finish writing this source before reading the next one, so that not all of them are in memory at the same time.
       await this.#archive.idle();
       return true;
     } catch (error) {
-      if (error instanceof NotStored) throw error;
+      if (error instanceof StorageError) throw error;
       console.warn(`[norvd] Gedächtnis: ${sourceId} nicht übernommen`, errorText(error));
       return false;
     }
@@ -206,7 +206,7 @@ export class Backfill {
     for (let start = 0; start < all.length && !this.#isStopped; start += CHUNKS_PER_CHECK) {
       const chunks = all.slice(start, start + CHUNKS_PER_CHECK);
       const gone = this.#withoutSource(chunks);
-      await untilStored(() => this.#archive.remove(gone));
+      await retryUntilStored(() => this.#archive.remove(gone));
       await slices.pause();
     }
   }

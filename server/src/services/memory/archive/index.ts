@@ -12,7 +12,7 @@ import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { parseJson } from '@norv/shared/json';
 import type { ChunkSource } from '@norv/shared/records/memory';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
 import { chunk, keywordOnly } from '../text.ts';
@@ -186,7 +186,7 @@ export class Archive {
     for (;;) {
       await setImmediate();
       if (this.#isStopped || this.#removed.size + this.#unfinished.size === 0) return;
-      await untilStored(() => !this.#isStopped && this.#slice());
+      await retryUntilStored(() => !this.#isStopped && this.#slice());
     }
   }
 

@@ -3,7 +3,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import type { Memory } from '../index.ts';
 import type { MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
@@ -48,7 +48,7 @@ export function indexArtifact(
     const source = artifactSource(engine, artifactId);
     if (!memory.incognito(source.agentId)) archive.write(source);
   } catch (error) {
-    if (error instanceof NotStored) throw error;
+    if (error instanceof StorageError) throw error;
     console.warn('[norvd] Gedächtnis: Artefakt indexieren', errorText(error));
   }
 }

@@ -2,7 +2,7 @@
 
 import { parseJson } from '@norv/shared/json';
 import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { MemoryEngine, MemoryScope } from '../types.ts';
 import { readFact } from './rows.ts';
@@ -23,7 +23,7 @@ export function countRetrievals(
   scope: MemoryScope | undefined,
 ): void {
   const { store } = engine;
-  ifStorable(() => {
+  skipDuringOutage(() => {
     for (const { memoryEntry } of hits) {
       const fact = memoryEntry && readFact(store, memoryEntry.id);
       if (!fact) continue;

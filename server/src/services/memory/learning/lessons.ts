@@ -7,7 +7,7 @@ import type { Message } from '@norv/shared/records/message';
 import { isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { fenced } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
 import { contentWords, formatDateDe, shorten } from '../text.ts';
@@ -177,7 +177,7 @@ export function chatBlock(
   const isRead = sessionRef !== null && hasRead(engine, fields(parseJson(stored)), sessionRef, hash);
   const state = JSON.stringify({ session: sessionRef ?? '', hash, ...(!isRead && { runId }) });
   // If the disk is full, the next turn just gets the lessons again.
-  if (state !== stored) ifStorable(() => store.writeHeartbeat(key, state));
+  if (state !== stored) skipDuringOutage(() => store.writeHeartbeat(key, state));
   return isRead ? '' : text;
 }
 

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';
 import type { MemoryEngine } from '../types.ts';
@@ -46,7 +46,7 @@ export class VectorCache {
     for (let left = count; left > 0 && !this.#isStopped; left -= PAGE) {
       const sql = `DELETE FROM embedding_cache
         WHERE rowid IN (SELECT rowid FROM embedding_cache ORDER BY last_used LIMIT ?)`;
-      await untilStored(() => statement(db, sql).run(Math.min(PAGE, left)));
+      await retryUntilStored(() => statement(db, sql).run(Math.min(PAGE, left)));
       await setImmediate();
     }
   }

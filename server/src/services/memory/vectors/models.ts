@@ -10,7 +10,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { MemoryModel } from '@norv/shared/records/memory';
 import { Slices } from '#base/async/slices.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
@@ -304,7 +304,7 @@ export class Models {
       await slices.pause();
     }
     for (let start = 0; start < missing.length && isCurrent(); start += PAGE) {
-      await untilStored(() => {
+      await retryUntilStored(() => {
         if (!isCurrent()) return;
         const page = missing.slice(start, start + PAGE).filter(isMissing);
         const due = now();
@@ -332,12 +332,12 @@ export class Models {
         const lastRow = valueStatement<number | null>(db, `SELECT max(rowid) FROM ${table}`).get() ?? 0;
         for (let first = 1; first <= lastRow && isOld(); first += PAGE) {
           const sql = `DELETE FROM ${table} WHERE rowid BETWEEN ? AND ? AND model_id = ?`;
-          await untilStored(() => isOld() && statement(db, sql).run(first, first + PAGE - 1, id));
+          await retryUntilStored(() => isOld() && statement(db, sql).run(first, first + PAGE - 1, id));
           await setImmediate();
         }
       }
       if (!isOld()) return;
-      await untilStored(() => {
+      await retryUntilStored(() => {
         if (!isOld()) return;
         statement(db, 'DELETE FROM embedding_models WHERE id = ?').run(id);
         this.#models.delete(id);

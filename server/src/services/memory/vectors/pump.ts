@@ -6,7 +6,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';
 import { tokens } from '../text.ts';
@@ -184,7 +184,7 @@ export class Pump {
   async #store(model: Model, work: ModelWork, found: readonly Found[]): Promise<void> {
     const { store, now } = this.#engine;
     const isCurrent = ({ id }: Found) => this.#memory.chunks.get(id) !== undefined;
-    await untilStored(() => {
+    await retryUntilStored(() => {
       if (model.work !== work || this.#stop.signal.aborted) return;
       const time = now().toISOString();
       const current = found.filter(isCurrent);
@@ -214,7 +214,7 @@ export class Pump {
       const attempts = job.attempts + 1;
       return { ...job, attempts, dueMs: nowMs + 2 ** attempts * RETRY_MS };
     });
-    await untilStored(() => {
+    await retryUntilStored(() => {
       if (model.work !== work) return;
       store.transaction(() => {
         for (const { chunkId, attempts, dueMs } of jobs) {

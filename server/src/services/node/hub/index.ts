@@ -8,7 +8,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { WebSocket } from 'ws';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_MAC } from '#services/tasks/status.ts';
 import { decodeFrame } from '../frames.ts';
@@ -76,10 +76,10 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     .nodeConnected(node)
     .catch((error) => console.warn('[norvd] Spiegel beim Verbinden', errorText(error)));
 
-  ifStorable(() => store.audit('system', 'node.connected', deviceId, { name, platform, version }));
+  skipDuringOutage(() => store.audit('system', 'node.connected', deviceId, { name, platform, version }));
   console.log(`[norvd] Knoten verbunden: ${name} (${platform}, ${version})`);
   node.once('closed', () => {
-    ifStorable(() => store.audit('system', 'node.disconnected', deviceId, { name }));
+    skipDuringOutage(() => store.audit('system', 'node.disconnected', deviceId, { name }));
     console.log(`[norvd] Knoten getrennt: ${name}`);
     mirror.nodeGone(deviceId);
   });

@@ -7,7 +7,7 @@ import { unsafeName } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { realPath, removeSafely } from '#base/safe-fs/index.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Projects } from '../index.ts';
 import { ownFolderText } from '../lookup.ts';
@@ -52,7 +52,7 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
   }
   const project = projects.mustProject(id);
   void projects.commit(id, author, `${parent ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt`);
-  ifStorable(() =>
+  skipDuringOutage(() =>
     projects.engine.store.audit(author, 'project.created', id, { name, parent: parent?.id ?? null }),
   );
   return project;

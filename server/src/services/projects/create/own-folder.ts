@@ -7,7 +7,7 @@ import { basename } from 'node:path';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { machineName } from '#base/machine-name.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import { slugify } from '#services/config/slug.ts';
@@ -81,7 +81,7 @@ export function indexExternal(
   );
   const project = projects.mustProject(place.id);
   engine.emit({ type: 'project.updated', project });
-  ifStorable(record);
+  skipDuringOutage(record);
   return project;
 }
 

@@ -12,7 +12,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { replaceDurably } from '#base/files/durable-file.ts';
 import { removeTree } from '#base/git/work-files.ts';
-import { writingFiles } from '#db/outage.ts';
+import { guardFileWrite } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { AccessKind } from './runner.ts';
 
@@ -70,7 +70,7 @@ export class GitSettings {
   save(projectId: string, config: GitConfig): void {
     const home = this.#home(projectId);
     const path = join(home, FILE);
-    writingFiles(() => {
+    guardFileWrite(() => {
       mkdirSync(home, { recursive: true });
       // An incomplete file would lose all branches.
       replaceDurably(path, `${path}.part`, JSON.stringify(config, null, 2));

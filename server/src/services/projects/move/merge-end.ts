@@ -6,7 +6,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
 import { activeProject } from '../lookup.ts';
@@ -54,7 +54,7 @@ export async function finishMerge(projects: Projects, end: MergeEnd): Promise<Me
     console.warn('[norvd] Projekte zusammenführen: Archivieren fehlgeschlagen', sourceId, errorText(error));
     hints.push(`„${source.name}“ ließ sich nicht archivieren: ${errorText(error)}`);
   }
-  ifStorable(() => projects.engine.store.deleteHeartbeat(`${KEY}${sourceId}`));
+  skipDuringOutage(() => projects.engine.store.deleteHeartbeat(`${KEY}${sourceId}`));
   return { commit, archive, hints };
 }
 

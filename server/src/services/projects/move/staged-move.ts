@@ -31,7 +31,7 @@ import {
   statusOf,
   unlinkSafely,
 } from '#base/safe-fs/index.ts';
-import { ifStorable, writingFiles } from '#db/outage.ts';
+import { guardFileWrite, skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { SYNC_DIR } from '#services/node/folders/index.ts';
@@ -99,7 +99,7 @@ export class StagedMove {
     this.#folders = folders;
     this.#targetName = targetName;
     this.#journal = { operation, objectId, steps: [] };
-    this.#staging = writingFiles(() => {
+    this.#staging = guardFileWrite(() => {
       const parent = join(folders.dataDir, SYNC_DIR);
       mkdirSync(parent, { recursive: true, mode: 0o700 });
       return mkdtempSync(join(parent, OPERATIONS[operation].prefix));
@@ -187,7 +187,7 @@ export class StagedMove {
   }
 
   #log(entry: object): void {
-    writingFiles(() => appendFileSync(join(this.#staging, JOURNAL), `${JSON.stringify(entry)}\n`));
+    guardFileWrite(() => appendFileSync(join(this.#staging, JOURNAL), `${JSON.stringify(entry)}\n`));
   }
 
   #newFolders(to: Names): number {
@@ -246,7 +246,7 @@ function undo(folders: Folders, staging: string, { operation, objectId, steps }:
       for (let level = 1; level <= step.newFolders; level++) rmdirSafely(root, step.to.slice(0, -level));
     } catch (error) {
       const at = join('projects', ...step.to);
-      ifStorable(() =>
+      skipDuringOutage(() =>
         folders.store.audit('norv', `${action}_undo_failed`, objectId, { at, error: errorText(error) }),
       );
       console.warn(`[norvd] ${label}: ${at} ließ sich nicht zurücknehmen`);
@@ -302,7 +302,7 @@ function close({ dataDir, store, now }: Folders, staging: string, { operation, o
   tryTo(() => {
     items = readdirSync(folder);
   });
-  ifStorable(() => store.audit('norv', `${action}_stranded`, objectId, { folder, items }));
+  skipDuringOutage(() => store.audit('norv', `${action}_stranded`, objectId, { folder, items }));
   console.warn(
     `[norvd] ${label}: ${items.length} Eintrag/Einträge kamen nicht zurück an ihren Platz — liegen in ${folder}, bitte prüfen`,
   );

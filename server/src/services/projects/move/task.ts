@@ -4,7 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { TaskMoveFile } from '@norv/shared/records/task';
 import { HttpError } from '#base/http-error.ts';
 import { inParent } from '#base/safe-fs/entries.ts';
-import { closing, WAY } from '#base/safe-fs/handles.ts';
+import { closing, folderAccess } from '#base/safe-fs/handles.ts';
 import { readAll, realPath } from '#base/safe-fs/index.ts';
 import { valueStatement } from '#db/statements.ts';
 import type { CardChange } from '#db/store/projects.ts';
@@ -129,7 +129,7 @@ function renamedCards(
 /** Reads a regular file without following links. Null for anything else, and for a file that is too large to copy. */
 function read({ root }: Projects, entry: Names): Buffer | null {
   try {
-    const content = inParent(realPath(root), entry, false, WAY, (folder, name) =>
+    const content = inParent(realPath(root), entry, false, folderAccess, (folder, name) =>
       folder.entry(name, ({ status, open }) =>
         status.isFile() && status.size <= MOVE_COPY_MAX
           ? closing(open(), (file) => readAll(file, Number(status.size)))

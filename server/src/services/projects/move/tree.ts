@@ -4,7 +4,7 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { copyTreeSafely, foldName, realPath, TreeChanged, TreeTooLarge } from '#base/safe-fs/index.ts';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import type { Projects } from '../index.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { isNeverMerged, pathKey } from './ignored.ts';
@@ -32,7 +32,7 @@ export function walkSource(
   try {
     return copyTreeSafely(realPath(root), path.split('/'), isSkipped, { dest, ...limits });
   } catch (error) {
-    throw (dest && notStored(error)) || new HttpError(409, refusal(name, error));
+    throw (dest && toStorageError(error)) || new HttpError(409, refusal(name, error));
   }
 }
 

@@ -11,7 +11,7 @@ import type { Project } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
 import { roleCandidates } from '../lookup.ts';
 import { cleanGoal } from '../project-file.ts';
@@ -34,7 +34,7 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   if (decision.decision === 'reject') {
     const rejected = changeCard(engine, messageId, { ...card, status: 'rejected' });
-    ifStorable(() => store.audit('human', 'project.proposal.rejected', messageId, { name: card.name }));
+    skipDuringOutage(() => store.audit('human', 'project.proposal.rejected', messageId, { name: card.name }));
     return rejected;
   }
 
@@ -50,7 +50,7 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
     ...(isChanged && { changed: true }),
   };
   const decided = changeCard(engine, messageId, created);
-  ifStorable(() =>
+  skipDuringOutage(() =>
     store.audit('human', 'project.proposal.created', project.id, { messageId, agent: card.agentId }),
   );
   return openProjectChat(engine, decided, created, project.id);

@@ -1,7 +1,7 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { notStored } from '#db/outage.ts';
+import { toStorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { heldPosts, type Picks, roundScene } from '../testing.ts';
@@ -305,7 +305,7 @@ it('continues after a storage outage that began during a post', async () => {
   const { engine, store, chatId, write, said } = roundScene((name) =>
     name === 'Paula' ? '@Emil du' : 'Gern',
   );
-  const full = notStored(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
+  const full = toStorageError(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
   vi.spyOn(store, 'updateCycle').mockImplementationOnce(() => {
     throw full;
   });

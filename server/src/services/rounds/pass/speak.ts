@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import { ownSession } from '#runtime/adapter.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
@@ -41,7 +41,7 @@ export async function speak(engine: RoundsEngine, chatId: string, live: Live, tu
     const post = await runPost(engine, chat, live, turn, agent, wakeUp);
     result = post.result;
     // Retry during a storage outage, so that the post is not lost.
-    const said = await untilStored(() => recordPost(engine, chatId, live, turn, post));
+    const said = await retryUntilStored(() => recordPost(engine, chatId, live, turn, post));
     live.speaker = null;
     if (isCurrent(engine, chatId, live)) goOn(engine, chatId, live, turn, post.result, said);
     else keepMentions(engine, chatId, live, said);

@@ -3,7 +3,7 @@
  * planned, check the limits, and run one post. The post's outcome queues the next step or ends the pass.
  */
 
-import { NotStored, untilStored } from '#db/outage.ts';
+import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { EXTERNAL_BUDGET_HELD } from '#services/budget/texts.ts';
 import { emitState } from '../announce.ts';
 import { visible } from '../post/lines.ts';
@@ -22,8 +22,8 @@ export async function step(engine: RoundsEngine, chatId: string, live: Live): Pr
   try {
     await takeStep(engine, chatId, live);
   } catch (error) {
-    console.error('[norvd] Runde', error instanceof NotStored ? error.message : error);
-    await untilStored(() => {
+    console.error('[norvd] Runde', error instanceof StorageError ? error.message : error);
+    await retryUntilStored(() => {
       if (!isCurrent(engine, chatId, live)) return;
       rest(engine, chatId, live, 'idle', 'Ein Fehler hat die Runde unterbrochen — sie ruht.');
     });

@@ -151,16 +151,16 @@ function describeChange(
   const context = taskId ? tasks.classContext(agentId, taskId) : chatContext(engine, agentId, chatId);
   // Mask before classifying: a title cuts texts, and the store cannot recognise a part of a secret.
   const shown = JSON.parse(store.maskedJson(version, store.maskUser({ taskId, chatId })));
-  const k = classify(tool, shown, context);
+  const classification = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
   const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;
   return {
-    title: hasOwnTitle ? card.title : k.title,
+    title: hasOwnTitle ? card.title : classification.title,
     preview:
-      k.preview.kind === 'fields'
-        ? { ...k.preview, fields: [...fileLines(files), ...k.preview.fields] }
-        : k.preview,
-    risk: recomputeRisk(card.risk, tool, k),
+      classification.preview.kind === 'fields'
+        ? { ...classification.preview, fields: [...fileLines(files), ...classification.preview.fields] }
+        : classification.preview,
+    risk: recomputeRisk(card.risk, tool, classification),
   };
 }
 

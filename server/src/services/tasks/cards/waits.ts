@@ -8,7 +8,7 @@
  * starts one continuation, never both. The first decision counts; a second one is refused with 409.
  */
 
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunContext } from '../state.ts';
 import type { CardOutcome, Verdict } from '../types.ts';
@@ -100,7 +100,7 @@ export function canContinue(
   const task = store.task(taskId);
   if (!task || task.status === 'cancelled') return false;
   // The verdict must reach the agent even if the status cannot be stored.
-  ifStorable(() => {
+  skipDuringOutage(() => {
     if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
     engine.updateAgentStatus(agentId);
   });

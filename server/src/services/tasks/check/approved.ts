@@ -43,15 +43,26 @@ export function earlierApproval(engine: Engine, call: Call): CheckResult | null 
   );
   // A preset describes the new call, but the step has to name the approved version, which runs.
   const card = preset && approval.messageId ? store.message(approval.messageId)?.card : null;
-  const k = card?.type === 'approval' ? { ...action.k, title: card.title } : action.k;
-  return runApproved(engine, { ...action, k }, approval.id, { addStep: true });
+  const classification =
+    card?.type === 'approval' ? { ...action.classification, title: card.title } : action.classification;
+  return runApproved(engine, { ...action, classification }, approval.id, { addStep: true });
 }
 
 /**
  * Returns the action with another input. A preset classification is kept, because only the caller could make a new one.
  */
-export function withInput(engine: Engine, { run, tool, preset, k }: Action, input: unknown): Action {
-  return { run, tool, input, preset, k: preset ? k : classifyInRun(engine, run, tool, input) };
+export function withInput(
+  engine: Engine,
+  { run, tool, preset, classification }: Action,
+  input: unknown,
+): Action {
+  return {
+    run,
+    tool,
+    input,
+    preset,
+    classification: preset ? classification : classifyInRun(engine, run, tool, input),
+  };
 }
 
 /**
@@ -64,7 +75,8 @@ export function runApproved(
   approvalId: string,
   { addStep }: { addStep: boolean },
 ): CheckResult {
-  if (action.k.blocked !== undefined) return denyBlocked(engine, action, action.k.blocked);
+  if (action.classification.blocked !== undefined)
+    return denyBlocked(engine, action, action.classification.blocked);
   if (hasRedactedSignature(JSON.stringify(action.input) ?? '')) {
     addCallStep(engine, action, ` (freigegeben; ${BROKEN_SIGNATURE})`, 'approved');
   } else if (addStep) {

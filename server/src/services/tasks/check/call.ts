@@ -6,7 +6,12 @@ import type { Engine } from '#engine/index.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import type { Decision } from '#services/approval/policy/decide.ts';
-import { effectiveRule, firstDecision, narrowed, type Rules } from '#services/approval/policy/gate-order.ts';
+import {
+  effectiveRule,
+  filterScopes,
+  firstDecision,
+  type Rules,
+} from '#services/approval/policy/gate-order.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
 import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
 import type { Trust } from '#services/approval/policy/targets.ts';
@@ -25,7 +30,7 @@ export interface Action {
   tool: string;
   input: unknown;
   preset: CheckPreset | undefined;
-  k: Classification;
+  classification: Classification;
 }
 
 export interface Call extends Action {
@@ -56,39 +61,39 @@ export function judge(
 ): Call {
   // Use an absolute path, so that the check, the card and the browser refer to the same file.
   const input = absoluteBrowserFilename(tool, asked, run.runDir);
-  const k = preset?.classification ?? classifyInRun(engine, run, tool, input);
+  const classification = preset?.classification ?? classifyInRun(engine, run, tool, input);
   const { ask, trust } = engine.approvalRules.verdict(
     engine.store.taskOwner(run.taskId),
     agent.id,
     tool,
     input,
-    k,
+    classification,
   );
   const rules: Rules = {
-    askRule: k.blocked === undefined ? ask : null,
+    askRule: classification.blocked === undefined ? ask : null,
     toolRule: run.external && preset?.rule === 'allow' ? 'default' : preset?.rule,
   };
   const level = levelFor(engine, agent, run.taskId, run.external);
   const isForeign = level.capped;
 
-  const offer = grantFor(tool, input, k);
+  const offer = grantFor(tool, input, classification);
   const isOnceOnly = effectiveRule(rules) === 'ask' || (isForeign && offer.key.includes(SCRIPT_GRANT));
   const grant: GrantOffer = isOnceOnly
     ? { ...offer, scopes: ['once'] }
-    : narrowed(offer, (scope) => scope !== 'always' || !run.external);
-  const decision = firstDecision(k, rules, level);
-  return { run, tool, input, preset, k, agent, rules, trust, decision, grant, isForeign };
+    : filterScopes(offer, (scope) => scope !== 'always' || !run.external);
+  const decision = firstDecision(classification, rules, level);
+  return { run, tool, input, preset, classification, agent, rules, trust, decision, grant, isForeign };
 }
 
 /** Applies the policy's classification, and two additional rules for runs with a shell. */
 export function classifyInRun(engine: Engine, run: RunContext, tool: string, input: unknown): Classification {
   const { tasks } = engine;
-  const k = classify(tool, input, tasks.classContext(run.agentId, run.taskId));
-  if (!run.containerShell || k.blocked !== undefined) return k;
+  const classification = classify(tool, input, tasks.classContext(run.agentId, run.taskId));
+  if (!run.containerShell || classification.blocked !== undefined) return classification;
   const fields = fieldsOf(input);
   // With a shell, the agent could change a skill file so that it grants tools or runs hooks.
   if (tool === 'Skill' && !tasks.skillUntouched(run, skillName(input))) {
-    return { ...k, blocked: SKILL_CHANGED };
+    return { ...classification, blocked: SKILL_CHANGED };
   }
   if (
     tool === 'Bash' &&
@@ -97,9 +102,9 @@ export function classifyInRun(engine: Engine, run: RunContext, tool: string, inp
   ) {
     const alwaysAsk =
       'Der Befehl liest deine Mac-Ordner — im Auftrag nur nach deinem Klick, im Chat sind sie frei lesbar';
-    return { ...k, grant: undefined, alwaysAsk, onceOnly: true };
+    return { ...classification, grant: undefined, alwaysAsk, onceOnly: true };
   }
-  return k;
+  return classification;
 }
 
 export function skillName(input: unknown): string {
@@ -116,17 +121,24 @@ export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Ac
  * secret that the masking would not recognise.
  */
 export function wording(engine: Engine, action: Action): Pick<Classification, 'title' | 'preview'> {
-  const { run, tool, input, preset, k } = action;
-  if (preset) return k;
+  const { run, tool, input, preset, classification } = action;
+  if (preset) return classification;
   const stored = storedInput(engine, action);
-  if (JSON.stringify(stored) === JSON.stringify(input)) return k;
+  if (JSON.stringify(stored) === JSON.stringify(input)) return classification;
   return classify(tool, stored, engine.tasks.classContext(run.agentId, run.taskId));
 }
 
 /** Writes the action's title, followed by `suffix`, to the task's timeline. */
 export function addCallStep(engine: Engine, action: Action, suffix: string, decision: StepDecision): void {
-  const { run, tool, input, k } = action;
-  engine.tasks.step(run, tool, k.effect, wording(engine, action).title + suffix, decision, input);
+  const { run, tool, input, classification } = action;
+  engine.tasks.step(
+    run,
+    tool,
+    classification.effect,
+    wording(engine, action).title + suffix,
+    decision,
+    input,
+  );
 }
 
 export function denyBlocked(engine: Engine, action: Action, reason: string): CheckResult {

@@ -56,9 +56,9 @@ function postCard(
   signal: AbortSignal,
 ): { approvalId: string; messageId: string; decided: Promise<CardOutcome> } {
   const { store, tasks } = engine;
-  const { run, tool, input, preset, k, grant, decision } = call;
+  const { run, tool, input, preset, classification, grant, decision } = call;
   const { runId, taskId, agentId } = run;
-  const { effect } = k;
+  const { effect } = classification;
   const { chatId } = tasks.mustTask(taskId);
   const { title, preview } = wording(engine, call);
   return store.transaction(() => {
@@ -74,11 +74,11 @@ function postCard(
       input: fieldsOf(input),
       preview,
       reason: decision.kind === 'allow' ? '' : decision.reason,
-      risk: riskLine(tool, k),
+      risk: riskLine(tool, classification),
       status: 'open',
       grant,
-      ...(k.app && { app: k.app }),
-      ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
+      ...(classification.app && { app: classification.app }),
+      ...(classification.confirmLabel && { confirmLabel: classification.confirmLabel }),
     };
     const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
     store.setApprovalMessage(approvalId, message.id);

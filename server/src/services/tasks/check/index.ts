@@ -12,13 +12,13 @@
  */
 
 import type { ToolRule } from '@norv/shared/records/apps';
-import { ifStorable, NotStored } from '#db/outage.ts';
+import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { effectiveRule, isTooLarge, TOO_LARGE } from '#services/approval/policy/gate-order.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
-import { trustable, trustLabel } from '#services/approval/policy/targets.ts';
+import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
 import { browserObstacle } from '#services/computers/browser-obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { RunContext } from '../state.ts';
@@ -65,7 +65,7 @@ export async function check(
     }
     return await askPerson(engine, call, signal);
   } catch (error) {
-    if (error instanceof NotStored) return deny(error.message);
+    if (error instanceof StorageError) return deny(error.message);
     throw error;
   }
 }
@@ -97,7 +97,7 @@ export async function waitForScreen(
 ): Promise<string | null> {
   const { computer, tasks, cfg } = engine;
   if (!computer) return null;
-  ifStorable(() => {
+  skipDuringOutage(() => {
     tasks.setStatus(run.taskId, 'waiting', { step: 'wartet: du steuerst gerade den Bildschirm' });
     engine.updateAgentStatus(run.agentId);
   });
@@ -164,20 +164,20 @@ function rememberedGrant(engine: Engine, call: Call): CheckResult | null {
 }
 
 function trustRule(engine: Engine, call: Call): CheckResult | null {
-  const { run, tool, input, k, trust } = call;
+  const { run, tool, input, classification, trust } = call;
   if (call.decision.kind !== 'ask' || !trust || effectiveRule(call.rules) === 'ask') return null;
-  if (!trustable(k) || call.isForeign || !call.grant.scopes.includes('always')) return null;
+  if (!canBeTrusted(classification) || call.isForeign || !call.grant.scopes.includes('always')) return null;
   const { runId, taskId, agentId } = run;
   const targets = trustLabel(trust);
   const ruleId = trust.rules[0]?.id ?? '';
-  engine.store.logRuleApproval({ runId, taskId, agentId, tool, input, effect: k.effect, ruleId, targets });
+  engine.store.logRuleApproval({ runId, taskId, agentId, tool, input, effect: classification.effect, ruleId, targets });
   return allowApproved(engine, call, `Regel: ${targets}`);
 }
 
 function allowedByLevel(engine: Engine, call: Call): CheckResult | null {
   if (call.decision.kind !== 'allow') return null;
   // Reading calls and commands are recorded from the harness's events.
-  if (call.k.effect !== 'read' && call.tool !== 'Bash') addCallStep(engine, call, '', 'auto');
+  if (call.classification.effect !== 'read' && call.tool !== 'Bash') addCallStep(engine, call, '', 'auto');
   return { behavior: 'allow', updatedInput: call.input };
 }
 

@@ -34,11 +34,17 @@ export function levelFor(
  * Whether the CEO may review the call's card. The review itself checks what the person has allowed the CEO to decide.
  */
 export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): boolean {
-  const { run, agent, k } = call;
+  const { run, agent, classification } = call;
   const { taskId } = run;
-  if (!ceoMayHandle(store, store.taskOwner(taskId), k.effect)) return false;
+  if (!ceoMayHandle(store, store.taskOwner(taskId), classification.effect)) return false;
   if (effectiveRule(call.rules) === 'ask' || isAccessKey(call.grant.key)) return false;
-  if (HARD_EFFECTS.includes(k.effect) || k.alwaysAsk || k.uncertain || k.blocked !== undefined) return false;
+  if (
+    HARD_EFFECTS.includes(classification.effect) ||
+    classification.alwaysAsk ||
+    classification.uncertain ||
+    classification.blocked !== undefined
+  )
+    return false;
   if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
 
   const task = store.task(taskId);

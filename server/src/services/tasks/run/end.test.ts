@@ -1,6 +1,6 @@
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, test, vi } from 'vitest';
-import { NotStored } from '#db/outage.ts';
+import { StorageError } from '#db/outage.ts';
 import { testProject, testVault } from '#db/store/testing.ts';
 import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
@@ -308,7 +308,7 @@ describe('costs', () => {
     const id = scene.create();
     const harness = await scene.harness(0);
     setFlags(scene, id, { result: true });
-    const full = new NotStored({ kind: 'full', status: 507 } as NotStored['fault'], null);
+    const full = new StorageError({ kind: 'full', status: 507 } as StorageError['fault'], null);
     vi.spyOn(store, 'audit').mockImplementationOnce(() => {
       throw full;
     });

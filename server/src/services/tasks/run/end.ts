@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
@@ -30,7 +30,7 @@ export async function endBeforeHarness(
 ): Promise<void> {
   const { store, tasks, externalBudget } = engine;
   const { taskId } = attempt;
-  const { outcome } = await untilStored(() => {
+  const { outcome } = await retryUntilStored(() => {
     const end: EarlyEnd = attempt.stop.aborted ? STOPPED : early;
     const write = () => {
       if (end.outcome) writeOutcome(engine, attempt, end.outcome);
@@ -60,7 +60,7 @@ export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun
   if (finished.hadActivity || run.retries >= RETRIES_MAX || run.stop.aborted) return false;
   if (harnessOrder.resolve(run.storedAgent, run.forOwner).harness === null) return false;
 
-  await untilStored(() =>
+  await retryUntilStored(() =>
     engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
       putPromptBack(engine, run),
     ),
@@ -75,7 +75,7 @@ export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun
 export async function endRun(engine: Engine, finished: FinishedRun): Promise<void> {
   const { run, end, closingText, session } = finished;
   const { taskId, runId, context } = run;
-  const { followUp } = await untilStored(() =>
+  const { followUp } = await retryUntilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
       if (session) storeSession(engine, run, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
@@ -218,7 +218,7 @@ async function writeBack(engine: Engine, run: WorkRun): Promise<void> {
   const text = run.gitRun
     ? await engine.projectGit.finishRun(projectId, taskId)
     : await engine.mirror.afterRun(projectId, taskId);
-  if (text) await untilStored(() => postLine(engine, run, { author: 'system', text }));
+  if (text) await retryUntilStored(() => postLine(engine, run, { author: 'system', text }));
 }
 
 async function logFailure<T>(label: string, step: () => T | Promise<T>): Promise<T | null> {

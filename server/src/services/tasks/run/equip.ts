@@ -10,7 +10,7 @@ import { accentColor, mascotLook } from '@norv/shared/mascots/mascots';
 import { isOwner } from '@norv/shared/team/people';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { toolHash } from '#prompts/context.ts';
 import { APPS_INSTRUCTIONS } from '#services/apps/gateway/index.ts';
@@ -243,7 +243,7 @@ function computerUseHooks(
       // The wait may have been aborted by a stop or the run's end. It must not overwrite the status that the task has
       // now.
       if (stop.aborted || tasks.state.active.get(taskId)?.runId !== runId) return;
-      ifStorable(() => {
+      skipDuringOutage(() => {
         if (text) tasks.setStatus(taskId, 'waiting', { step: text });
         else if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
         engine.updateAgentStatus(agent.id);

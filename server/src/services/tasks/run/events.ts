@@ -1,7 +1,7 @@
 /** Turns a harness's events into the task's timeline, its current step and its live costs. */
 
 import { truncate } from '@norv/shared/text';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -106,7 +106,7 @@ function readEvent(
       const session = { ref: event.sessionRef, systemHash };
       reading.session = session;
       // If this fails during a storage outage, the end of the run stores the session.
-      ifStorable(() => storeSession(engine, run, session));
+      skipDuringOutage(() => storeSession(engine, run, session));
       return;
     }
     case 'cost':

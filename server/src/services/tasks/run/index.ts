@@ -9,7 +9,7 @@
 
 import type { Task } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
-import { ifStorable, untilStored } from '#db/outage.ts';
+import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { endOutsideTurn } from '../outside-turn.ts';
 import { composePrompt, unqueuePrompt, type WaitingPrompt } from '../prompts.ts';
@@ -33,7 +33,7 @@ export async function work(
   const { runs } = engine.tasks.state;
   const task = store.task(taskId);
   if (!canRun(engine, task)) {
-    ifStorable(() => unqueuePrompt(store, taskId, prompt));
+    skipDuringOutage(() => unqueuePrompt(store, taskId, prompt));
     return;
   }
 
@@ -141,7 +141,7 @@ async function failedStart(engine: Engine, attempt: Attempt, error: unknown): Pr
   const active = engine.tasks.state.active.get(taskId);
   if (active) {
     tryStep('Harness abbrechen', () => active.cancel());
-    await untilStored(() => putPromptBack(engine, attempt));
+    await retryUntilStored(() => putPromptBack(engine, attempt));
   }
   const message = failureText(engine, taskId, error);
   const title = engine.store.task(taskId)?.title ?? '';

@@ -4,7 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
-import { untilStored } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
@@ -42,7 +42,7 @@ const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
 
 export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
   const { stop } = attempt;
-  const missionHint = await untilStored(() => keepPrompt(engine, attempt));
+  const missionHint = await retryUntilStored(() => keepPrompt(engine, attempt));
   if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
 
   // Until the running containers are adopted, computers count as unavailable, and the run would start without one.

@@ -6,7 +6,7 @@ import { HARNESSES } from '@norv/shared/harness';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable, untilStored } from '#db/outage.ts';
+import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
@@ -44,7 +44,7 @@ export async function takePlace(
   const startedAt = new Date().toISOString();
   const runtime = engine.runtimeFor(agent);
 
-  const runId = await untilStored(() => (stop.aborted ? null : beginRun(engine, run, runtime.name)));
+  const runId = await retryUntilStored(() => (stop.aborted ? null : beginRun(engine, run, runtime.name)));
   holdings.runId = runId;
   if (runId === null || stop.aborted) return STOPPED;
   const context: RunContext = {
@@ -69,7 +69,7 @@ export async function takePlace(
   }
   noteLocation(engine, run, context, location);
   const isOnNode = Boolean(engine.computer?.onNode(context.computerKey));
-  ifStorable(() => markNode(engine.store, taskId, isOnNode));
+  skipDuringOutage(() => markNode(engine.store, taskId, isOnNode));
   // Another task on the same computer may have replaced the folder while this run waited for the computer.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
 
@@ -135,7 +135,7 @@ function beginRun(
     return id;
   });
   engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });
-  ifStorable(() => engine.updateAgentStatus(agentId));
+  skipDuringOutage(() => engine.updateAgentStatus(agentId));
   writePendingSteps(engine, { runId, taskId });
   return runId;
 }

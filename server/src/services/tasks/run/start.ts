@@ -4,7 +4,7 @@ import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
-import { ifStorable } from '#db/outage.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
@@ -199,7 +199,7 @@ function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipm
  */
 function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): void {
   const delivered = new Set(supplements.map(({ id }) => id));
-  ifStorable(() =>
+  skipDuringOutage(() =>
     store.transaction(() => {
       writeWaitingPrompts(store, taskId, []);
       if (delivered.size === 0) return;

@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { checkpointsBetween } from '#db/checkpoints.ts';
+import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 
@@ -47,7 +47,7 @@ export function commitOfflineEditsSoon({ config }: Pick<Engine, 'config'>): void
 
 /** Checkpoints the database's write-ahead log after changes. Every change emits an event. */
 export function keepDatabaseLogShort({ bus, store }: Pick<Engine, 'bus' | 'store'>): void {
-  bus.on('event', checkpointsBetween(store.db));
+  bus.on('event', checkpointScheduler(store.db));
 }
 
 /** Proposes voices for agents that have none, after a delay so that start-up is not slowed down. */

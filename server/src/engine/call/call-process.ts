@@ -7,7 +7,7 @@ import { isAborted, limitOf, type RunEnd, withContext } from '#runtime/adapter.t
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
-import type { Carrier, Turn } from '../turn/turn.ts';
+import type { Turn, TurnProcess } from '../turn/turn.ts';
 import type { CallTurn, RunCounters, SpawnedWarm } from '../types.ts';
 import { callUtterance } from './call-turn.ts';
 import { CallToolOrigin } from './tool-origin.ts';
@@ -15,7 +15,7 @@ import { CallToolOrigin } from './tool-origin.ts';
 /** How long a turn waits for the call's process to close before it starts its own. */
 const CLOSE_MS = 2000;
 
-export interface CallLine extends SpawnedWarm {
+export interface CallProcess extends SpawnedWarm {
   harness: Harness;
   /** True until the first turn is sent. */
   first: boolean;
@@ -26,12 +26,16 @@ export interface CallLine extends SpawnedWarm {
 }
 
 /** Starts the call's process. Returns null if the harness cannot keep a process, so that each turn starts its own. */
-export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promise<CallLine | null> {
+export async function startCallProcess(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+): Promise<CallProcess | null> {
   const runtime = engine.runtimeFor(agent);
   if (!runtime.warm || engine.runObstacle(agent, engine.forOwner(chat.id))) return null;
 
   const run: RunCounters = { commitments: 0, tasks: [] };
-  const current: CallLine['current'] = { searchText: '', runId: null };
+  const current: CallProcess['current'] = { searchText: '', runId: null };
   const origin = new CallToolOrigin<CallUtterance>();
   const built = engine.chatTools(agent, chat, {
     original: () => current.searchText,
@@ -58,30 +62,34 @@ export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promis
  * Returns the call's process for one turn. If the process has ended or belongs to another harness, closes it and
  * returns null; this turn and all later ones then start their own.
  */
-export async function lineProcess(line: CallLine, call: CallTurn, turn: Turn): Promise<Carrier | null> {
-  const { session, origin, before, first: isFirstTurn } = line;
+export async function callTurnProcess(
+  callProcess: CallProcess,
+  call: CallTurn,
+  turn: Turn,
+): Promise<TurnProcess | null> {
+  const { session, origin, before, first: isFirstTurn } = callProcess;
   const { agent, runId } = turn;
-  if (!session.open || agent.harness !== line.harness) {
-    await closeLine(line);
+  if (!session.open || agent.harness !== callProcess.harness) {
+    await closeCallProcess(callProcess);
     return null;
   }
 
-  Object.assign(line.current, { searchText: call.searchText, runId });
+  Object.assign(callProcess.current, { searchText: call.searchText, runId });
   origin.turnStarted(call.wakeCall === true, call.wakeCall ? undefined : callUtterance(call, runId));
   const isFresh = isFirstTurn && session.fresh === true;
   let hasSpoken = false;
   let end: RunEnd | null = null;
   return {
-    withoutComputer: line.withoutComputer,
-    bindToTurn: line.bindToTurn,
+    withoutComputer: callProcess.withoutComputer,
+    bindToTurn: callProcess.bindToTurn,
     gate: null,
     toolHash: () => 'call',
-    system: line.system,
-    counters: line.run,
+    system: callProcess.system,
+    counters: callProcess.run,
     spawnedMs: () => null,
     continues: () => !isFresh,
     start: ({ input }) => {
-      line.first = false;
+      callProcess.first = false;
       const history = isFresh ? before() : '';
       const context = history && `Bisheriger Verlauf dieses Chats (Auszug):\n${history}`;
       return session.turn(withContext(input, context));
@@ -95,18 +103,18 @@ export async function lineProcess(line: CallLine, call: CallTurn, turn: Turn): P
       origin.turnEnded();
       // Give the process up even if this turn cannot be repeated because it has called a tool.
       if (end?.type !== 'error' || isAborted(end) || hasSpoken) return;
-      if (isFirstTurn || limitOf(end)) void closeLine(line);
+      if (isFirstTurn || limitOf(end)) void closeCallProcess(callProcess);
     },
     fallback: {
       isUseful: () => isFirstTurn || !session.open,
       discard: (reason) => {
         console.warn('[norvd] Anruf: warmer Prozess gescheitert, weiter pro Turn —', reason);
-        return closeLine(line);
+        return closeCallProcess(callProcess);
       },
     },
   };
 }
 
-function closeLine({ session }: CallLine): Promise<void> {
+function closeCallProcess({ session }: CallProcess): Promise<void> {
   return atMost(CLOSE_MS, session.close());
 }

@@ -7,14 +7,14 @@ import type { Engine } from '../index.ts';
 import { onMainRuntime } from '../place/work.ts';
 import type { RunCounters, TurnTools } from '../types.ts';
 import { equip } from './equipment.ts';
-import type { Carrier, Turn } from './turn.ts';
+import type { Turn, TurnProcess } from './turn.ts';
 
 /** Prepares a new process. Close the chat's warm process first: two processes must never share a session. */
 export async function newProcess(
   engine: Engine,
   turn: Turn,
   counters: RunCounters = { commitments: 0, tasks: [] },
-): Promise<Carrier> {
+): Promise<TurnProcess> {
   const { agent, chat, runtime, budgetLeftEur, options } = turn;
   const { group = null } = options;
   const turnTools = buildTools(engine, turn, counters);

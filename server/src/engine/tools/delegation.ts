@@ -32,8 +32,8 @@ export function limitRefusal(
  * The number of unfinished tasks that the agent has given to others for this person. Paused and blocked tasks are not
  * counted, because they could otherwise prevent new ones for ever. Steps of missions are not counted either.
  */
-export function openHandOuts({ store, missions }: Engine, giver: Agent, chat: Chat): number {
-  const tasks = store.openDelegations(giver.id, store.chatOwner(chat.id) ?? OWNER_ID);
+export function countOpenDelegations({ store, missions }: Engine, delegator: Agent, chat: Chat): number {
+  const tasks = store.openDelegations(delegator.id, store.chatOwner(chat.id) ?? OWNER_ID);
   return tasks.filter((taskId) => missions.stepOfTask(taskId) === null).length;
 }
 
@@ -63,30 +63,30 @@ export function assertBriefFits(description: string): void {
   throw new Error(`Der Auftrag ist zu lang (max. ${MESSAGE_MAX} Zeichen) — fass ihn kürzer.`);
 }
 
-export interface HandOut {
-  giver: Agent;
-  /** The chat in which the giver is woken at the end of the task and informs the person. */
+export interface Delegation {
+  delegator: Agent;
+  /** The chat in which the delegator is woken at the end of the task and informs the person. */
   chat: Chat;
   worker: Agent;
   workerChat: Chat;
   title: string;
   description: string;
-  /** An excerpt of the giver's conversation for the worker. */
+  /** An excerpt of the delegator's conversation for the worker. */
   context: string;
   /** The person's message that requested the task. */
   origin: TaskDelegation['origin'];
-  /** The id of the person's message that the giver is answering. */
+  /** The id of the person's message that the delegator is answering. */
   fromMessage: string | null;
   call: boolean;
-  /** The text of the giver's commitment: what it will do once the task has ended. */
+  /** The text of the delegator's commitment: what it will do once the task has ended. */
   promise(task: Task): string;
   run: Pick<RunCounters, 'commitments'> | undefined;
 }
 
-/** Creates the task, shows it in both chats and stores a commitment that wakes the giver when the task ends. */
-export function handOut(engine: Engine, work: HandOut): Task {
+/** Creates the task, shows it in both chats and stores a commitment that wakes the delegator when the task ends. */
+export function giveTask(engine: Engine, work: Delegation): Task {
   const { store } = engine;
-  const { giver, chat, worker, workerChat, title, description, origin, run } = work;
+  const { delegator, chat, worker, workerChat, title, description, origin, run } = work;
   assertBriefFits(description);
   const task = engine.tasks.create(
     worker,
@@ -94,24 +94,24 @@ export function handOut(engine: Engine, work: HandOut): Task {
     { title, description },
     origin?.messageId ?? null,
     work.context,
-    { by: giver.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
+    { by: delegator.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
     { call: work.call },
   );
   // Post the messages only after creating the task, which may be refused.
-  const line = `Von ${giver.name} an ${worker.name} gegeben: ${task.title}`;
+  const line = `Von ${delegator.name} an ${worker.name} gegeben: ${task.title}`;
   engine.emitMessage(store.addMessage({ chatId: workerChat.id, author: 'system', text: line }), false);
   engine.emitMessage(
     store.addMessage({
       chatId: chat.id,
       author: 'agent',
-      agentId: giver.id,
+      agentId: delegator.id,
       taskId: task.id,
       card: { type: 'task', taskId: task.id },
     }),
     true,
   );
   const promise = { what: work.promise(task), after_task: task.id };
-  const { commitment } = engine.createCommitment(giver, chat, promise, 'auto', { anyAgent: true });
+  const { commitment } = engine.createCommitment(delegator, chat, promise, 'auto', { anyAgent: true });
   if (commitment && run) run.commitments += 1;
   return task;
 }

@@ -9,10 +9,10 @@ import type { CardOf, CardType } from '@norv/shared/records/cards';
  * Whether a card's text at `path` is never masked. `path` holds the field names that lead to the text, as `mapTexts`
  * reports them.
  */
-export function isOwnWord(type: CardType, path: readonly string[]): boolean {
+export function isUnmaskedField(type: CardType, path: readonly string[]): boolean {
   const joined = path.join('.');
   // A stored card may have a type of another release.
-  const own: readonly string[] = Object.hasOwn(OWN_WORDS, type) ? OWN_WORDS[type] : [];
+  const own: readonly string[] = Object.hasOwn(UNMASKED_FIELDS, type) ? UNMASKED_FIELDS[type] : [];
   return joined === 'type' || joined === 'status' || own.includes(joined);
 }
 
@@ -38,7 +38,7 @@ const PROPOSAL = [
 ] as const;
 
 /** The unmasked paths by card type. `type` and `status` are unmasked in every card and not listed here. */
-const OWN_WORDS: { readonly [Type in CardType]: readonly TextPath<CardOf<Type>>[] } = {
+const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<Type>>[] } = {
   'agent-proposal': ['agentId', ...PROPOSAL.map((path) => `proposal.${path}` as const)],
   'team-proposal': [
     'agentIds',

@@ -6,10 +6,10 @@ import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';
 import { beforeText } from './prepare.ts';
-import { type Carrier, isStopped, type Turn } from './turn.ts';
+import { isStopped, type Turn, type TurnProcess } from './turn.ts';
 
 /** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
-export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier | null> {
+export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProcess | null> {
   const { agent, chat, runtime, runId, fromMessage, original, withTools, options } = turn;
   if (!canUseWarmProcess(engine, turn)) return null;
   const previousWarm = engine.warmChats.get(chat.id);

@@ -16,7 +16,7 @@ export interface RowSource<Row> {
 }
 
 /** Clear the cache above this size; nothing else evicts rows that are no longer listed. */
-const MOST_ROWS = 5000;
+const MAX_ROWS = 5000;
 
 /**
  * Caches the rows of a long list that are expensive to read.
@@ -24,7 +24,7 @@ const MOST_ROWS = 5000;
  * Triggers of this connection drop a row as soon as one of the tables that it depends on changes, so code that writes
  * need not know about the cache. All callers share the rows: build new records from them and never change them.
  */
-export class KeptRows<Row> {
+export class RowCache<Row> {
   readonly #db: DB;
   readonly #source: RowSource<Row>;
   readonly #rows = new Map<string, Row>();
@@ -40,14 +40,14 @@ export class KeptRows<Row> {
   }
 
   /** Returns the rows in the order of `ids`, without ids that have no row. Reads those that are not cached. */
-  of(ids: readonly string[]): Row[] {
+  get(ids: readonly string[]): Row[] {
     // Rows read inside a transaction may be rolled back, so they bypass the cache.
     const rows = this.#db.inTransaction ? new Map<string, Row>() : this.#current();
     const missing = ids.filter((id) => !rows.has(id));
     const read = missing.length > 0 ? this.#source.read(this.#db, missing) : [];
     for (const row of read) rows.set(this.#source.idOf(row), row);
     const found = ids.map((id) => rows.get(id)).filter((row) => row !== undefined);
-    if (rows.size > MOST_ROWS) rows.clear();
+    if (rows.size > MAX_ROWS) rows.clear();
     return found;
   }
 

@@ -11,7 +11,7 @@ import { childEnv } from './child-env.ts';
  */
 const SAME_BOOT_SEC = 60;
 
-export interface ProcessMark {
+export interface ProcessIdentity {
   pid: number;
   boot: number;
   /** Undefined if the system doesn't provide them. */
@@ -19,18 +19,18 @@ export interface ProcessMark {
   start?: string | undefined;
 }
 
-export function markOf(pid: number): ProcessMark {
+export function identifyProcess(pid: number): ProcessIdentity {
   return { pid, boot: bootTime(), bootId: bootId(), start: startOf(pid) };
 }
 
-/** Like `markOf`, but on systems without `/proc` it also asks `ps`, which takes some milliseconds. */
-export function certainMarkOf(pid: number): ProcessMark {
-  const mark = markOf(pid);
+/** Like `identifyProcess`, but on systems without `/proc` it also asks `ps`, which takes some milliseconds. */
+export function identifyProcessExactly(pid: number): ProcessIdentity {
+  const mark = identifyProcess(pid);
   return { ...mark, start: mark.start ?? startByPs(pid) };
 }
 
 /** Whether the process may still be running. True in case of doubt. */
-export function mayRun(mark: ProcessMark): boolean {
+export function mayBeRunning(mark: ProcessIdentity): boolean {
   const { pid, start } = mark;
   if (!sameBoot(mark) || !exists(pid)) return false;
   // Compare the start times, because containers reuse the same few process ids at each start.
@@ -38,8 +38,8 @@ export function mayRun(mark: ProcessMark): boolean {
   return start === undefined || now === undefined || now === start;
 }
 
-/** Whether the process is certainly still running. Only for marks from `certainMarkOf`. */
-export function surelyRuns(mark: ProcessMark): boolean {
+/** Whether the process is certainly still running. Only for identities from `identifyProcessExactly`. */
+export function isCertainlyRunning(mark: ProcessIdentity): boolean {
   const { pid, start } = mark;
   return Boolean(start) && sameBoot(mark) && exists(pid) && (startOf(pid) ?? startByPs(pid)) === start;
 }
@@ -53,7 +53,7 @@ export function bootTime(): number {
  * Compares boot ids if possible. The boot time changes when the clock is set, so a living process could then count as
  * ended.
  */
-function sameBoot(mark: ProcessMark): boolean {
+function sameBoot(mark: ProcessIdentity): boolean {
   const now = bootId();
   return mark.bootId && now ? mark.bootId === now : Math.abs(mark.boot - bootTime()) <= SAME_BOOT_SEC;
 }

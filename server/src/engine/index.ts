@@ -31,7 +31,7 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
-import { archiveAgent, finishArchiving } from './agents/archive-agent.ts';
+import { archiveAgent } from './agents/archive-agent.ts';
 import { agentBusy } from './agents/busy.ts';
 import * as people from './agents/people.ts';
 import * as voices from './agents/voices.ts';
@@ -151,11 +151,6 @@ export class Engine extends Services {
   /** Runs one turn of an agent. Call only from a job in the chat's queue. */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
     await runAgent(this, chat, prompt, options);
-  }
-
-  /** The text so far of a streaming answer, or null if the message is not streaming. */
-  liveText(messageId: string): string | null {
-    return this.liveTexts.get(messageId)?.shownText ?? null;
   }
 
   /** Closes a run, finalises its message and books its costs. On success, `finalText` replaces the streamed text. */
@@ -805,11 +800,5 @@ export class Engine extends Services {
 
   removeUser(userId: string): void {
     people.removeUser(this, userId);
-  }
-
-  /** Finishes the deletions of agents and people that the end of the daemon interrupted. */
-  async finishRemovals(): Promise<void> {
-    await finishArchiving(this);
-    await people.finishRemovingPeople(this);
   }
 }

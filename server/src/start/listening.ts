@@ -1,6 +1,7 @@
 import type { Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
+import { finishRemovals } from '#engine/agents/people.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
 import { PushService } from '#services/devices/push/index.ts';
@@ -51,7 +52,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Entscheidungen in Chats', () => engine.chatRun.resumeAfterCards()],
     ['Freigegebene Apps', () => engine.requests.resumeWakes()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
-    ['Löschungen abschließen', whenReady(() => engine.finishRemovals())],
+    ['Löschungen abschließen', whenReady(() => finishRemovals(engine))],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
     ['Chat-Themen', later(1000, () => engine.backfillTopics())],

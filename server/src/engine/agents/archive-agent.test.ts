@@ -8,6 +8,7 @@ import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { agentAttachmentsFolder } from '#services/files/attachments/index.ts';
 import { heldRuntime } from '../turn/testing.ts';
+import { finishRemovals } from './people.ts';
 
 it('keeps an agent archived when other agents change while its computers are being removed', async () => {
   const test = testFolders();
@@ -160,14 +161,14 @@ it('finishes at the next start what the end of the daemon interrupted', async ()
   const next = test.restarted();
   const removed: string[] = [];
   Object.assign(next, { computer: { remove: async (key: string) => void removed.push(key) } });
-  await next.finishRemovals();
+  await finishRemovals(next);
   expect(removed).toEqual(expect.arrayContaining([mia.id, `${ben.id}.${jon}`]));
   expect(work.map(existsSync)).toEqual([false, false, false]);
   const archives = readdirSync(test.path('archive')).sort();
   expect(archives).toEqual([expect.stringMatching(/^mia-/), expect.stringMatching(/^zoe-/)]);
   expect(existsSync(test.path('archive', archives[1]!, 'members', jon))).toBe(true);
   removed.length = 0;
-  await next.finishRemovals();
+  await finishRemovals(next);
   expect(removed).toEqual([]);
 });
 

@@ -7,6 +7,7 @@ import { computerKey } from '#services/computers/keys.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
+import { finishArchiving } from './archive-agent.ts';
 
 /** The key-value entries of removed people whose folders still exist. */
 const KEY = 'person-removal:';
@@ -80,8 +81,14 @@ export function removeUser(engine: Engine, userId: string): void {
   }
 }
 
-/** Removes the folders of people who were being removed when the daemon ended. Call after `finishArchiving`. */
-export async function finishRemovingPeople(engine: Engine): Promise<void> {
+/** Finishes the removals of agents and people that the end of the daemon interrupted. */
+export async function finishRemovals(engine: Engine): Promise<void> {
+  // A person's folders can go only after the person's private agents.
+  await finishArchiving(engine);
+  await finishRemovingPeople(engine);
+}
+
+async function finishRemovingPeople(engine: Engine): Promise<void> {
   const { store, computer } = engine;
   for (const key of store.heartbeatKeys(KEY)) {
     const userId = key.slice(KEY.length);

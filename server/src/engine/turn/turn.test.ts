@@ -18,7 +18,7 @@ describe('an answer', () => {
     engine.bus.on('event', (event) => {
       if (event.type !== 'message.delta') return;
       const { messageId, delta, at = 0 } = event;
-      const live = engine.liveText(messageId);
+      const live = engine.liveTexts.get(messageId)?.shownText;
       expect(live?.slice(at)).toBe(delta);
       seen.push({ start: live ?? '', at: at + delta.length });
     });
@@ -32,7 +32,7 @@ describe('an answer', () => {
       const later = pieces.filter((piece) => (piece.at ?? 0) >= at).map(({ delta }) => delta);
       expect(start + later.join('')).toBe(answer.text);
     }
-    expect(engine.liveText(answer.id)).toBeNull();
+    expect(engine.liveTexts.get(answer.id)).toBeUndefined();
     expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
   });
 

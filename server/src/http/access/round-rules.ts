@@ -2,6 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import type { Params } from './scoping.ts';
+import { SECRET_ADDRESSES } from './write-guard.ts';
 
 /**
  * Who may act in a round on something that another person requested. Everybody in a round can see everything. The first
@@ -11,7 +12,7 @@ const RULES: readonly RoundRule[] = [
   {
     on: 'any',
     path: /^\/api\/messages\/[^/]+\/(approve|reject|answer|seen|app-request|sign-in\/dismiss)$/,
-    may: ({ requesterOf: giverOf, message, user }) => giverOf(taskOfCard(message)) === user,
+    may: ({ requesterOf, message, user }) => requesterOf(taskOfCard(message)) === user,
     refusal: 'Das entscheidet, wer den Auftrag gegeben hat.',
   },
   {
@@ -29,7 +30,7 @@ const RULES: readonly RoundRule[] = [
   {
     on: 'changes',
     path: /^\/api\/tasks\/[^/]/,
-    may: ({ creator, requesterOf: giverOf, id, user }) => creator === user || giverOf(id) === user,
+    may: ({ creator, requesterOf, id, user }) => creator === user || requesterOf(id) === user,
     refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
   },
   // These proposals cause repeated costs or change the workforce.
@@ -42,8 +43,7 @@ const RULES: readonly RoundRule[] = [
     'changes',
     /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve))?$/,
   ),
-  // These answers contain secret addresses.
-  creatorOnly('GET', /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)$/),
+  creatorOnly('GET', SECRET_ADDRESSES),
 ];
 
 interface RoundRule {

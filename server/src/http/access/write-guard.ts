@@ -3,13 +3,16 @@ import { safeEqual } from '#base/safe-equal.ts';
 import type { HttpContext } from '../context.ts';
 import { header } from '../request.ts';
 
-/** Paths whose answers contain secret addresses. An agent that reads one could use it to write from outside. */
-const SHOWS_KEYS = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
+/**
+ * Paths whose answers contain secret addresses, such as a webhook's. Whoever reads one can write from outside, so the
+ * write guard applies to these reads too, and in a round only its creator may make them.
+ */
+export const SECRET_ADDRESSES = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
 
 /** Whether the write guard applies to a request. */
 export function isGuarded(method: string, path: string): boolean {
   const reads = method === 'GET' || method === 'HEAD' || method === 'OPTIONS';
-  return reads ? SHOWS_KEYS.test(path) : path.startsWith('/api/');
+  return reads ? SECRET_ADDRESSES.test(path) : path.startsWith('/api/');
 }
 
 /**

@@ -79,7 +79,7 @@ function messagePage(engine: Engine, chatId: string, last: number, before: strin
       ? store.messages(chatId, Math.min(last, PAGE_MAX), true, before)
       : store.messages(chatId, PAGE_MAX);
   return page.map((message) => {
-    const live = message.status === 'streaming' ? engine.liveText(message.id) : null;
-    return live === null ? message : { ...message, text: live };
+    const live = message.status === 'streaming' ? engine.liveTexts.get(message.id) : undefined;
+    return live ? { ...message, text: live.shownText } : message;
   });
 }

@@ -73,7 +73,7 @@ interface Call {
   /** The person's trust rules, if they cover all targets of the call. */
   trust: Trust | null;
   /** The call could send out files from the person's Mac, and only the trust rules allow it without a card. */
-  brakeLifted: boolean;
+  leakAllowedByTrust: boolean;
   targets: ActionTargets;
 }
 
@@ -104,7 +104,7 @@ export async function check(
     return blocked(decision.reason);
   }
   if (decision.kind === 'allow') {
-    if (trust && call.brakeLifted) logTrust(engine, gate, call, trust);
+    if (trust && call.leakAllowedByTrust) logTrust(engine, gate, call, trust);
     return allow(gate, tool, input);
   }
 
@@ -112,7 +112,7 @@ export async function check(
   if (approved) return approved;
 
   const grant = offer(call);
-  if (!call.rules.brake && grant.scopes.includes('always')) {
+  if (!call.rules.mayLeakMacFiles && grant.scopes.includes('always')) {
     if (engine.store.hasGrant(agent.id, grantKeyFor(call.person, grant.key))) return allow(gate, tool, input);
     if (trust) {
       logTrust(engine, gate, call, trust);
@@ -161,9 +161,9 @@ function judge(
     preset,
     classification,
     person,
-    rules: { askRule, toolRule: preset?.rule, brake: leaks && !trust },
+    rules: { askRule, toolRule: preset?.rule, mayLeakMacFiles: leaks && !trust },
     trust,
-    brakeLifted: leaks && trust !== null,
+    leakAllowedByTrust: leaks && trust !== null,
     targets: verdict.targets,
   };
 }
@@ -215,14 +215,14 @@ function offer({ tool, input, classification, rules, targets }: Call): GrantOffe
   const oneHost = targets.kind === 'host' && !targets.unreadable && targets.targets.length === 1;
   const free =
     !classification.alwaysAsk && !classification.onceOnly && !HARD_EFFECTS.includes(classification.effect);
-  if (rules.brake && !asks && free && oneHost && host && !isBroadDomain(host)) {
+  if (rules.mayLeakMacFiles && !asks && free && oneHost && host && !isBroadDomain(host)) {
     return {
       key: `trust|${host}`,
       label: `${host} vertrauen — dann gehen auch Mails an ${host} ohne Nachfrage`,
       scopes: ['once', 'always'],
     };
   }
-  const onlyOnce = rules.brake || asks;
+  const onlyOnce = rules.mayLeakMacFiles || asks;
   return filterScopes(
     grantFor(tool, input, classification),
     (scope) => scope === 'once' || (scope === 'always' && !onlyOnce),
@@ -276,7 +276,7 @@ function postCard(
   const { title, preview } = preset
     ? classification
     : classify(tool, storedInput(engine, gate, input), classContext(engine, gate, agent));
-  const leak = rules.brake ? { leak: true, web: gate.web } : {};
+  const leak = rules.mayLeakMacFiles ? { leak: true, web: gate.web } : {};
   return store.transaction(() => {
     const approvalId = store.createApproval({
       runId: gate.turn,
@@ -298,7 +298,7 @@ function postCard(
       input: fieldsOf(input),
       preview,
       reason,
-      risk: rules.brake ? RISK_LEAK : riskLine(tool, classification),
+      risk: rules.mayLeakMacFiles ? RISK_LEAK : riskLine(tool, classification),
       status: 'open',
       grant,
       ...(classification.app && { app: classification.app }),

@@ -32,7 +32,12 @@ test.each<[string, Partial<Classification>, Rules, string]>([
     'Löschen braucht immer deine Freigabe.',
   ],
   ['nor what always asks', { alwaysAsk: 'Immer' }, { askRule: null, toolRule: 'allow' }, 'Immer'],
-  ['what is refused stays refused', { blocked: 'Nein' }, { askRule, toolRule: 'allow', brake: true }, 'Nein'],
+  [
+    'what is refused stays refused',
+    { blocked: 'Nein' },
+    { askRule, toolRule: 'allow', mayLeakMacFiles: true },
+    'Nein',
+  ],
 ])('%s', (_what, k, rules, expected) => {
   const decision = firstDecision({ ...change, ...k }, rules, { level: 'L3' });
   expect(decision.kind === 'allow' ? 'allow' : decision.reason).toBe(expected);

@@ -16,10 +16,10 @@ export interface Rules {
   /** The setting for the app's tool; missing for tools that have none. */
   toolRule?: ToolRule;
   /** The call could send files from the person's Mac to the internet. */
-  brake?: boolean;
+  mayLeakMacFiles?: boolean;
 }
 
-const BRAKE =
+const MAC_FILES_READ =
   'Dein Agent hat in diesem Turn Dateien aus deinen Mac-Ordnern gelesen — bevor er etwas ins Netz schickt oder daraus holt, fragt Norvd.';
 
 /** The maximum number of values in a call's input. Checking and storing more would block the daemon for too long. */
@@ -50,11 +50,12 @@ export function firstDecision(
   rules: Rules,
   { level, capped }: { level: Level; capped?: boolean },
 ): Decision {
-  const { askRule, brake } = rules;
+  const { askRule, mayLeakMacFiles } = rules;
   const rule = effectiveRule(rules);
   if (classification.blocked === undefined) {
     const sentence = askRule && `Deine Regel: ${askRule.sentence}`;
-    if (brake) return { kind: 'ask', reason: sentence ? `${BRAKE} ${sentence}` : BRAKE };
+    if (mayLeakMacFiles)
+      return { kind: 'ask', reason: sentence ? `${MAC_FILES_READ} ${sentence}` : MAC_FILES_READ };
     if (rule === 'allow' && !classification.alwaysAsk && !HARD_EFFECTS.includes(classification.effect))
       return { kind: 'allow' };
     if (rule === 'ask') {

@@ -3,6 +3,7 @@
  * same functions, so both accept the same values.
  */
 
+import { parseUrl } from './host-names.ts';
 import type { Timestamp } from './records/timestamp.ts';
 
 /** The storage to which files are uploaded, and how long their links are valid. The secret key is in the vault. */
@@ -71,33 +72,17 @@ export const PUBLIC_LINKS_DEFAULTS: PublicLinksConfig = {
   minutes: PUBLIC_LINK_MINUTES_DEFAULT,
 };
 
-/** Node and browsers both have this class, but this package is compiled without their types. */
-declare const URL: new (
-  text: string,
-) => Record<
-  'protocol' | 'host' | 'hostname' | 'pathname' | 'search' | 'hash' | 'username' | 'password',
-  string
->;
-
-/**
- * No address without a path is longer. The limit is needed because encoding an international host name takes quadratic
- * time.
- */
+/** No address without a path is longer. */
 const ENDPOINT_MAX = 300;
 const LOOPBACK = ['localhost', '127.0.0.1'];
 
 /** Returns the endpoint as scheme, host and port, or null if it isn't allowed. */
 export function normalizeEndpoint(raw: string): string | null {
-  const text = raw.trim();
-  if (text.length > ENDPOINT_MAX) return null;
-  try {
-    const url = new URL(text);
-    const hasMore = url.username || url.password || url.search || url.hash || !/^\/?$/.test(url.pathname);
-    const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK.includes(url.hostname));
-    return hasMore || !isSafe ? null : `${url.protocol}//${url.host}`;
-  } catch {
-    return null;
-  }
+  const url = parseUrl(raw.trim(), ENDPOINT_MAX);
+  if (!url) return null;
+  const hasMore = url.username || url.password || url.search || url.hash || !/^\/?$/.test(url.pathname);
+  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK.includes(url.hostname));
+  return hasMore || !isSafe ? null : `${url.protocol}//${url.host}`;
 }
 
 export function validBucket(name: string): boolean {

@@ -2,14 +2,14 @@
  * Pairs this machine with a server, using the invitation that a person has received. A directly reachable server is
  * contacted over HTTP, and a hidden one over its relay.
  */
-import { setTimeout as wait } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
 import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
+import { requestUntilApproved } from './approval.ts';
 import { newSecretKey, pubkeyOf } from './keys.ts';
 import { pairViaRelay } from './pairing.ts';
-import { transportAllowed } from './transport.ts';
+import { ADDRESS_MAX, isLoopbackHost, transportAllowed } from './transport.ts';
 
 /** The contents of an invitation, which has a code or a secret. */
 export interface Invitation {
@@ -47,13 +47,9 @@ const PAIR_CODE_LINK = 'norv://pair#';
 const PAIR_QR_LINK = 'norv://pair?';
 const EXAMPLE_HOST = 'norv.example.org';
 const CODE_MIN = 6;
-/** Longer addresses are refused, because parsing one with non-ASCII letters takes seconds. */
-const ADDRESS_MAX = 1000;
 
 const LOOK_MS = 6_000;
 const PAIR_MS = 15_000;
-const APPROVAL_MS = 10 * 60_000;
-const ASK_AGAIN_MS = 3_000;
 
 /**
  * Reads an invitation link or code. `address` is the server's address from a separate field, which is used if the
@@ -79,7 +75,8 @@ export function parseInvitation(input: string, address = ''): Invitation {
 /** Returns the address at which `pair` contacts the server, or an empty string if the invitation contains none. */
 export function addressOf({ host, directUrl }: Pick<Invitation, 'host' | 'directUrl'>): string {
   if (!directUrl && !host) return '';
-  return trimTrailing(directUrl ?? `${isLoopback(host ?? '') ? 'http' : 'https'}://${host}`, '/');
+  const isThisMachine = isLoopbackHost((host ?? '').replace(/:\d+$/, '').toLowerCase());
+  return trimTrailing(directUrl ?? `${isThisMachine ? 'http' : 'https'}://${host}`, '/');
 }
 
 /**
@@ -156,29 +153,31 @@ async function pairDirectly(
   wish: object,
   onWaiting: (text: string) => void,
 ): Promise<{ token: string; deviceId: string }> {
-  for (const deadline = Date.now() + APPROVAL_MS; ; await wait(ASK_AGAIN_MS)) {
-    const answer = await fetch(`${address}/api/devices/pair`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(wish),
-      signal: AbortSignal.timeout(PAIR_MS),
-    }).catch((error) => {
-      throw new Error(`Kopplung nicht möglich: ${errorText(error)}`);
-    });
-    const { hint, error, token, device } = fields(parseJson(await answer.text().catch(() => '')));
-    if (!answer.ok) {
-      throw new Error(
-        typeof error === 'string' && error ? error : `Kopplung abgelehnt (HTTP ${answer.status})`,
-      );
-    }
-    if (answer.status !== 202) {
-      const { id } = fields(device);
-      if (typeof token === 'string' && typeof id === 'string') return { token, deviceId: id };
-      throw new Error('Der Server antwortet unverständlich.');
-    }
-    onWaiting(typeof hint === 'string' && hint ? hint : 'Warte auf Bestätigung auf einem anderen Gerät…');
-    if (Date.now() > deadline) throw new Error('Die Kopplung wurde nicht rechtzeitig bestätigt.');
-  }
+  const { body } = await requestUntilApproved(
+    async () => {
+      const answer = await fetch(`${address}/api/devices/pair`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify(wish),
+        signal: AbortSignal.timeout(PAIR_MS),
+      }).catch((error) => {
+        throw new Error(`Kopplung nicht möglich: ${errorText(error)}`);
+      });
+      const content = parseJson(await answer.text().catch(() => ''));
+      const { error } = fields(content);
+      if (!answer.ok) {
+        throw new Error(
+          typeof error === 'string' && error ? error : `Kopplung abgelehnt (HTTP ${answer.status})`,
+        );
+      }
+      return { status: answer.status, body: content };
+    },
+    { onWaiting },
+  );
+  const { token, device } = fields(body);
+  const { id } = fields(device);
+  if (typeof token === 'string' && typeof id === 'string') return { token, deviceId: id };
+  throw new Error('Der Server antwortet unverständlich.');
 }
 
 /** Requests a JSON object. Returns null if there is no successful answer with an object in time. */
@@ -198,15 +197,6 @@ function hostOf(address: string): string | null {
   if (!text || text.length > ADDRESS_MAX) return null;
   const url = /^[a-z]+:\/\//.test(text) ? text.replace(/^ws/, 'http') : `https://${text}`;
   return (URL.canParse(url) && new URL(url).host) || null;
-}
-
-/**
- * Whether a host is this machine, which may be contacted without encryption. `127.example.com`, for example, is another
- * machine.
- */
-function isLoopback(host: string): boolean {
-  const name = host.replace(/:\d+$/, '').toLowerCase();
-  return name === 'localhost' || name === '[::1]' || /^127(\.\d{1,3}){3}$/.test(name);
 }
 
 function decoded(text: string): string {

@@ -1,11 +1,11 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { fields } from '@norv/shared/json';
+import { type ApprovalOptions, requestUntilApproved } from './approval.ts';
 import { NostrError, refusal } from './client.ts';
 import { RelayConnection } from './connection.ts';
 import { codeKey, pairingKey, randomId } from './keys.ts';
 import { isResponse, type NostrResponse, type Paired, type PairMessage } from './messages.ts';
 
-export interface PairingOptions {
+export interface PairingOptions extends ApprovalOptions {
   /** The relay's WebSocket address. */
   relay: string;
   /** The daemon's public key. */
@@ -15,24 +15,18 @@ export interface PairingOptions {
   code?: string | null;
   /** `pubkey` is the key with which the device will talk to the daemon from then on. */
   device: { name: string; platform: string; pushToken: string | null; pubkey: string };
-  /** Receives a text to show whenever the device still has to be approved on another one. */
-  onWaiting?: (hint: string) => void;
-  /** How long to wait for that approval. */
-  waitMs?: number;
   /** How long to wait for each answer. */
   timeoutMs?: number;
 }
 
-const APPROVAL_MS = 10 * 60_000;
 const ANSWER_MS = 15_000;
-const ASK_AGAIN_MS = 3_000;
 
 /**
  * Redeems an invitation over the relay and returns the device's token. The daemon's refusals and a missing answer
  * become a `NostrError`; a relay that can't be reached fails with the connection's own error.
  */
 export async function pairViaRelay(options: PairingOptions): Promise<Paired> {
-  const { relay, norvd, secret, code, device, waitMs = APPROVAL_MS, timeoutMs = ANSWER_MS } = options;
+  const { relay, norvd, secret, code, device, timeoutMs = ANSWER_MS } = options;
   if (!secret && !code) throw new NostrError(0, 'Geheimnis oder Code fehlt');
   const oneTimeKey = secret ? pairingKey(secret) : codeKey(code ?? '');
   const waiting = new Map<string, (answer: NostrResponse) => void>();
@@ -74,21 +68,13 @@ export async function pairViaRelay(options: PairingOptions): Promise<Paired> {
   }
 
   try {
-    const deadline = Date.now() + waitMs;
     await connection.start();
-    for (;;) {
-      const answer = await ask();
-      if (answer.status >= 400) throw refusal(answer, `Kopplung abgelehnt (${answer.status})`);
-      if (answer.status !== 202) return paired(answer);
-      const { hint } = fields(answer.body);
-      options.onWaiting?.(
-        typeof hint === 'string' && hint ? hint : 'Warte auf Bestätigung auf einem anderen Gerät…',
-      );
-      if (Date.now() > deadline) {
-        throw new NostrError(408, 'Die Kopplung wurde nicht rechtzeitig bestätigt.');
-      }
-      await wait(ASK_AGAIN_MS);
-    }
+    const answer = await requestUntilApproved(async () => {
+      const reply = await ask();
+      if (reply.status >= 400) throw refusal(reply, `Kopplung abgelehnt (${reply.status})`);
+      return reply;
+    }, options);
+    return paired(answer);
   } finally {
     connection.stop();
   }

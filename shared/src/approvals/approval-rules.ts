@@ -1,5 +1,6 @@
 /** The content, scope and wording of approval rules. Daemon, pages and phones share this code. */
 
+import { HOST_NAME_MAX, isDomainName, parseUrl } from '../host-names.ts';
 import { fields } from '../json.ts';
 import type { Effect } from '../records/approval.ts';
 import { type ApprovalRule, RULE_ACTIONS } from '../records/rules.ts';
@@ -15,13 +16,6 @@ export type Refusal = { refusal: string };
 
 const NOTE_MAX = 300;
 
-/** Node and browsers both have this class, but this package is compiled without their types. */
-declare const URL: new (text: string) => { hostname: string };
-
-const HOST_MAX = 253;
-/** Lengths are checked before parsing, because encoding an international host name takes quadratic time. */
-const URL_MAX = 4096;
-const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 /** Matches characters that are not part of a host name: of a path, a port, a login or blanks. */
 const MORE_THAN_HOST = /[/\\?#@:\s]/;
 
@@ -31,26 +25,15 @@ const MORE_THAN_HOST = /[/\\?#@:\s]/;
  */
 export function normalizeHost(raw: string): string | null {
   const text = withoutTrailingDots(raw.trim().toLowerCase());
-  if (text === '' || text.length > HOST_MAX || MORE_THAN_HOST.test(text)) return null;
-  const host = hostnameOf(`http://${text}`);
-  if (!host || host.length > HOST_MAX) return null;
-  const labels = host.split('.');
-  return labels.length > 1 && labels.every((label) => LABEL.test(label)) ? host : null;
+  if (text === '' || text.length > HOST_NAME_MAX || MORE_THAN_HOST.test(text)) return null;
+  const host = parseUrl(`http://${text}`)?.hostname ?? '';
+  return host.length <= HOST_NAME_MAX && isDomainName(host) ? host : null;
 }
 
 function withoutTrailingDots(text: string): string {
   let end = text.length;
   while (text[end - 1] === '.') end -= 1;
   return text.slice(0, end);
-}
-
-function hostnameOf(url: string): string | null {
-  if (url.length > URL_MAX) return null;
-  try {
-    return new URL(url).hostname;
-  } catch {
-    return null;
-  }
 }
 
 const LOCAL_PART = /^[a-z0-9.!#$%&'*+/=?^_{|}~`-]{1,64}$/i;
@@ -75,7 +58,7 @@ export function domainOf(target: string): string {
 export function normalizeTarget(raw: unknown): { target: string } | Refusal {
   const typed = typeof raw === 'string' ? raw.trim().toLowerCase() : '';
   if (typed === '') return { refusal: 'Das Ziel fehlt.' };
-  const host = /^https?:\/\//.test(typed) ? hostnameOf(typed) : typed;
+  const host = /^https?:\/\//.test(typed) ? (parseUrl(typed)?.hostname ?? null) : typed;
   if (host === null) return { refusal: 'Das ist keine gültige Adresse.' };
   const text = host.replace(/^\*\./, '').replace(/^@/, '');
   const isAddress = text.includes('@');

@@ -1,5 +1,6 @@
 /** The rules for the domain of a web login, and the check against the services for which the vault stores no logins. */
 
+import { HOST_NAME_MAX, isDomainName, parseUrl } from '../host-names.ts';
 import {
   NEVER_BRANDS,
   NEVER_BRANDS_EXACT,
@@ -12,12 +13,6 @@ import {
 export const NEVER_REASON =
   'Bank-, Zahlungs-, Kreditkarten-, Broker- und Krypto-Konten nimmt der Tresor nicht an: Mit so einem Login ließe sich Geld bewegen, und ein Fehler oder ein manipulierter Norvd wäre nicht zu verkraften. Melde dich dort selbst an (oder übernimm den Bildschirm).';
 
-/** Node and browsers both have this class, but this package is compiled without their types. */
-declare const URL: new (text: string) => { hostname: string };
-
-const DOMAIN_MAX = 253;
-const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
-
 export function isPublicSuffix(host: string): boolean {
   return PUBLIC_SUFFIXES.has(host);
 }
@@ -28,11 +23,10 @@ export function isPublicSuffix(host: string): boolean {
  */
 export function normalizeDomain(input: unknown): string | null {
   const text = typeof input === 'string' ? input.trim().toLowerCase() : '';
-  if (!text || text.length > DOMAIN_MAX) return null;
-  const hostname = hostnameOf(/^[a-z][a-z0-9+.-]*:\/\//.test(text) ? text : `https://${text}`);
-  const host = hostname.replace(/\.$/, '').replace(/^www\./, '');
-  const labels = host.split('.');
-  if (labels.length < 2 || !labels.every((label) => LABEL.test(label))) return null;
+  if (!text || text.length > HOST_NAME_MAX) return null;
+  const url = parseUrl(/^[a-z][a-z0-9+.-]*:\/\//.test(text) ? text : `https://${text}`);
+  const host = (url?.hostname ?? '').replace(/\.$/, '').replace(/^www\./, '');
+  if (!isDomainName(host)) return null;
   if (/^\d+\.\d+\.\d+\.\d+$/.test(host) || isPublicSuffix(host)) return null;
   return host;
 }
@@ -71,12 +65,4 @@ function isBrand(label: string): boolean {
 function suffixLabelCount(host: string): number {
   const suffixes = [...PUBLIC_SUFFIXES].filter((suffix) => `.${host}`.endsWith(`.${suffix}`));
   return Math.max(1, ...suffixes.map((suffix) => suffix.split('.').length));
-}
-
-function hostnameOf(address: string): string {
-  try {
-    return new URL(address).hostname;
-  } catch {
-    return '';
-  }
 }

@@ -9,17 +9,17 @@ const SINCE_KEY = 'norv.seen.since';
 
 const markers = sharedValue(readMarkers());
 /** The first use of this browser. Chats without a marker count as seen up to this time, so old ones are not unread. */
-const since = readStorage(SINCE_KEY) ?? firstRun();
+const seenBefore = readStorage(SINCE_KEY) ?? firstRun();
 
 if (typeof window !== 'undefined') {
   window.addEventListener('storage', ({ key }) => {
-    if (key === KEY) share(markers.get());
+    if (key === KEY) mergeMarkers(markers.get());
   });
 }
 
 /** Whether a chat has messages that the person has not seen. */
 export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: string): boolean {
-  return chatUnread(chat, seen, since, myId);
+  return chatUnread(chat, seen, seenBefore, myId);
 }
 
 export function useSeenState(): SeenMarkers {
@@ -29,25 +29,33 @@ export function useSeenState(): SeenMarkers {
 /** Marks a chat as seen up to the time of a message. */
 export function markChatSeen(chatId: string, time: string | null | undefined): void {
   const seen = markSeenPatch(markers.get(), chatId, time);
-  if (seen) share(seen);
+  if (seen) mergeMarkers(seen);
 }
 
+let chatWithoutNewMarker: string | undefined;
+
 /**
- * The id of a chat that is about to open after the person has created it, or written to it from the start screen or a
- * project. It opens without the "Neu" marker, because the person is waiting for the answer.
+ * Opens the given chat without the "Neu" marker. Call this before opening a chat that the person has just created, or
+ * written to from another screen, because they are waiting for the answer. Undefined ends the exception.
  */
-export const awaitedChat: { id?: string | undefined } = {};
+export function skipNewMarker(chatId: string | undefined): void {
+  chatWithoutNewMarker = chatId;
+}
+
+export function skipsNewMarker(chatId: string): boolean {
+  return chatWithoutNewMarker === chatId;
+}
 
 /** The time up to which the person has seen a chat. */
 export function seenMarker(chatId: string): string {
-  return markers.get()[chatId] ?? since;
+  return markers.get()[chatId] ?? seenBefore;
 }
 
 /**
  * Merges the markers of this tab with the stored ones, keeping the later time of each. When two tabs write at the
  * same moment, one overwrites the other; the overwritten tab gets a storage event and writes its marker again.
  */
-function share(own: SeenMarkers): void {
+function mergeMarkers(own: SeenMarkers): void {
   const stored = readMarkers();
   const all: Record<string, string> = { ...stored };
   let ahead = false;

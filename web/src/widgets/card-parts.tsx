@@ -12,16 +12,16 @@ export function InsteadNote({ text, label = 'Stattdessen geschrieben' }: { text:
 }
 
 export interface DetailLineProps {
-  k: ReactNode;
+  label: ReactNode;
   strong?: boolean;
   children: ReactNode;
 }
 
 /** A key and its value. The keys of several lines form a column. */
-export function DetailLine({ k, strong, children }: DetailLineProps) {
+export function DetailLine({ label, strong, children }: DetailLineProps) {
   return (
     <div className="grid grid-cols-[5rem_minmax(0,1fr)] gap-x-2 text-ui max-xs:grid-cols-1">
-      <span className="text-text-3">{k}</span>
+      <span className="text-text-3">{label}</span>
       <span className={cx('wrap-anywhere', strong && 'font-medium')}>{children}</span>
     </div>
   );

@@ -18,10 +18,10 @@ export interface KeyValueProps {
   children: ReactNode;
 }
 
-export function KeyValue({ k, className, children }: KeyValueProps) {
+export function KeyValue({ k: label, className, children }: KeyValueProps) {
   return (
     <div className={cx('flex items-baseline justify-between gap-3 text-ui', className)}>
-      <span className="flex-none text-text-3">{k}</span>
+      <span className="flex-none text-text-3">{label}</span>
       <span className="min-w-0 truncate text-right font-medium">{children}</span>
     </div>
   );

@@ -17,23 +17,23 @@ export interface ScreenshotViewerProps {
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
 /** Shows screenshots one at a time, each as large as the window allows. */
-export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
+export function ScreenshotViewer({ screens, i: index, setI: onChange }: ScreenshotViewerProps) {
   const focusReturn = useFocusReturn();
-  const screen = screens[i];
+  const screen = screens[index];
   if (!screen) return null;
   const last = screens.length - 1;
-  const go = (index: number) => setI(Math.min(last, Math.max(0, index)));
+  const go = (target: number) => onChange(Math.min(last, Math.max(0, target)));
 
   function onKeyDown(event: KeyboardEvent): void {
     const step = STEPS[event.key];
     if (!step) return;
     // Without this, the slider would also handle the key and move a second step.
     event.preventDefault();
-    go(i + step);
+    go(index + step);
   }
 
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && setI(null)}>
+    <Dialog.Root open onOpenChange={(open) => !open && onChange(null)}>
       <Dialog.Portal>
         <Dialog.Content
           {...focusReturn}
@@ -45,7 +45,7 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
             <div className="min-w-0 flex-1">
               <Dialog.Title className="truncate text-ui font-medium">{screen.title}</Dialog.Title>
               <Dialog.Description className="text-label tabular-nums text-[white]/70">
-                {formatClock(screen.time)} · {i + 1} / {screens.length}
+                {formatClock(screen.time)} · {index + 1} / {screens.length}
               </Dialog.Description>
             </div>
             <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={BUTTON}>
@@ -60,8 +60,8 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
               type="button"
               aria-label="Vorheriger Screenshot"
               title="Vorheriger Screenshot (←)"
-              aria-disabled={i === 0}
-              onClick={() => go(i - 1)}
+              aria-disabled={index === 0}
+              onClick={() => go(index - 1)}
               className={BUTTON}
             >
               <ChevronLeftIcon aria-hidden />
@@ -69,11 +69,11 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
             <input
               type="range"
               aria-label="Screenshot"
-              aria-valuetext={`${i + 1} von ${screens.length}, ${formatClock(screen.time)}`}
+              aria-valuetext={`${index + 1} von ${screens.length}, ${formatClock(screen.time)}`}
               min={0}
               max={last}
               step={1}
-              value={i}
+              value={index}
               onChange={(event) => go(event.target.valueAsNumber)}
               className="h-8 min-w-0 flex-1 accent-[white] pointer-coarse:h-11"
             />
@@ -81,8 +81,8 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
               type="button"
               aria-label="Nächster Screenshot"
               title="Nächster Screenshot (→)"
-              aria-disabled={i === last}
-              onClick={() => go(i + 1)}
+              aria-disabled={index === last}
+              onClick={() => go(index + 1)}
               className={BUTTON}
             >
               <ChevronRightIcon aria-hidden />

@@ -153,7 +153,7 @@ function TextForm({
         value={form.values.text}
         onChange={(event) => form.set('text', event.target.value)}
       />
-      {form.isOvertaken && (
+      {form.isChangedElsewhere && (
         <p role="status" className="text-pretty text-waiting">
           Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.
         </p>

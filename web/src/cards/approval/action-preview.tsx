@@ -63,18 +63,18 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
   return (
     <Box>
       <div className="grid gap-1 border-b border-line px-3 py-2.5">
-        {mail.account && <DetailLine k="Konto">{mail.account}</DetailLine>}
-        <DetailLine k="An" strong>
+        {mail.account && <DetailLine label="Konto">{mail.account}</DetailLine>}
+        <DetailLine label="An" strong>
           {mail.to.join(', ') || '—'}
         </DetailLine>
-        {mail.cc?.length ? <DetailLine k="Cc">{mail.cc.join(', ')}</DetailLine> : null}
-        {mail.bcc?.length ? <DetailLine k="Bcc">{mail.bcc.join(', ')}</DetailLine> : null}
-        <DetailLine k="Betreff" strong>
+        {mail.cc?.length ? <DetailLine label="Cc">{mail.cc.join(', ')}</DetailLine> : null}
+        {mail.bcc?.length ? <DetailLine label="Bcc">{mail.bcc.join(', ')}</DetailLine> : null}
+        <DetailLine label="Betreff" strong>
           {mail.subject || '—'}
         </DetailLine>
-        {mail.inReplyTo && <DetailLine k="Antwort auf">{mail.inReplyTo}</DetailLine>}
+        {mail.inReplyTo && <DetailLine label="Antwort auf">{mail.inReplyTo}</DetailLine>}
         {mail.attachments?.length ? (
-          <DetailLine k="Anhänge" strong>
+          <DetailLine label="Anhänge" strong>
             {mail.attachments.join(', ')}
           </DetailLine>
         ) : null}

@@ -2,7 +2,7 @@ import type { AgentProposal } from '@norv/shared/records/agent';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { awaitedChat } from '../../client/seen.ts';
+import { skipNewMarker } from '../../client/seen.ts';
 import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -35,7 +35,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
     const changes = editing ? acceptedAs(copy, isOwner) : proposalChanges(card.proposal, copy, isOwner);
     void decide(async () => {
       const { chat } = await api.accept(message.id, changes);
-      awaitedChat.id = chat.id;
+      skipNewMarker(chat.id);
       openChat(chat);
     });
   }

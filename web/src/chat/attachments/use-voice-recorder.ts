@@ -12,7 +12,7 @@ export const LEVELS = 48;
 const SAMPLES = 4096;
 
 /** A finished recording. */
-export interface Take {
+export interface VoiceRecording {
   blob: Blob;
   durationMs: number;
 }
@@ -26,7 +26,7 @@ export interface VoiceRecorder {
   /** Starts recording. Rejects with the browser's error when the microphone is not available. */
   start: () => Promise<void>;
   /** Stops recording. Resolves to undefined when it is discarded or empty. */
-  end: (discard?: boolean) => Promise<Take | undefined>;
+  end: (discard?: boolean) => Promise<VoiceRecording | undefined>;
 }
 
 /** Whether this browser can record. Without HTTPS most browsers offer no microphone. */
@@ -45,29 +45,29 @@ export function pickRecorderFormat(): string | undefined {
 interface Recording {
   recorder: MediaRecorder;
   /** Resolves the promise that `end` has returned. Missing while `end` was not called. */
-  receive?: (take: Take | undefined) => void;
+  resolveEnd?: (result: VoiceRecording | undefined) => void;
   discard: boolean;
 }
 
 const SILENT = { ms: 0, level: [] as readonly number[] };
 
 /**
- * Records a voice memo. `onLeft` gets recordings that end without a call of `end`: at the time limit, when the
+ * Records a voice memo. `onInterrupted` gets recordings that end without a call of `end`: at the time limit, when the
  * microphone is disconnected, or when the component unmounts.
  */
-export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
+export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void): VoiceRecorder {
   const [active, setActive] = useState(false);
   const [sound, setSound] = useState(SILENT);
   const recording = useRef<Recording>(null);
   const starting = useRef(false);
-  const here = useRef(true);
-  const left = useRef(onLeft);
-  left.current = onLeft;
+  const isMounted = useRef(true);
+  const interruptedCallback = useRef(onInterrupted);
+  interruptedCallback.current = onInterrupted;
 
   useEffect(() => {
-    here.current = true;
+    isMounted.current = true;
     return () => {
-      here.current = false;
+      isMounted.current = false;
       stop(recording.current);
     };
   }, []);
@@ -81,7 +81,7 @@ export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
       });
       try {
         // The component may have unmounted while the browser asked for permission.
-        if (here.current) record(stream);
+        if (isMounted.current) record(stream);
       } finally {
         if (!recording.current) release(stream);
       }
@@ -118,22 +118,22 @@ export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
       recording.current = null;
       setActive(false);
       setSound(SILENT);
-      const take =
+      const result =
         now.discard || chunks.length === 0 ? undefined : { blob: new Blob(chunks, { type }), durationMs };
-      if (now.receive) now.receive(take);
-      else if (take) left.current(take);
+      if (now.resolveEnd) now.resolveEnd(result);
+      else if (result) interruptedCallback.current(result);
     };
     recorder.start(CHUNK_MS);
     recording.current = now;
     setActive(true);
   }
 
-  function end(discard = false): Promise<Take | undefined> {
+  function end(discard = false): Promise<VoiceRecording | undefined> {
     const now = recording.current;
     if (!now || now.recorder.state === 'inactive') return Promise.resolve(undefined);
     now.discard = discard;
     return new Promise((resolve) => {
-      now.receive = resolve;
+      now.resolveEnd = resolve;
       stop(now);
     });
   }

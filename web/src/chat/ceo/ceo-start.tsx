@@ -8,7 +8,7 @@ import { openChat } from '../../client/open-chat.ts';
 import { navigate, routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic } from '../../client/rules/chats.ts';
 import { suggestionChips } from '../../client/rules/suggestions.ts';
-import { awaitedChat, hasUnread, useSeenState } from '../../client/seen.ts';
+import { hasUnread, skipNewMarker, useSeenState } from '../../client/seen.ts';
 import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
@@ -42,7 +42,10 @@ export function CeoStart() {
   const ceo = agents.find(({ id }) => isCeo(id));
   const fresh = useFreshConversation(ceo);
   const chat = ceo ? fresh.chat : chats.find(({ type }) => type === 'norv');
-  const talks = useMemo(() => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id), [chats, fresh.chat]);
+  const conversations = useMemo(
+    () => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id),
+    [chats, fresh.chat],
+  );
   const isAlone = agents.every(({ id }) => isCeo(id));
   const partner = ceo ? 'ceo' : chat ? 'reception' : isAlone ? 'nobody' : 'agents';
 
@@ -67,7 +70,9 @@ export function CeoStart() {
         }
         actions={
           <>
-            {talks.length > 0 && <Button onClick={() => navigate({ section: 'ceo' })}>Alle Gespräche</Button>}
+            {conversations.length > 0 && (
+              <Button onClick={() => navigate({ section: 'ceo' })}>Alle Gespräche</Button>
+            )}
             {ceo && (
               <IconButton
                 label={`${ceo.name} anrufen`}
@@ -95,8 +100,10 @@ export function CeoStart() {
           <LoginAlert ceo={ceo} />
           <ErrorNote text={fresh.error} className="mb-4 w-full" />
           {/* The height is reserved until the conversation has been created. */}
-          <div className={cx('w-full', talks.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
-            {chat && <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />}
+          <div className={cx('w-full', conversations.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
+            {chat && (
+              <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={conversations.length > 0} />
+            )}
             {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
           </div>
           <DecisionsBanner />
@@ -105,7 +112,7 @@ export function CeoStart() {
               Gedächtnis aus ChatGPT, Claude & Co. übernehmen
             </Button>
           )}
-          {talks.length > 0 && <Recent talks={talks} ceoName={ceo?.name} />}
+          {conversations.length > 0 && <Recent conversations={conversations} ceoName={ceo?.name} />}
         </div>
       </div>
     </>
@@ -188,7 +195,7 @@ function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
       suggestions={ceo && suggestions}
       suggestionStyle={asChips ? 'chips' : 'cards'}
       onSent={({ chatId }) => {
-        awaitedChat.id = chatId;
+        skipNewMarker(chatId);
         openChat(chatId);
       }}
     />
@@ -215,18 +222,18 @@ function useSuggestions() {
   );
 }
 
-function Recent({ talks, ceoName }: { talks: readonly Chat[]; ceoName: string | undefined }) {
+function Recent({ conversations, ceoName }: { conversations: readonly Chat[]; ceoName: string | undefined }) {
   const seen = useSeenState();
   return (
     <section className="@container mt-10 w-full">
       <div className="mb-2.5 flex items-baseline justify-between gap-4">
         <SectionLabel>Weiter, wo du warst</SectionLabel>
         <a href={routeHash({ section: 'ceo' })} className="text-label text-text-3 hover:text-text">
-          Alle {talks.length} →
+          Alle {conversations.length} →
         </a>
       </div>
       <div className="grid gap-2 @xl:grid-cols-3">
-        {talks.slice(0, LISTED).map((chat) => {
+        {conversations.slice(0, LISTED).map((chat) => {
           const isNew = hasUnread(chat, seen);
           return (
             <a

@@ -23,11 +23,11 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   const known = useAppStore((state) => selectChat(state, answer?.id));
   const chat = known ?? answer;
 
-  const { letters } = useOutbox({ chatId: answer?.id ?? '' });
+  const { pending } = useOutbox({ chatId: answer?.id ?? '' });
   const writtenTo = useRef<string>(undefined);
   useLayoutEffect(() => {
-    if (letters.length > 0) writtenTo.current = answer?.id;
-  }, [letters, answer?.id]);
+    if (pending.length > 0) writtenTo.current = answer?.id;
+  }, [pending, answer?.id]);
 
   const ceoId = ceo?.id;
   const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || chat.lastMessage !== null);

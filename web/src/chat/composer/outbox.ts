@@ -15,7 +15,7 @@ export interface Place {
 }
 
 /** A message on its way to the daemon. */
-interface Letter {
+interface PendingMessage {
   place: Place;
   /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
@@ -23,26 +23,26 @@ interface Letter {
   stored: boolean;
   /** The daemon's event has put the message into the chat's list. */
   arrived: boolean;
-  /** A voice memo that goes with it as soon as it is uploaded. */
+  /** A voice memo that is still being uploaded and belongs to the message. */
   memo: Promise<Attachment | undefined> | undefined;
-  settle: (message: Message | undefined) => void;
+  resolve: (message: Message | undefined) => void;
 }
 
 interface Outbox {
-  letters: readonly Letter[];
+  pending: readonly PendingMessage[];
   /** The reason why sending the last message failed. */
   error: string | null;
 }
 
-const EMPTY: Outbox = { letters: [], error: null };
+const EMPTY: Outbox = { pending: [], error: null };
 const UNREACHABLE = 'Nicht gesendet — norvd war nicht erreichbar.';
 /** How long a stored message is still shown from here while the event that adds it to the chat's list is missing. */
 const ARRIVAL_MS = 3000;
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
-const boxes = new Map<string, Outbox>();
+const outboxes = new Map<string, Outbox>();
 const listeners = new Set<() => void>();
-let posted = 0;
+let previewCount = 0;
 
 /**
  * Sends a text with all uploaded attachments, and with a memo that is still being uploaded. The messages of one chat
@@ -57,34 +57,35 @@ export function postMessage(
   const key = queueKey(place.chatId, place.threadId);
   const attachments = takeReady(key);
   if (!text && !memo && attachments.length === 0) return Promise.resolve(undefined);
-  return new Promise((settle) => {
+  return new Promise((resolve) => {
     const message = previewOf(place, text, attachments);
-    const letter: Letter = { place, message, stored: false, arrived: false, memo: undefined, settle };
-    letter.memo = memo?.then((attachment) => {
-      // Skip a letter that was returned to the composer meanwhile: its memo then stays in the attachment queue.
-      if (attachment && boxOf(key).letters.includes(letter)) attachments.push(...takeReady(key, attachment));
+    const entry: PendingMessage = { place, message, stored: false, arrived: false, memo: undefined, resolve };
+    entry.memo = memo?.then((attachment) => {
+      // Skip an entry that was returned to the composer meanwhile: its memo then stays in the attachment queue.
+      if (attachment && outboxOf(key).pending.includes(entry))
+        attachments.push(...takeReady(key, attachment));
       return attachment;
     });
-    const { letters } = boxOf(key);
-    setBox(key, { letters: [...letters, letter], error: null });
-    if (letters.every(({ stored }) => stored)) void deliver(key);
+    const { pending } = outboxOf(key);
+    setOutbox(key, { pending: [...pending, entry], error: null });
+    if (pending.every(({ stored }) => stored)) void deliver(key);
   });
 }
 
 /** The unfinished messages of a chat or thread, and why the last one failed. */
 export function useOutbox({ chatId, threadId }: Place): Outbox {
   const key = queueKey(chatId, threadId);
-  const read = () => boxOf(key);
+  const read = () => outboxOf(key);
   return useSyncExternalStore(subscribe, read, read);
 }
 
 /** Messages that are being sent and are not in the chat's own list yet. */
 export function useOutgoing(place: Place): readonly Message[] {
-  const { letters } = useOutbox(place);
+  const { pending } = useOutbox(place);
   return useMemo(() => {
-    const missing = letters.filter(({ arrived }) => !arrived).map(({ message }) => message);
+    const missing = pending.filter(({ arrived }) => !arrived).map(({ message }) => message);
     return missing.filter(({ text, attachments }) => attachments?.length || (text && !isStopWord(text)));
-  }, [letters]);
+  }, [pending]);
 }
 
 /** Whether the daemon treats the text as the stop command, which it executes without storing a message. */
@@ -99,48 +100,50 @@ export function isOutgoing({ id }: Message): boolean {
 }
 
 async function deliver(key: string): Promise<void> {
-  for (let letter = nextOf(key); letter; letter = nextOf(key)) {
-    const { place, message, settle } = letter;
+  for (let entry = nextOf(key); entry; entry = nextOf(key)) {
+    const { place, message, resolve } = entry;
     // The memo's chip already shows the error of its upload.
-    if (letter.memo && !(await letter.memo)) return giveBack(key, null);
-    const arrived = watchArrival(key, letter);
-    const carried = (message.attachments ?? []).map(({ id }) => id);
+    if (entry.memo && !(await entry.memo)) return returnToComposer(key, null);
+    const arrived = watchArrival(key, entry);
+    const attachmentIds = (message.attachments ?? []).map(({ id }) => id);
     try {
-      const ids = carried.length > 0 ? carried : undefined;
+      const ids = attachmentIds.length > 0 ? attachmentIds : undefined;
       const stored = await api.send(place.chatId, message.text, ids, place.threadId);
-      letter.stored = true;
-      setTimeout(arrived, letter.arrived ? 0 : ARRIVAL_MS);
-      settle(stored);
+      entry.stored = true;
+      setTimeout(arrived, entry.arrived ? 0 : ARRIVAL_MS);
+      resolve(stored);
     } catch (error) {
       arrived();
-      return giveBack(key, error instanceof RequestError ? error.message : UNREACHABLE);
+      return returnToComposer(key, error instanceof RequestError ? error.message : UNREACHABLE);
     }
     const { flush, listRef } = attachmentQueue(place.chatId, place.threadId);
-    const items = listRef.current.filter(({ attachment }) => attachment && carried.includes(attachment.id));
+    const items = listRef.current.filter(
+      ({ attachment }) => attachment && attachmentIds.includes(attachment.id),
+    );
     flush(items.map((item) => item.key));
   }
 }
 
-function nextOf(key: string): Letter | undefined {
-  return boxOf(key).letters.find(({ stored }) => !stored);
+function nextOf(key: string): PendingMessage | undefined {
+  return outboxOf(key).pending.find(({ stored }) => !stored);
 }
 
 /**
- * Stops showing a letter once the daemon's event has put the message into the chat's list. Returns a function that
+ * Stops showing a message once the daemon's event has put it into the chat's list. Returns a function that
  * does the same at once.
  */
-function watchArrival(key: string, letter: Letter): () => void {
-  const { chatId, threadId } = letter.place;
+function watchArrival(key: string, entry: PendingMessage): () => void {
+  const { chatId, threadId } = entry.place;
   const arrived = () => {
     unlisten();
-    letter.arrived = true;
-    const { letters, error } = boxOf(key);
-    setBox(key, { letters: letters.filter((one) => !(one.stored && one.arrived)), error });
+    entry.arrived = true;
+    const { pending, error } = outboxOf(key);
+    setOutbox(key, { pending: pending.filter((one) => !(one.stored && one.arrived)), error });
   };
   const unlisten = onServerEvent((event) => {
     if (event.type !== 'message.new' || event.message.chatId !== chatId) return;
     const { author, userId, threadId: thread } = event.message;
-    const byOther = author === 'agent' || (userId && userId !== letter.message.userId);
+    const byOther = author === 'agent' || (userId && userId !== entry.message.userId);
     if (!byOther && thread === threadId) arrived();
   });
   return arrived;
@@ -148,9 +151,9 @@ function watchArrival(key: string, letter: Letter): () => void {
 
 /** Builds the message that is shown until the stored one arrives. */
 function previewOf({ chatId, threadId }: Place, text: string, attachments: Attachment[]): Message {
-  posted += 1;
+  previewCount += 1;
   return {
-    id: `${OUTGOING}${posted}`,
+    id: `${OUTGOING}${previewCount}`,
     chatId,
     author: 'human',
     userId: selectMyUserId(getAppState()),
@@ -182,24 +185,24 @@ function takeReady(key: string, only?: Attachment): Attachment[] {
 }
 
 /** Returns the texts and attachments of all unsent messages to the composer, in order. */
-function giveBack(key: string, error: string | null): void {
-  const { letters } = boxOf(key);
-  const returned = letters.filter(({ stored }) => !stored);
-  setBox(key, { letters: letters.filter(({ stored }) => stored), error });
+function returnToComposer(key: string, error: string | null): void {
+  const { pending } = outboxOf(key);
+  const returned = pending.filter(({ stored }) => !stored);
+  setOutbox(key, { pending: pending.filter(({ stored }) => stored), error });
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
   );
   setDraft(key, [...returned.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
-  for (const { settle } of returned) settle(undefined);
+  for (const { resolve } of returned) resolve(undefined);
 }
 
-function boxOf(key: string): Outbox {
-  return boxes.get(key) ?? EMPTY;
+function outboxOf(key: string): Outbox {
+  return outboxes.get(key) ?? EMPTY;
 }
 
-function setBox(key: string, box: Outbox): void {
-  if (box.letters.length > 0 || box.error) boxes.set(key, box);
-  else boxes.delete(key);
+function setOutbox(key: string, outbox: Outbox): void {
+  if (outbox.pending.length > 0 || outbox.error) outboxes.set(key, outbox);
+  else outboxes.delete(key);
   for (const notify of [...listeners]) notify();
 }
 

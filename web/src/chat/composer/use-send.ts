@@ -22,8 +22,8 @@ export interface Sending {
 }
 
 export function useSend(place: Place, onSent: (message: Message) => void): Sending {
-  const { letters, error } = useOutbox(place);
-  const slow = useSlow(letters.some(({ stored }) => !stored));
+  const { pending, error } = useOutbox(place);
+  const slow = useSlow(pending.some(({ stored }) => !stored));
 
   async function post(text: string, memo?: Promise<Attachment | undefined>): Promise<void> {
     stopSpeaking();

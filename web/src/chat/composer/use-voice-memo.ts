@@ -6,9 +6,9 @@ import { attachmentQueue } from '../attachments/queue.ts';
 import {
   canRecordAudio,
   RECORDING_MAX_MS,
-  type Take,
   useVoiceRecorder,
   type VoiceRecorder,
+  type VoiceRecording,
 } from '../attachments/use-voice-recorder.ts';
 import type { Place } from './outbox.ts';
 
@@ -43,7 +43,7 @@ export function useVoiceMemo(
     );
   });
 
-  function upload({ blob, durationMs }: Take): Promise<Attachment | undefined> {
+  function upload({ blob, durationMs }: VoiceRecording): Promise<Attachment | undefined> {
     return attachmentQueue(place.chatId, place.threadId).add(blob, { name: '', voice: true, durationMs });
   }
 

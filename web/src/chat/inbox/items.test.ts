@@ -37,7 +37,7 @@ test('the newest day comes first, and within a day the decisions', () => {
 
 const office = aDepartment({ id: 'office' });
 const sales = aDepartment({ id: 'sales' });
-const world = anAppState({
+const records = anAppState({
   departments: [office, sales],
   agents: [
     anAgent({ id: 'agt_lead', departmentId: office.id }),
@@ -54,13 +54,13 @@ test('an item belongs to the department of its task, else to that of its chat', 
   const inRound = item('a', 'approval', '2026-03-04T10:00:00.000Z', { chatId: 'cht_round' });
   const ofTask = { ...inRound, taskId: 'tsk_sale' };
   const departments = ['all', 'none', 'office', 'sales'];
-  expect(departments.filter((id) => inDepartment(inRound, id, world))).toEqual(['all', 'office']);
-  expect(departments.filter((id) => inDepartment(ofTask, id, world))).toEqual(['all', 'sales']);
+  expect(departments.filter((id) => inDepartment(inRound, id, records))).toEqual(['all', 'office']);
+  expect(departments.filter((id) => inDepartment(ofTask, id, records))).toEqual(['all', 'sales']);
 });
 
 test('showing a hidden item resets only the filters that hide it', () => {
   const question = item('q', 'question', '2026-03-04T10:00:00.000Z', { chatId: 'cht_round' });
-  const after = (filter: InboxFilter) => Object.values(filterShowing(question, filter, world));
+  const after = (filter: InboxFilter) => Object.values(filterShowing(question, filter, records));
   expect(after({ bucket: 'result', project: 'prj_1', department: 'sales' })).toEqual(['all', 'all', 'all']);
   expect(after({ bucket: 'decide', project: 'none', department: 'office' })).toEqual([
     'decide',

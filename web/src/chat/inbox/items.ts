@@ -21,19 +21,19 @@ export function inProject(item: Message, project: string, { chats }: InboxRecord
   return (projectOfItem(item, chats) ?? 'none') === project;
 }
 
-export function inDepartment(item: Message, department: string, world: InboxRecords): boolean {
+export function inDepartment(item: Message, department: string, records: InboxRecords): boolean {
   if (department === ALL_DEPARTMENTS) return true;
-  const { agents, chats, tasks, projects = [], departments = [] } = world;
+  const { agents, chats, tasks, projects = [], departments = [] } = records;
   const own = needsYouDepartmentId(item, { chats, tasks, agents, projects });
   return departmentMatches(own, department, departments);
 }
 
 /** Resets those parts of the filter that would hide the item. */
-export function filterShowing(item: Message, filter: InboxFilter, world: InboxRecords): InboxFilter {
+export function filterShowing(item: Message, filter: InboxFilter, records: InboxRecords): InboxFilter {
   return {
     bucket: filter.bucket === cardBucket(item) ? filter.bucket : 'all',
-    project: inProject(item, filter.project, world) ? filter.project : 'all',
-    department: inDepartment(item, filter.department, world) ? filter.department : ALL_DEPARTMENTS,
+    project: inProject(item, filter.project, records) ? filter.project : 'all',
+    department: inDepartment(item, filter.department, records) ? filter.department : ALL_DEPARTMENTS,
   };
 }
 

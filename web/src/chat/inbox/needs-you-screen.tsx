@@ -30,20 +30,21 @@ import {
 } from './items.ts';
 import { useNextCardFocus } from './use-next-card-focus.ts';
 
-const NO_WORLD: InboxRecords = { agents: [], chats: [], tasks: [], projects: [] };
+const NO_RECORDS: InboxRecords = { agents: [], chats: [], tasks: [], projects: [] };
 
 /** The inbox: everything that waits for the person, with the actions to settle it here. */
 export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const items = useAppStore<readonly Message[]>((state) => state.needsYou);
-  const world = useAppStore(({ app }): InboxRecords => app ?? NO_WORLD);
-  const blocked = blockedTasks(world.tasks).length;
+  const records = useAppStore(({ app }): InboxRecords => app ?? NO_RECORDS);
+  const blocked = blockedTasks(records.tasks).length;
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
   const [department, setDepartment] = useDepartmentFilter('needsYou');
 
   const filtered = useMemo(
-    () => items.filter((item) => inProject(item, project, world) && inDepartment(item, department, world)),
-    [items, project, department, world],
+    () =>
+      items.filter((item) => inProject(item, project, records) && inDepartment(item, department, records)),
+    [items, project, department, records],
   );
   const shown = bucket === 'all' ? filtered : filtered.filter((item) => cardBucket(item) === bucket);
   const results = shown.filter(({ card }) => card?.type === 'result');
@@ -51,7 +52,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const days = inboxDays(shown);
 
   const marked = useFocusedItem(focusId, items, (item) => {
-    const filter = filterShowing(item, { bucket, project, department }, world);
+    const filter = filterShowing(item, { bucket, project, department }, records);
     setBucket(filter.bucket);
     setProject(filter.project);
     if (filter.department !== department) setDepartment(filter.department);

@@ -27,18 +27,18 @@ import { ListLine } from './list-line.tsx';
 const STEP = 40;
 
 /** Scroll position and number of rendered lines, restored when the person returns from a chat. */
-const left = { top: 0, drawn: STEP };
+const savedPosition = { top: 0, drawn: STEP };
 
 /** The list of all chats, for narrow windows without a sidebar. */
 export function ChatList({ className }: { className?: string }) {
   const [text, setText] = useState('');
   // Deferred, so that typing stays fast with a thousand chats.
   const query = useDeferredValue(text).trim().toLowerCase();
-  const world = useListRecords();
+  const records = useListRecords();
   const view = useDepartmentView();
   const lines = useMemo(
-    () => (query ? foundLines(world, query) : chatLines(world, view)),
-    [world, view, query],
+    () => (query ? foundLines(records, query) : chatLines(records, view)),
+    [records, view, query],
   );
   const { drawn, drawMore, list, onScroll } = usePlace(query);
   const today = useToday();
@@ -78,14 +78,14 @@ function useListRecords(): ListRecords {
 /** Controls how many lines are rendered and restores the scroll position. A search starts at the top. */
 function usePlace(query: string) {
   const list = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState({ query, drawn: left.drawn });
+  const [place, setPlace] = useState({ query, drawn: savedPosition.drawn });
   const drawn = place.query === query ? place.drawn : STEP;
 
   useLayoutEffect(() => {
-    if (list.current) list.current.scrollTop = query ? 0 : left.top;
+    if (list.current) list.current.scrollTop = query ? 0 : savedPosition.top;
   }, [query]);
   useEffect(() => {
-    if (!query) left.drawn = drawn;
+    if (!query) savedPosition.drawn = drawn;
   }, [query, drawn]);
 
   return {
@@ -93,7 +93,7 @@ function usePlace(query: string) {
     drawn,
     drawMore: () => setPlace({ query, drawn: drawn + STEP }),
     onScroll() {
-      if (!query && list.current) left.top = list.current.scrollTop;
+      if (!query && list.current) savedPosition.top = list.current.scrollTop;
     },
   };
 }

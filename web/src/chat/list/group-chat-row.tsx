@@ -36,7 +36,7 @@ export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {
         ) : status ? (
           <span className={status.tone === 'waiting' ? 'text-waiting' : 'text-working'}>{status.text}</span>
         ) : (
-          lastWords(chat, agents, myId)
+          lastMessageText(chat, agents, myId)
         )
       }
       menu={menu && <RowMenu chat={chat} />}
@@ -44,7 +44,7 @@ export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {
   );
 }
 
-function lastWords(chat: Chat, agents: readonly Agent[], myId: string): string {
+function lastMessageText(chat: Chat, agents: readonly Agent[], myId: string): string {
   if (!chat.lastMessage) return whoTakesPart(chat);
   const { text, author, agentId, userId } = chat.lastMessage;
   const name =

@@ -52,7 +52,7 @@ const chats: Chat[] = [
   aChat({ id: 'main', type: 'norv', title: 'Norvd' }),
 ];
 
-const world: ListRecords = {
+const records: ListRecords = {
   chats,
   agents: [ceo, emil, ida, jo],
   projects: [site],
@@ -61,7 +61,7 @@ const world: ListRecords = {
   myId: 'usr_owner',
   hasPeople: false,
 };
-const withDepartments = { ...world, departments: [work, books, home] };
+const withDepartments = { ...records, departments: [work, books, home] };
 const nested: DepartmentView = { view: 'nested', filter: 'all', collapsed: {} };
 
 /** Describes each line in a short text: a chat by its id, with the indentation and marks that are shown. */
@@ -90,7 +90,7 @@ function outline(lines: readonly Line[]): string[] {
 const REST = ['Runden:', 'plan …', 'Direktnachrichten:', 'ben'];
 
 test('without departments the list is flat, with the chats of projects at its end', () => {
-  expect(outline(chatLines(world, nested))).toEqual([
+  expect(outline(chatLines(records, nested))).toEqual([
     'CEO with 1',
     'rule',
     ...['ida', 'jo', 'emil'],
@@ -135,8 +135,11 @@ test.each([
 });
 
 test('without agents and chats, the list offers to start a round', () => {
-  expect(outline(chatLines({ ...world, chats: [], agents: [] }, nested))).toEqual(['Runden:', 'first-round']);
-  const withBen = { ...world, chats: [], agents: [], hasPeople: true };
+  expect(outline(chatLines({ ...records, chats: [], agents: [] }, nested))).toEqual([
+    'Runden:',
+    'first-round',
+  ]);
+  const withBen = { ...records, chats: [], agents: [], hasPeople: true };
   expect(outline(chatLines(withBen, nested))).toEqual(['Runden:', 'first-round', 'Direktnachrichten:']);
 });
 
@@ -149,5 +152,5 @@ test.each([
   ['ceo', ['Kein Chat gefunden.']],
   ['norvd', ['Kein Chat gefunden.']],
 ])('a search for "%s"', (query, hits) => {
-  expect(outline(foundLines(world, query))).toEqual(hits);
+  expect(outline(foundLines(records, query))).toEqual(hits);
 });

@@ -55,8 +55,8 @@ interface ProjectGroup {
 }
 
 /** Builds the whole list, with headings and in display order. */
-export function chatLines(world: ListRecords, view: DepartmentView): Line[] {
-  const { chats, agents, departments, hasPeople } = world;
+export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
+  const { chats, agents, departments, hasPeople } = records;
   const ceo = agents.find(({ id }) => isCeo(id));
   const direct = chats
     .filter(({ type, projectId }) => type === 'direct' && !projectId)
@@ -65,13 +65,13 @@ export function chatLines(world: ListRecords, view: DepartmentView): Line[] {
     .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
     .sort(byLatestActivity);
   const messages = chats.filter(isDirectMessage).sort(byLatestActivity);
-  const groups = projectGroups(world);
+  const groups = projectGroups(records);
   const main = chats.find(isMainChat);
 
   const tags = departments.length > 0 && view.view === 'tags';
   const filter = activeFilter(view.filter, departments);
   const matches = (chat: Chat | undefined) =>
-    chat !== undefined && departmentMatches(departmentOf(chat, world), filter, departments);
+    chat !== undefined && departmentMatches(departmentOf(chat, records), filter, departments);
 
   return [
     ...(ceo ? [{ id: 'ceo', kind: 'ceo', ceo, talks: ceoChats(chats) } as const, rule('after-ceo')] : []),
@@ -82,7 +82,7 @@ export function chatLines(world: ListRecords, view: DepartmentView): Line[] {
             direct.filter(matches),
             groups.filter((group) => matches(group.chats[0])),
           )
-        : nestedLines(direct, groups, world, view)),
+        : nestedLines(direct, groups, records, view)),
 
     { id: 'rounds', kind: 'heading', label: 'Runden', offers: 'round' },
     ...(rounds.length === 0
@@ -104,8 +104,8 @@ export function chatLines(world: ListRecords, view: DepartmentView): Line[] {
 }
 
 /** The search results: chats whose title or project matches. */
-export function foundLines(world: ListRecords, query: string): Line[] {
-  const { chats, projects, departments, myId } = world;
+export function foundLines(records: ListRecords, query: string): Line[] {
+  const { chats, projects, departments, myId } = records;
   const finds = (text: string | null | undefined) => text?.toLowerCase().includes(query) ?? false;
   const found = chats
     .filter(
@@ -136,16 +136,16 @@ function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): 
 function nestedLines(
   direct: readonly Chat[],
   groups: readonly ProjectGroup[],
-  world: ListRecords,
+  records: ListRecords,
   { collapsed }: DepartmentView,
 ): Line[] {
-  const { departments, chats, needsYou } = world;
+  const { departments, chats, needsYou } = records;
   const sections: { root?: Department; children: Department[] }[] = [
     ...departmentTree(departments),
     { children: [] },
   ];
   const idOf = (chat: Chat | undefined) =>
-    byId(departments, chat && departmentOf(chat, world))?.id ?? NO_DEPARTMENT;
+    byId(departments, chat && departmentOf(chat, records))?.id ?? NO_DEPARTMENT;
   const waitingIn = needsYou.flatMap(({ chatId }) => {
     const chat = byId(chats, chatId);
     return chat && chat.type !== 'norv' ? (rootDepartmentId(idOf(chat), departments) ?? NO_DEPARTMENT) : [];

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
-import { awaitedChat, seenMarker } from '../../client/seen.ts';
+import { seenMarker, skipNewMarker, skipsNewMarker } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 
 /** The times between which messages were unread when the chat was opened. */
@@ -27,10 +27,10 @@ export function useNewMarker(
     last: chat.lastMessage?.created ?? '',
   }));
   const [newFrom, setNewFrom] = useState<string | null | undefined>(
-    awaitedChat.id === chat.id ? null : undefined,
+    skipsNewMarker(chat.id) ? null : undefined,
   );
   useEffect(() => {
-    awaitedChat.id = undefined;
+    skipNewMarker(undefined);
   }, []);
   if (newFrom !== undefined || !messages || !ready) return newFrom ?? null;
   const first = firstNew(messages, opening, myId);

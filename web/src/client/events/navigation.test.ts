@@ -14,9 +14,9 @@ beforeAll(async () => {
   vi.useFakeTimers();
   openFakePage();
   const { getAppState, setAppState } = await import('../store.ts');
-  const { navigateAfterEvent: followMoves } = await import('./navigation.ts');
+  const { navigateAfterEvent } = await import('./navigation.ts');
   setAppState({ app: anAppState({ chats: [a, b, c, d] }) });
-  follow = (event) => followMoves(getAppState(), event);
+  follow = (event) => navigateAfterEvent(getAppState(), event);
 });
 
 afterAll(() => {

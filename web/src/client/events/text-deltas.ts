@@ -10,32 +10,32 @@ const waiting = new Map<string, TextDelta[]>();
 let frame: number | undefined;
 
 /** Stores a piece of streamed text and calls `flush` in the next frame. */
-export function queueDelta(piece: TextDelta, flush: () => void): void {
-  const pieces = waiting.get(piece.messageId);
-  const last = pieces?.at(-1);
-  if (last && continues(last, piece)) last.delta += piece.delta;
-  else if (pieces) pieces.push({ ...piece });
-  else waiting.set(piece.messageId, [{ ...piece }]);
+export function queueDelta(delta: TextDelta, flush: () => void): void {
+  const deltas = waiting.get(delta.messageId);
+  const last = deltas?.at(-1);
+  if (last && continues(last, delta)) last.delta += delta.delta;
+  else if (deltas) deltas.push({ ...delta });
+  else waiting.set(delta.messageId, [{ ...delta }]);
   frame ??= requestAnimationFrame(flush);
 }
 
-/** Returns and removes all stored pieces. Those of one message keep their order. */
+/** Returns and removes all stored deltas. Those of one message keep their order. */
 export function takeDeltas(): TextDelta[] {
   if (frame !== undefined) cancelAnimationFrame(frame);
   frame = undefined;
-  const pieces = [...waiting.values()].flat();
+  const deltas = [...waiting.values()].flat();
   waiting.clear();
-  return pieces;
+  return deltas;
 }
 
-/** Discards the pieces of a chat, for when its messages are replaced by newer ones. */
+/** Discards the deltas of a chat, for when its messages are replaced by newer ones. */
 export function dropDeltas(chatId: string): void {
   for (const [messageId, [first]] of waiting) {
     if (first?.chatId === chatId) waiting.delete(messageId);
   }
 }
 
-function continues(last: TextDelta, piece: TextDelta): boolean {
-  if (last.at === undefined || piece.at === undefined) return last.at === piece.at;
-  return last.at + last.delta.length === piece.at;
+function continues(last: TextDelta, delta: TextDelta): boolean {
+  if (last.at === undefined || delta.at === undefined) return last.at === delta.at;
+  return last.at + last.delta.length === delta.at;
 }

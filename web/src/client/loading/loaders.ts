@@ -22,11 +22,11 @@ export async function loadAppState(): Promise<void> {
   const request = () => Promise.all([api.state(), api.needsYou()]);
   try {
     await runRequest('app', request, {
-      apply([app, needsYou], meanwhile) {
+      apply([app, needsYou], eventsSince) {
         listOf(app.agents);
         listOf(needsYou);
         setAppState((state) => {
-          const now = applyServerEvents({ ...state, app, needsYou }, meanwhile);
+          const now = applyServerEvents({ ...state, app, needsYou }, eventsSince);
           return {
             app: keepEqual(state.app, now.app),
             needsYou: keepEqual(state.needsYou, now.needsYou),
@@ -49,12 +49,12 @@ export async function loadAppState(): Promise<void> {
  */
 export async function loadMessages(chatId: string): Promise<void> {
   await runRequest(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
-    apply(answer, meanwhile) {
+    apply(answer, eventsSince) {
       const page = listOf(answer);
-      // The answer already contains these pieces, or `meanwhile` does.
+      // The answer already contains these pieces, or `eventsSince` does.
       dropDeltas(chatId);
       setAppState((state) => {
-        const newest = replay(state, chatId, page, meanwhile);
+        const newest = replay(state, chatId, page, eventsSince);
         if (!newest) return {};
         const loaded = state.messages[chatId] ?? [];
         const overlap = page.length < PAGE ? 0 : loaded.findIndex(({ id }) => id === page[0]?.id);
@@ -100,13 +100,13 @@ export function loadOlderMessages(chatId: string): Promise<void> {
 
 async function loadBefore(chatId: string, first: Message): Promise<void> {
   await runRequest(`older/${chatId}`, () => api.messages(chatId, { last: PAGE, before: first.id }), {
-    apply(answer, meanwhile) {
+    apply(answer, eventsSince) {
       const page = listOf(answer);
       setAppState((state) => {
         const loaded = state.messages[chatId];
         if (loaded?.[0]?.id !== first.id) return {};
         // New messages have already been added to the loaded part, which comes after this page.
-        const older = replay(state, chatId, page, meanwhile)?.slice(0, page.length) ?? [];
+        const older = replay(state, chatId, page, eventsSince)?.slice(0, page.length) ?? [];
         return {
           messages: { ...state.messages, [chatId]: [...older, ...loaded] },
           hasOlder: { ...state.hasOlder, [chatId]: page.length === PAGE },
@@ -121,16 +121,16 @@ function replay(
   state: ClientState,
   chatId: string,
   page: readonly Message[],
-  meanwhile: readonly ServerEvent[],
+  eventsSince: readonly ServerEvent[],
 ): readonly Message[] | undefined {
   const messages = { ...state.messages, [chatId]: page };
-  return applyServerEvents({ ...state, messages }, meanwhile).messages[chatId];
+  return applyServerEvents({ ...state, messages }, eventsSince).messages[chatId];
 }
 
 /** Loads a task with its steps and messages. */
 export function loadTask(taskId: string): Promise<TaskDetails> {
   return runRequest(`task/${taskId}`, () => api.task(taskId), {
-    apply({ task, steps, messages }, meanwhile) {
+    apply({ task, steps, messages }, eventsSince) {
       setAppState((state) => {
         const now = applyServerEvents(
           {
@@ -139,7 +139,7 @@ export function loadTask(taskId: string): Promise<TaskDetails> {
             steps: { ...state.steps, [taskId]: steps },
             taskMessages: { ...state.taskMessages, [taskId]: messages },
           },
-          meanwhile,
+          eventsSince,
         );
         const patch: Patch = {
           steps: { ...state.steps, [taskId]: now.steps[taskId] ?? steps },
@@ -159,9 +159,12 @@ export async function loadScreens(target: ScreensTarget): Promise<void> {
   const request = () =>
     'taskId' in target ? api.taskScreens(target.taskId) : api.screensAgent(target.agentId);
   await runRequest(`screens/${key}`, request, {
-    apply(screens, meanwhile) {
+    apply(screens, eventsSince) {
       setAppState((state) => {
-        const now = applyServerEvents({ ...state, screens: { ...state.screens, [key]: screens } }, meanwhile);
+        const now = applyServerEvents(
+          { ...state, screens: { ...state.screens, [key]: screens } },
+          eventsSince,
+        );
         return { screens: { ...state.screens, [key]: now.screens[key] ?? screens } };
       });
     },
@@ -170,12 +173,12 @@ export async function loadScreens(target: ScreensTarget): Promise<void> {
 
 async function loadLiveArtifacts(): Promise<void> {
   const outcome = runRequest('live', api.liveArtifacts, {
-    apply(summaries, meanwhile) {
+    apply(summaries, eventsSince) {
       const liveArtifacts = Object.fromEntries(
         listOf(summaries).map((summary) => [summary.artifactId, summary]),
       );
       setAppState((state) => ({
-        liveArtifacts: applyServerEvents({ ...state, liveArtifacts }, meanwhile).liveArtifacts,
+        liveArtifacts: applyServerEvents({ ...state, liveArtifacts }, eventsSince).liveArtifacts,
       }));
     },
   });

@@ -2,11 +2,11 @@ import type { ServerEvent } from '@norv/shared/events';
 
 /**
  * A running request. Its answer shows the daemon's state at one moment, and may lack the events that arrive before the
- * answer does. These are recorded in `meanwhile` and applied to the answer.
+ * answer does. These are recorded in `eventsSince` and applied to the answer.
  */
 interface PendingRequest {
   key: string;
-  meanwhile: ServerEvent[];
+  eventsSince: ServerEvent[];
 }
 
 const running = new Set<PendingRequest>();
@@ -18,7 +18,7 @@ const idleCallbacks: (() => void)[] = [];
 
 /** Records an event for all running requests. */
 export function recordEvent(event: ServerEvent): void {
-  for (const { meanwhile } of running) meanwhile.push(event);
+  for (const { eventsSince } of running) eventsSince.push(event);
 }
 
 /** Returns the keys of all running requests. */
@@ -32,8 +32,8 @@ export function allLoaded(): Promise<void> {
 }
 
 export interface Outcome<T> {
-  /** Puts the answer into the store; `meanwhile` are the events since the request began. */
-  apply(answer: T, meanwhile: readonly ServerEvent[]): void;
+  /** Puts the answer into the store; `eventsSince` are the events since the request began. */
+  apply(answer: T, eventsSince: readonly ServerEvent[]): void;
   fail?(error: unknown): void;
 }
 
@@ -44,21 +44,21 @@ export interface Outcome<T> {
 export async function runRequest<T>(key: string, request: () => Promise<T>, outcome: Outcome<T>): Promise<T> {
   begun += 1;
   const number = begun;
-  const overtaken = () => (applied.get(key) ?? 0) > number;
-  const load: PendingRequest = { key, meanwhile: [] };
-  running.add(load);
+  const isOutdated = () => (applied.get(key) ?? 0) > number;
+  const pending: PendingRequest = { key, eventsSince: [] };
+  running.add(pending);
   try {
     const answer = await request();
-    if (!overtaken()) {
-      outcome.apply(answer, load.meanwhile);
+    if (!isOutdated()) {
+      outcome.apply(answer, pending.eventsSince);
       applied.set(key, number);
     }
     return answer;
   } catch (error) {
-    if (!overtaken()) outcome.fail?.(error);
+    if (!isOutdated()) outcome.fail?.(error);
     throw error;
   } finally {
-    running.delete(load);
-    if (running.size === 0) for (const goOn of idleCallbacks.splice(0)) goOn();
+    running.delete(pending);
+    if (running.size === 0) for (const callback of idleCallbacks.splice(0)) callback();
   }
 }

@@ -70,19 +70,19 @@ function PlaceGroup({ info, kind }: { info: DataInfo | null; kind: ProfileKind |
   return (
     <SettingsGroup title="Wo Norvd läuft">
       <SettingsList>
-        {info && <SettingsRow k="Ort">{placeText(info)}</SettingsRow>}
+        {info && <SettingsRow label="Ort">{placeText(info)}</SettingsRow>}
         {isLocal && info.dataDir && (
-          <SettingsRow k="Datenordner">
+          <SettingsRow label="Datenordner">
             <span title={info.dataDir} className="font-mono text-label">
               {info.dataDir}
             </span>
           </SettingsRow>
         )}
-        {!isLocal && <SettingsRow k="Adresse">{info?.address || location.host}</SettingsRow>}
-        <SettingsRow k="Verbindung">
+        {!isLocal && <SettingsRow label="Adresse">{info?.address || location.host}</SettingsRow>}
+        <SettingsRow label="Verbindung">
           <ToneBadge tone={connected ? 'done' : 'blocked'}>{connected ? 'verbunden' : 'getrennt'}</ToneBadge>
         </SettingsRow>
-        <SettingsRow k="Version">{health?.version ? `v${health.version}` : '–'}</SettingsRow>
+        <SettingsRow label="Version">{health?.version ? `v${health.version}` : '–'}</SettingsRow>
       </SettingsList>
       <UpdateLine update={serverUpdate(update, kind)} />
       {bridge?.switchConnection && (

@@ -52,7 +52,7 @@ export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
       }
     >
       <SettingsList>
-        <SettingsRow k="Monatsbudget">
+        <SettingsRow label="Monatsbudget">
           {isOwner ? (
             <EuroAmountField
               label="Monatsbudget"

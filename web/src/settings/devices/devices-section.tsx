@@ -91,7 +91,7 @@ function RelayGroup({ status }: { status: NostrStatus | undefined }) {
       description="Ohne VPN: Die App spricht über deinen eigenen Relay (nostream im Docker) mit norvd — Ende-zu-Ende verschlüsselt, nur gekoppelte Geräte. Die norvd-API bleibt im Tailnet."
     >
       <SettingsList>
-        <SettingsRow k="Zustand">
+        <SettingsRow label="Zustand">
           {state ? (
             <span className="flex flex-wrap items-center justify-end gap-2">
               <StatusDot tone={state.tone} size="sm" />
@@ -102,10 +102,10 @@ function RelayGroup({ status }: { status: NostrStatus | undefined }) {
             '–'
           )}
         </SettingsRow>
-        {status?.relayPublic && <SettingsRow k="Adresse fürs Handy">{status.relayPublic}</SettingsRow>}
-        {status?.relayLocal && <SettingsRow k="Lokal">{status.relayLocal}</SettingsRow>}
+        {status?.relayPublic && <SettingsRow label="Adresse fürs Handy">{status.relayPublic}</SettingsRow>}
+        {status?.relayLocal && <SettingsRow label="Lokal">{status.relayLocal}</SettingsRow>}
         {status?.pubkey && (
-          <SettingsRow k="Schlüssel von norvd">
+          <SettingsRow label="Schlüssel von norvd">
             <span title={status.pubkey} className="font-mono text-label">
               {status.pubkey.slice(0, 16)}…
             </span>

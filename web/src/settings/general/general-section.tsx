@@ -88,8 +88,10 @@ function DaemonGroup() {
       description="Der Daemon, der deine Agenten laufen lässt. Adresse, Version und Verbindung: Verbindung & Daten."
     >
       <SettingsList>
-        <SettingsRow k="Agenten laufen">{runtime?.location ? locations[runtime.location] : '–'}</SettingsRow>
-        <SettingsRow k="Docker">
+        <SettingsRow label="Agenten laufen">
+          {runtime?.location ? locations[runtime.location] : '–'}
+        </SettingsRow>
+        <SettingsRow label="Docker">
           <ToneBadge tone={hasDocker ? 'done' : 'waiting'}>
             {hasDocker ? 'verfügbar' : 'nicht verfügbar'}
           </ToneBadge>
@@ -112,7 +114,7 @@ function ShortcutsGroup() {
     <SettingsGroup title="Tastenkürzel">
       <SettingsList>
         {SHORTCUTS.map(([name, ...keys]) => (
-          <SettingsRow key={name} k={name}>
+          <SettingsRow key={name} label={name}>
             <span className="sr-only">{keys.map(keyNames).join(' · ')}</span>
             <span className="flex gap-1">
               {keys.map((key) => (

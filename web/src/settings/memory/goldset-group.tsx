@@ -90,7 +90,7 @@ export function GoldsetGroup({ status, actions, change }: MemoryPanelProps) {
       ) : (
         status?.goldset && (
           <SettingsList>
-            <SettingsRow k="Hybrid (letzte Messung)">{scoreText(status.goldset)}</SettingsRow>
+            <SettingsRow label="Hybrid (letzte Messung)">{scoreText(status.goldset)}</SettingsRow>
           </SettingsList>
         )
       )}
@@ -108,8 +108,8 @@ function Measurement({ measurement, actions, onUse }: MeasurementProps) {
   return (
     <div className="grid gap-3">
       <SettingsList>
-        <SettingsRow k="nur Vektor">{scoreText(results.vector)}</SettingsRow>
-        <SettingsRow k="nur Stichwort">{scoreText(results.keyword)}</SettingsRow>
+        <SettingsRow label="nur Vektor">{scoreText(results.vector)}</SettingsRow>
+        <SettingsRow label="nur Stichwort">{scoreText(results.keyword)}</SettingsRow>
       </SettingsList>
       <p className="text-label text-text-3">
         Hybrid mit verschiedenen Gewichten (Vektor · Stichwort · Teilwort)

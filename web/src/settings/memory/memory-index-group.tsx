@@ -34,7 +34,7 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
       }
     >
       <SettingsList>
-        <SettingsRow k="Modell">
+        <SettingsRow label="Modell">
           {active ? (
             <Code>{active.id}</Code>
           ) : status ? (
@@ -46,28 +46,28 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
         {status?.models
           .filter((model) => model !== active)
           .map((model) => (
-            <SettingsRow key={model.id} k={<Code>{model.id}</Code>}>
+            <SettingsRow key={model.id} label={<Code>{model.id}</Code>}>
               <ModelState model={model} />
             </SettingsRow>
           ))}
         {status?.loading && <LoadingRow loading={status.loading} />}
-        <SettingsRow k="Einbetter">{embedderState(status)}</SettingsRow>
-        <SettingsRow k="Stücke · Vektoren">
+        <SettingsRow label="Einbetter">{embedderState(status)}</SettingsRow>
+        <SettingsRow label="Stücke · Vektoren">
           {status
             ? `${count(status.chunks)} · ${count(status.vectors)}${active ? ` (${percent(active.coverage)})` : ''}`
             : MISSING}
         </SettingsRow>
-        <SettingsRow k="Fakten">
+        <SettingsRow label="Fakten">
           {status
             ? `${count(status.facts)}${status.factsToday > 0 ? ` · heute ${count(status.factsToday)} neu` : ''}`
             : MISSING}
         </SettingsRow>
-        <SettingsRow k="Zuletzt">
+        <SettingsRow label="Zuletzt">
           {status?.lastIndexed ? timeFormat.format(new Date(status.lastIndexed)) : MISSING}
         </SettingsRow>
-        <SettingsRow k="Warteschlange">{status ? queueText(status) : MISSING}</SettingsRow>
+        <SettingsRow label="Warteschlange">{status ? queueText(status) : MISSING}</SettingsRow>
         {status && status.queue.dead > 0 && (
-          <SettingsRow k="Fehlgeschlagen">
+          <SettingsRow label="Fehlgeschlagen">
             {count(status.queue.dead)}
             <Button
               size="sm"
@@ -80,8 +80,8 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
             </Button>
           </SettingsRow>
         )}
-        <SettingsRow k="Suche p50 · p95">{durations(status?.search)}</SettingsRow>
-        <SettingsRow k="Anfrage einbetten p50 · p95">
+        <SettingsRow label="Suche p50 · p95">{durations(status?.search)}</SettingsRow>
+        <SettingsRow label="Anfrage einbetten p50 · p95">
           {durations(status?.query)}
           {status && status.query.timeouts > 0 && (
             <span className="text-text-3">
@@ -90,7 +90,7 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
             </span>
           )}
         </SettingsRow>
-        <SettingsRow k="RAM-Index · Stufe">
+        <SettingsRow label="RAM-Index · Stufe">
           {status ? `${status.ramMb.toLocaleString('de-DE')} MB · ${status.tier}` : MISSING}
         </SettingsRow>
       </SettingsList>
@@ -125,7 +125,7 @@ function ModelState({ model: { status, coverage, hint } }: { model: MemoryModel 
 
 function LoadingRow({ loading }: { loading: NonNullable<MemoryStatus['loading']> }) {
   return (
-    <SettingsRow k={<Code>{loading.model}</Code>}>
+    <SettingsRow label={<Code>{loading.model}</Code>}>
       {loading.error ? (
         <span title={loading.error} className="text-blocked">
           {loading.error}

@@ -67,25 +67,25 @@ export function PublicLinksSection() {
         }
       >
         <SettingsList>
-          <SettingsRow k="Status">
+          <SettingsRow label="Status">
             <StatusBadge status={status} />
           </SettingsRow>
-          <SettingsRow k="Ziel">
+          <SettingsRow label="Ziel">
             <span title={target} className="font-mono text-label">
               {target || '–'}
             </span>
           </SettingsRow>
-          <SettingsRow k="Gültigkeit">{config.minutes} min</SettingsRow>
-          <SettingsRow k="Offene Links">{active}</SettingsRow>
+          <SettingsRow label="Gültigkeit">{config.minutes} min</SettingsRow>
+          <SettingsRow label="Offene Links">{active}</SettingsRow>
           {status.deleteErrors > 0 && (
-            <SettingsRow k="Löschfehler">
+            <SettingsRow label="Löschfehler">
               <span title={status.lastDeleteError ?? undefined} className="text-blocked">
                 {status.deleteErrors} — {status.lastDeleteError}
               </span>
             </SettingsRow>
           )}
           {stale > 0 && (
-            <SettingsRow k="Alte Konfiguration">
+            <SettingsRow label="Alte Konfiguration">
               <span title="Mit der früheren Konfiguration nicht mehr löschbar — die Lifecycle-Regel am Bucket räumt sie auf">
                 {stale} nicht gelöscht
               </span>

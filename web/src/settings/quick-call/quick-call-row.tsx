@@ -11,7 +11,7 @@ export function QuickCallRow() {
   const { settings } = useQuickCallSettings();
   return (
     settings && (
-      <SettingsRow k="Zuruf (aus jeder App)">
+      <SettingsRow label="Zuruf (aus jeder App)">
         <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
           <ShortcutKeys settings={settings} />
           <Button size="sm" onClick={() => openSettings('quick-call')}>

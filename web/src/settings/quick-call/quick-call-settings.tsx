@@ -45,7 +45,7 @@ function AgentGroup({ settings: { agent, corner, followUpSeconds }, update }: Qu
       description="Der Agent, den das Kürzel ruft. Im Zuruf wechselst du mit Tab oder @name."
     >
       <SettingsList>
-        <SettingsRow k="Standard-Agent">
+        <SettingsRow label="Standard-Agent">
           <Select
             label="Standard-Agent"
             value={agent}
@@ -56,7 +56,7 @@ function AgentGroup({ settings: { agent, corner, followUpSeconds }, update }: Qu
             ]}
           />
         </SettingsRow>
-        <SettingsRow k="Ecke">
+        <SettingsRow label="Ecke">
           <ToggleGroup
             label="Ecke"
             value={[corner]}
@@ -70,7 +70,7 @@ function AgentGroup({ settings: { agent, corner, followUpSeconds }, update }: Qu
             ]}
           />
         </SettingsRow>
-        <SettingsRow k="Auf Folgefrage warten">
+        <SettingsRow label="Auf Folgefrage warten">
           <Select
             label="Auf Folgefrage warten"
             value={`${followUpSeconds}`}

@@ -33,7 +33,7 @@ export function ShortcutGroup({ settings, update }: QuickCallGroupProps) {
       description="Holt den Agenten in die Bildschirmecke, egal welche App vorn ist. Nochmal drücken schließt."
     >
       <SettingsList>
-        <SettingsRow k="Zuruf öffnen">
+        <SettingsRow label="Zuruf öffnen">
           <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
             {isCapturing ? (
               <span role="status" className="truncate text-text-3">

@@ -48,7 +48,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
       }
     >
       <SettingsList>
-        <SettingsRow k="Deine Stimme">
+        <SettingsRow label="Deine Stimme">
           <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
             {isEnrolling ? (
               <>
@@ -72,7 +72,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
             )}
           </span>
         </SettingsRow>
-        <SettingsRow k="Empfindlichkeit">
+        <SettingsRow label="Empfindlichkeit">
           <Select
             label="Empfindlichkeit"
             value={wakeword.sensitivity}
@@ -84,7 +84,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
             ]}
           />
         </SettingsRow>
-        <SettingsRow k="Auf Akku pausieren">
+        <SettingsRow label="Auf Akku pausieren">
           <Switch
             label="Auf Akku pausieren"
             checked={wakeword.pauseOnBattery}
@@ -92,7 +92,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
           />
         </SettingsRow>
         {hasTemplates && (
-          <SettingsRow k="Probe">
+          <SettingsRow label="Probe">
             <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
               <span role="status" className="whitespace-normal">
                 {probe.text}

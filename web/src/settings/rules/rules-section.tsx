@@ -193,12 +193,12 @@ function SetElsewhere({ overview: { owner, toolRules, ceoEffects } }: { overview
     >
       <SettingsList>
         {tools.map(({ connection, tool, rule }) => (
-          <SettingsRow key={`${connection}/${tool}`} k={`${connection} · ${tool}`}>
+          <SettingsRow key={`${connection}/${tool}`} label={`${connection} · ${tool}`}>
             {TOOL_RULE_LABELS[rule] ?? rule}
           </SettingsRow>
         ))}
         {ceoEffects && (
-          <SettingsRow k="CEO entscheidet für dich">
+          <SettingsRow label="CEO entscheidet für dich">
             {ceoEffects.map((effect) => EFFECT_LABEL[effect]).join(', ') || 'aus'} ·{' '}
             <Button variant="link" onClick={() => openSettings('general')}>
               Ändern

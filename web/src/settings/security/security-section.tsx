@@ -28,9 +28,9 @@ export function SecuritySection() {
         description="Alle Secrets sind mit AES-256-GCM verschlüsselt. Ohne diesen Schlüssel sind sie verloren — sichere ihn getrennt von der Datenbank."
       >
         <SettingsList>
-          <SettingsRow k="Quelle">{key ? KEY_SOURCES[key.source] : '–'}</SettingsRow>
+          <SettingsRow label="Quelle">{key ? KEY_SOURCES[key.source] : '–'}</SettingsRow>
           {key?.path && (
-            <SettingsRow k="Pfad">
+            <SettingsRow label="Pfad">
               <span title={key.path} className="font-mono text-label">
                 {key.path}
               </span>

@@ -41,7 +41,7 @@ export function VoiceMemoSection() {
         description="Jedes Memo wird über die OpenAI-API abgeschrieben (etwa 0,5 ct pro Minute). Ohne Key kommt das Memo nur als Audio beim Agenten an."
       >
         <SettingsList>
-          <SettingsRow k="Status">
+          <SettingsRow label="Status">
             {!status ? (
               '–'
             ) : status.ready ? (
@@ -50,8 +50,8 @@ export function VoiceMemoSection() {
               <ToneBadge tone="waiting">kein Key</ToneBadge>
             )}
           </SettingsRow>
-          <SettingsRow k="Quelle">{status?.source ? SPEECH_KEY_SOURCES[status.source] : '–'}</SettingsRow>
-          <SettingsRow k="Modell">
+          <SettingsRow label="Quelle">{status?.source ? SPEECH_KEY_SOURCES[status.source] : '–'}</SettingsRow>
+          <SettingsRow label="Modell">
             <span className="font-mono text-label">{status?.model ?? '–'}</span>
           </SettingsRow>
         </SettingsList>

@@ -27,12 +27,12 @@ export function CeoEntry({ route }: { route: Route }) {
   const sidebar = useSidebar();
   const ceo = useAppStore((state) => selectAgent(state, CEO_ID));
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
-  const talks = useMemo(() => ceoChats(chats), [chats]);
+  const conversations = useMemo(() => ceoChats(chats), [chats]);
   const tasksView = useTasksView();
   const waiting = useAppStore((state) => selectNeedsYou(state).length);
   const decisions = tasksView ? 0 : waiting;
   const isNew = useIsNew(route.section === 'chats' ? route.id : undefined);
-  const hiddenNews = talks.slice(listed ? LISTED : 0).some(isNew);
+  const hiddenNews = conversations.slice(listed ? LISTED : 0).some(isNew);
   const name = ceo?.name ?? 'CEO';
 
   function toggle(): void {
@@ -71,18 +71,18 @@ export function CeoEntry({ route }: { route: Route }) {
           <ChevronRightIcon aria-hidden className={cx('transition-[rotate]', listed && 'rotate-90')} />
         </IconButton>
       }
-      sub={listed && <Talks talks={talks} route={route} isNew={isNew} />}
+      sub={listed && <Conversations conversations={conversations} route={route} isNew={isNew} />}
     />
   );
 }
 
-interface TalksProps {
-  talks: readonly Chat[];
+interface ConversationsProps {
+  conversations: readonly Chat[];
   route: Route;
   isNew: (chat: Chat) => boolean;
 }
 
-function Talks({ talks, route, isNew }: TalksProps) {
+function Conversations({ conversations, route, isNew }: ConversationsProps) {
   const leave = useLeaveSidebar();
   const openId = route.section === 'chats' ? route.id : undefined;
   const hasCeo = useAppStore((state) => selectAgent(state, CEO_ID) !== undefined);
@@ -106,13 +106,15 @@ function Talks({ talks, route, isNew }: TalksProps) {
           trailing={isNew(main) && <NewDot />}
         />
       )}
-      {talks.slice(0, LISTED).map((chat) => (
+      {conversations.slice(0, LISTED).map((chat) => (
         <SidebarCeoTalkRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
       ))}
-      {(talks.length > 0 || hasArchive) && (
+      {(conversations.length > 0 || hasArchive) && (
         <SidebarLink
           to={{ section: 'ceo' }}
-          label={talks.length > LISTED ? `Alle ${talks.length} Gespräche →` : 'Alle Gespräche →'}
+          label={
+            conversations.length > LISTED ? `Alle ${conversations.length} Gespräche →` : 'Alle Gespräche →'
+          }
           active={route.section === 'ceo'}
           className="[&>.ui-side-item]:text-text-3"
         />

@@ -16,7 +16,7 @@ export interface EditedRecord<T> {
   /** Whether there are unsaved changes. */
   isChanged: boolean;
   /** Whether somebody else has changed a field since the person began to edit it. Saving overwrites that change. */
-  isOvertaken: boolean;
+  isChangedElsewhere: boolean;
   isSaving: boolean;
   set<K extends keyof T>(key: K, value: T[K]): void;
   /** Discards all edits. */
@@ -47,7 +47,7 @@ export function useEdits<T extends object>(saved: T): EditedRecord<T> {
   return {
     values: withEdits(edits, saved),
     isChanged: Object.keys(changed).length > 0,
-    isOvertaken: hasChangedElsewhere(edits, saved),
+    isChangedElsewhere: hasChangedElsewhere(edits, saved),
     isSaving,
     set: (key, value) => setEdits((now) => editField(now, latest.current, key, value)),
     discard: () => setEdits({}),

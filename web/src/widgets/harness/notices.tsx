@@ -8,21 +8,23 @@ import { type StatusInfo, ToneBadge } from '../records/status.tsx';
 import { useHarnessFallbackText } from './state.ts';
 
 /** Shows in one or two words whether a harness is ready. */
-export function HarnessStateBadge({ st }: { st: HarnessStatus | null | undefined }) {
-  if (!st) return <Skeleton className="h-5 w-20" />;
-  const { label, tone } = harnessStateInfo(st);
+export function HarnessStateBadge({ st: status }: { st: HarnessStatus | null | undefined }) {
+  if (!status) return <Skeleton className="h-5 w-20" />;
+  const { label, tone } = harnessStateInfo(status);
   return <ToneBadge tone={tone}>{label}</ToneBadge>;
 }
 
-export function harnessStateInfo(st: HarnessStatus): StatusInfo {
-  if (st.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
-  if (st.exhaustedUntil) return { label: `Limit bis ${fmtUntil(st.exhaustedUntil)}`, tone: 'waiting' };
-  if (st.id === 'claude') {
-    return st.ready ? { label: 'bereit', tone: 'done' } : { label: 'nicht angemeldet', tone: 'waiting' };
+export function harnessStateInfo(status: HarnessStatus): StatusInfo {
+  if (status.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
+  if (status.exhaustedUntil)
+    return { label: `Limit bis ${fmtUntil(status.exhaustedUntil)}`, tone: 'waiting' };
+  if (status.id === 'claude') {
+    return status.ready ? { label: 'bereit', tone: 'done' } : { label: 'nicht angemeldet', tone: 'waiting' };
   }
-  if (st.ready) return { label: st.login === 'subscription' ? 'angemeldet' : 'API-Key', tone: 'done' };
-  if (st.installed && !st.login) return { label: 'nicht angemeldet', tone: 'waiting' };
-  if (st.hint === HARNESS_CHECKING) return { label: 'wird geprüft', tone: 'neutral' };
+  if (status.ready)
+    return { label: status.login === 'subscription' ? 'angemeldet' : 'API-Key', tone: 'done' };
+  if (status.installed && !status.login) return { label: 'nicht angemeldet', tone: 'waiting' };
+  if (status.hint === HARNESS_CHECKING) return { label: 'wird geprüft', tone: 'neutral' };
   return { label: 'nicht verfügbar', tone: 'blocked' };
 }
 

@@ -72,10 +72,10 @@ export function SettingsList({ children }: { children: ReactNode }) {
 }
 
 /** A name and its value, or the control that changes it. */
-export function SettingsRow({ k, children }: { k: ReactNode; children: ReactNode }) {
+export function SettingsRow({ label, children }: { label: ReactNode; children: ReactNode }) {
   return (
     <div className="flex min-h-11 items-center justify-between gap-4 px-4 py-2">
-      <span className="flex-none text-text-3">{k}</span>
+      <span className="flex-none text-text-3">{label}</span>
       <span className="min-w-0 truncate text-right">{children}</span>
     </div>
   );

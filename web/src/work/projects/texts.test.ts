@@ -6,7 +6,7 @@ import { summary } from './list/project-row.tsx';
 import { listedProjects } from './list/projects-list.tsx';
 import { syncText } from './mirror/mirror-status-card.tsx';
 import { briefingHint, pathHint } from './new/texts.ts';
-import { roundWords } from './page/project-chat-row.tsx';
+import { roundPreview } from './page/project-chat-row.tsx';
 
 /** A project with one subproject, which has two subprojects itself. */
 function tree(fields: Partial<Project> = {}): readonly [Project, Project, Project, Project] {
@@ -70,7 +70,7 @@ test('a round shows its last message, or else its members', () => {
   });
   const words = (userId: string | null, text = '**Ja**') => {
     const said = { author: 'human', agentId: null, userId, text, created: agent.created } as const;
-    return roundWords(aChat({ type: 'group', group, lastMessage: said }), [agent], 'usr_owner');
+    return roundPreview(aChat({ type: 'group', group, lastMessage: said }), [agent], 'usr_owner');
   };
   expect([words('usr_owner'), words('usr_mia'), words('usr_gone'), words(null, '')]).toEqual([
     'Du: Ja',
@@ -78,5 +78,5 @@ test('a round shows its last message, or else its members', () => {
     'Ehemaliges Mitglied: Ja',
     'Du: …',
   ]);
-  expect(roundWords(aChat({ type: 'group', group, lastMessage: null }), [agent], 'usr_owner')).toBe('Ada');
+  expect(roundPreview(aChat({ type: 'group', group, lastMessage: null }), [agent], 'usr_owner')).toBe('Ada');
 });

@@ -20,32 +20,32 @@ export interface ProjectRowProps {
  * A project in a list. Its link covers the whole row, below the links to the parent projects. Memoised, so that the
  * rows that stay don't render again while the person types a search.
  */
-export const ProjectRow = memo(function ProjectRow({ p, withPath }: ProjectRowProps) {
-  const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
-  const sums = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
+export const ProjectRow = memo(function ProjectRow({ p: project, withPath }: ProjectRowProps) {
+  const lead = useAppStore((state) => selectAgent(state, project.lead)?.name);
+  const sums = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, project.id));
   return (
     <div className="relative flex min-h-16 items-center gap-3 px-4 py-2.5 [contain-intrinsic-block-size:auto_4rem] [content-visibility:auto] hover:bg-quiet">
       <span className="grid size-9 flex-none place-items-center rounded-control bg-quiet text-text-2 max-xs:hidden">
-        <ProjectIcon project={p} />
+        <ProjectIcon project={project} />
       </span>
       <div className="grid min-w-0 flex-1 gap-0.5">
         <a
-          href={routeHash({ section: 'projects', id: p.id })}
+          href={routeHash({ section: 'projects', id: project.id })}
           className="truncate text-head font-medium after:absolute after:inset-0 focus-visible:outline-none focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-focus"
         >
-          {p.name}
+          {project.name}
         </a>
         <span className="flex min-w-0 items-center gap-x-1.5 text-ui text-text-3">
-          {withPath && p.parentId && (
+          {withPath && project.parentId && (
             <>
-              <ProjectBreadcrumb projectId={p.parentId} className="relative z-1 max-w-1/2 flex-none" />
+              <ProjectBreadcrumb projectId={project.parentId} className="relative z-1 max-w-1/2 flex-none" />
               <span aria-hidden>·</span>
             </>
           )}
-          <span className="min-w-0 truncate">{summary(p, sums, lead)}</span>
+          <span className="min-w-0 truncate">{summary(project, sums, lead)}</span>
         </span>
       </div>
-      <ProjectStatusDot project={p} />
+      <ProjectStatusDot project={project} />
       <ChevronRightIcon aria-hidden className="flex-none text-text-3" />
     </div>
   );

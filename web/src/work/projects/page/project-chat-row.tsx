@@ -17,32 +17,32 @@ import { cx } from '../../../ui/cx.ts';
 import { Badge } from '../../../ui/display/badge.tsx';
 
 /** A chat of a project, on the project's page. */
-export function ProjectChatRow({ c }: { c: Chat }) {
-  return c.type === 'group' ? <ProjectRoundRow c={c} /> : <ProjectDirectChatRow c={c} />;
+export function ProjectChatRow({ c: chat }: { c: Chat }) {
+  return chat.type === 'group' ? <ProjectRoundRow c={chat} /> : <ProjectDirectChatRow c={chat} />;
 }
 
-function ProjectRoundRow({ c }: { c: Chat }) {
+function ProjectRoundRow({ c: chat }: { c: Chat }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const myId = useMyUserId();
-  const status = roundStatus(c, agents, myId);
+  const status = roundStatus(chat, agents, myId);
   return (
     <ChatLine
-      chat={c}
-      figure={<ChatAvatar chat={c} />}
-      title={c.title}
-      mark={<Badge>{c.group?.mode === 'work' ? 'Arbeitsrunde' : 'Runde'}</Badge>}
+      chat={chat}
+      figure={<ChatAvatar chat={chat} />}
+      title={chat.title}
+      mark={<Badge>{chat.group?.mode === 'work' ? 'Arbeitsrunde' : 'Runde'}</Badge>}
       state={
         status && (
           <span className={status.tone === 'waiting' ? 'text-waiting' : undefined}>{status.text}</span>
         )
       }
-      text={roundWords(c, agents, myId)}
+      text={roundPreview(chat, agents, myId)}
     />
   );
 }
 
 /** The last message of a round with its author, or the members of an empty round. */
-export function roundWords(chat: Chat, agents: readonly Agent[], myId: string): string {
+export function roundPreview(chat: Chat, agents: readonly Agent[], myId: string): string {
   const { lastMessage } = chat;
   if (!lastMessage) {
     return groupAgents(chat, agents)
@@ -56,18 +56,18 @@ export function roundWords(chat: Chat, agents: readonly Agent[], myId: string): 
   return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
 }
 
-function ProjectDirectChatRow({ c }: { c: Chat }) {
-  const agent = useAppStore((state) => selectAgent(state, c.agentId));
-  const { lastMessage, running } = c;
+function ProjectDirectChatRow({ c: chat }: { c: Chat }) {
+  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
+  const { lastMessage, running } = chat;
   const words = lastMessage
     ? `${lastMessage.author === 'human' ? 'Du: ' : ''}${previewText(lastMessage.text) || '…'}`
     : (agent?.role ?? '');
   return (
     <ChatLine
-      chat={c}
+      chat={chat}
       figure={<AgentAvatar agent={agent} size="md" status={false} {...(!running && { mood: 'idle' })} />}
-      title={chatTitle(c)}
-      isQuiet={!c.topic}
+      title={chatTitle(chat)}
+      isQuiet={!chat.topic}
       state={running && 'arbeitet…'}
       text={`${agent ? `${agent.name} · ` : ''}${words}`}
     />

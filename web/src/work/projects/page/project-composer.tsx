@@ -5,7 +5,7 @@ import { api } from '../../../client/api/index.ts';
 import { useComposerDraft } from '../../../client/draft.ts';
 import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
-import { awaitedChat } from '../../../client/seen.ts';
+import { skipNewMarker } from '../../../client/seen.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
@@ -35,7 +35,7 @@ export function ProjectComposer({ project }: { project: Project }) {
       const start = { agentId: chosen.id, text: text.trim(), new: true };
       const { chat } = await api.projectChat(project.id, start);
       setText('');
-      awaitedChat.id = chat.id;
+      skipNewMarker(chat.id);
       openChat(chat);
     });
   }

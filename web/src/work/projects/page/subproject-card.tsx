@@ -8,26 +8,28 @@ import { ProjectStatusDot } from '../../../widgets/records/projects.tsx';
 import { PROJECT_STATUS_LABELS } from '../records.ts';
 
 /** A subproject on the page of its parent. */
-export function SubprojectCard({ p }: { p: Project }) {
-  const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
-  const { running, waiting } = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
+export function SubprojectCard({ p: project }: { p: Project }) {
+  const lead = useAppStore((state) => selectAgent(state, project.lead)?.name);
+  const { running, waiting } = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, project.id));
   const parts = [
-    p.status !== 'active' && PROJECT_STATUS_LABELS[p.status],
+    project.status !== 'active' && PROJECT_STATUS_LABELS[project.status],
     lead,
     running > 0 && `${running} läuft`,
     waiting > 0 && `${waiting} wartet`,
   ].filter(Boolean);
   return (
     <a
-      href={routeHash({ section: 'projects', id: p.id })}
+      href={routeHash({ section: 'projects', id: project.id })}
       className="grid min-w-0 gap-0.5 rounded-card border border-line px-3 py-2.5 transition-colors hover:border-line-strong hover:bg-quiet"
     >
       <span className="flex items-center gap-2">
         <FolderIcon aria-hidden className="flex-none text-text-3" />
-        <span className="min-w-0 flex-1 truncate font-medium">{p.name}</span>
-        <ProjectStatusDot project={p} />
+        <span className="min-w-0 flex-1 truncate font-medium">{project.name}</span>
+        <ProjectStatusDot project={project} />
       </span>
-      <span className="truncate text-label text-text-3">{parts.join(' · ') || p.goal || 'noch leer'}</span>
+      <span className="truncate text-label text-text-3">
+        {parts.join(' · ') || project.goal || 'noch leer'}
+      </span>
     </a>
   );
 }

@@ -55,7 +55,7 @@ function HeaderFields({ project, form }: Omit<ProjectSettingsPanelProps, 'detail
           <Button variant="primary" disabled={!form.canSave} busy={form.isSaving} onClick={form.save}>
             Speichern
           </Button>
-          {form.isOvertaken && (
+          {form.isChangedElsewhere && (
             <p role="status" className="self-center text-label text-waiting">
               {CHANGED_ELSEWHERE}
             </p>

@@ -18,7 +18,7 @@ export interface ProjectForm extends Omit<ProjectFields, 'members'> {
   canSave: boolean;
   isSaving: boolean;
   /** Somebody else has changed a field that the person is editing. */
-  isOvertaken: boolean;
+  isChangedElsewhere: boolean;
   set(change: Partial<Omit<ProjectForm, 'members'>> & { members?: readonly string[] }): void;
   chooseLead(lead: string): void;
   save(): void;
@@ -38,7 +38,7 @@ function idsOf(members: string): string[] {
  */
 export function useProjectForm(project: Project): ProjectForm {
   const saved = fieldsOf(project);
-  const { values, set, save, isOvertaken, isSaving } = useEdits(saved);
+  const { values, set, save, isChangedElsewhere, isSaving } = useEdits(saved);
   const members = idsOf(values.members);
   const name = values.name.trim();
   const isChanged =
@@ -51,7 +51,7 @@ export function useProjectForm(project: Project): ProjectForm {
     members,
     canSave: isChanged && name !== '',
     isSaving,
-    isOvertaken,
+    isChangedElsewhere,
     set(change) {
       const { members: ids, ...fields } = change;
       for (const key of ['name', 'goal', 'status', 'lead'] as const) {

@@ -60,14 +60,14 @@ export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
       }
     >
       <div className="grid gap-2">
-        <DetailLine k="Verbindung">{source.connection ?? '—'}</DetailLine>
-        <DetailLine k="Werkzeug">
+        <DetailLine label="Verbindung">{source.connection ?? '—'}</DetailLine>
+        <DetailLine label="Werkzeug">
           {source.toolTitle ?? source.tool} <code className="font-mono text-label">{source.tool}</code>
           {source.classifiedBy && (
             <span className="block text-label text-text-3">{CLASSIFIED_BY_LABELS[source.classifiedBy]}</span>
           )}
         </DetailLine>
-        <DetailLine k="Eingabe">
+        <DetailLine label="Eingabe">
           <pre
             ref={focusableWhileScrolling}
             className="max-h-40 overflow-auto rounded-small bg-quiet p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere"
@@ -75,14 +75,14 @@ export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
             {JSON.stringify(source.input, null, 2)}
           </pre>
         </DetailLine>
-        <DetailLine k="Auswahl">
+        <DetailLine label="Auswahl">
           {source.pick ? <code className="font-mono text-label">{source.pick}</code> : 'ganze Antwort'}
         </DetailLine>
-        <DetailLine k="Takt">
+        <DetailLine label="Takt">
           {sourceTakt(source.every)} · höchstens {source.maxPerDay} Abrufe am Tag
         </DetailLine>
         {source.pageChanged && (
-          <DetailLine k="Seite">
+          <DetailLine label="Seite">
             geändert: v{source.pageChanged.version} von {source.pageChanged.by}
           </DetailLine>
         )}

@@ -1,6 +1,8 @@
-import { readdirSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { afterEach, expect, test, vi } from 'vitest';
+import { readdirSync, readFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { hasPrograms } from '../programs.ts';
 import { CLOSED_ADDRESSES } from './environment.ts';
 import { startDaemon } from './start.ts';
@@ -27,15 +29,18 @@ test('a test daemon gets its own home folder and no variable outside the allow l
   await expect(fetch(env.ANTHROPIC_BASE_URL)).rejects.toMatchObject({ cause: { code: 'ECONNREFUSED' } });
 });
 
-test('a test whose program is missing is skipped with the name of its package, and fails with CI=true', () => {
-  const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+test('a test whose program is missing is skipped with the name of its package, and fails with CI=true', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'norv-skipped-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  vi.stubEnv('TEST_SKIPPED', join(folder, 'skipped'));
   expect(hasPrograms('git')).toBe(true);
   expect(() => hasPrograms('unlisted')).toThrow('DEBIAN_PACKAGES');
 
   vi.stubEnv('PATH', '');
   vi.stubEnv('CI', '');
   expect(hasPrograms('prlimit')).toBe(false);
-  expect(write).toHaveBeenCalledWith(expect.stringContaining('apt-get install util-linux'));
+  const { folder: skipped, reason } = JSON.parse(readFileSync(join(folder, 'skipped'), 'utf8'));
+  expect([skipped, reason]).toEqual([import.meta.dirname, expect.stringContaining('install util-linux')]);
 
   vi.stubEnv('CI', 'true');
   expect(() => hasPrograms('prlimit')).toThrow('apt-get install util-linux');

@@ -32,19 +32,19 @@ export function Surfaces() {
           action={<Switch checked={on} onChange={setOn} label="Kostengrenze" />}
           footer={<Button size="sm">Ändern</Button>}
         >
-          <DetailLine k="Grenze" strong>
+          <DetailLine label="Grenze" strong>
             10,00 €
           </DetailLine>
-          <DetailLine k="Bisher">3,42 €</DetailLine>
+          <DetailLine label="Bisher">3,42 €</DetailLine>
         </SectionCard>
       </Sample>
       <Sample name="Liste">
         <div className="w-full">
           <SectionLabel className="mb-2">Sprachmemos</SectionLabel>
           <SettingsList>
-            <SettingsRow k="Quelle">OpenAI-Key im Tresor</SettingsRow>
-            <SettingsRow k="Modell">whisper-1</SettingsRow>
-            <SettingsRow k="Abschrift">
+            <SettingsRow label="Quelle">OpenAI-Key im Tresor</SettingsRow>
+            <SettingsRow label="Modell">whisper-1</SettingsRow>
+            <SettingsRow label="Abschrift">
               <Switch checked={on} onChange={setOn} label="Abschrift" />
             </SettingsRow>
           </SettingsList>

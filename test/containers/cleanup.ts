@@ -4,6 +4,9 @@ import { removeInstances } from './containers.ts';
 
 afterAll(async () => {
   // Stop the daemons first, because a running one could start another container.
-  await stopDaemons();
-  await removeInstances();
+  try {
+    await stopDaemons();
+  } finally {
+    await removeInstances();
+  }
 });

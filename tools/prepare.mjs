@@ -57,6 +57,7 @@ export const DEBIAN_PACKAGES = {
   openssl: ['openssl'],
   'openssh-client': ['ssh-keygen'],
   'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
+  procps: ['ps'],
   'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],
   'python3-swift': ['/usr/lib/python3/dist-packages/swift'],

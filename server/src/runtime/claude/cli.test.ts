@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { hasPrograms } from '../../../../test/programs.ts';
 import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
 import { endOf, eventsOf, reached, testClaude } from '../testing.ts';
@@ -34,7 +35,7 @@ describe('a run', () => {
     expect(endOf(next)).toMatchObject({ text: `Du schreibst „Weiter“, davor „Größe\u2028und Maß“.` });
   });
 
-  it('hides its tokens from other processes, and removes its files', async () => {
+  it.runIf(hasPrograms('ps'))('hides its tokens from other processes, and removes its files', async () => {
     const { adapter, input, starts, secrets } = testClaude();
     // The process list contains all processes of the machine, so a fixed word could occur by chance.
     const token = randomUUID();

@@ -23,7 +23,7 @@ import { hasPrograms } from '../../../../../test/programs.ts';
 import { git } from '../testing.ts';
 import { ProjectGit } from './index.ts';
 
-const test = plainTest.runIf(hasPrograms('ssh-keygen'));
+const test = plainTest.runIf(hasPrograms('ssh-keygen', 'ps'));
 
 const ID = 'prj_app';
 const REPO = 'firma/app';

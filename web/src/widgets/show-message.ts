@@ -25,14 +25,14 @@ export function messageElementId(messageId: string): string {
  */
 export function showMessage({ id, chatId }: Pick<Message, 'id' | 'chatId'>): void {
   wanted = { id, chatId, until: Date.now() + WAIT_MS };
-  showWanted();
+  showRequestedMessage();
 }
 
 /**
  * Shows the requested message if it is there now, and loads older messages if it lies before the loaded ones. Message
  * lists call this whenever messages are added.
  */
-export function showWanted(): void {
+export function showRequestedMessage(): void {
   if (!wanted) return;
   const { id, chatId, until } = wanted;
   if (Date.now() > until || [...lists].some((show) => show(id))) {

@@ -11,8 +11,8 @@ import { useOutgoing } from '../composer/outbox.ts';
 import { chatColumn } from './column.ts';
 import { ConversationContext, useConversationOf } from './conversation.ts';
 import { layoutMessages, type MessageRow } from './layout.ts';
-import { MessageStretch } from './message-stretch.tsx';
-import { useDrawnMessages } from './use-drawn-messages.ts';
+import { MessageGroup } from './message-group.tsx';
+import { useRenderedGroups } from './use-rendered-groups.ts';
 
 /** The threads of a round, for its main message list. */
 export interface Threads {
@@ -50,7 +50,7 @@ export function MessageList(props: MessageListProps) {
   const outgoing = useOutgoing({ chatId: chat.id, threadId });
   const messages = outgoing.length > 0 ? [...props.messages, ...outgoing] : props.messages;
   const list = useRef<HTMLDivElement>(null);
-  const stretches = useDrawnMessages(messages, list);
+  const groups = useRenderedGroups(messages, list);
   const today = useToday();
 
   const kind = { multiPerson: isMultiPersonChat(chat), members: props.members !== undefined, newFrom };
@@ -64,11 +64,11 @@ export function MessageList(props: MessageListProps) {
   return (
     <ConversationContext value={conversation}>
       <ClickGuard ref={list} buttons="[data-card] .ui-button" className={cx('pt-2 pb-8', chatColumn(chat))}>
-        {stretches.map(({ key, start, end, room }) => (
-          <MessageStretch
+        {groups.map(({ key, start, end, placeholderHeight }) => (
+          <MessageGroup
             key={key}
-            rows={room === undefined ? rows.slice(start, end).map(withThread) : emptyList}
-            room={room}
+            rows={placeholderHeight === undefined ? rows.slice(start, end).map(withThread) : emptyList}
+            placeholderHeight={placeholderHeight}
             today={today}
           />
         ))}

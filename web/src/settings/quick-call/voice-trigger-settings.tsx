@@ -8,7 +8,7 @@ import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';
 import { useEnrolment } from './use-enrolment.ts';
 import { useListeningHold } from './use-listening-hold.ts';
-import { type RecogniserState, useProbe } from './use-probe.ts';
+import { type RecogniserState, useWakeWordTest } from './use-wake-word-test.ts';
 
 export interface VoiceTriggerSettingsProps extends QuickCallGroupProps {
   reload: () => void;
@@ -25,7 +25,11 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
     update,
     onResult: (text, isError) => setResult({ text, isError }),
   });
-  const probe = useProbe({ wakeword, hold, onError: (text) => setResult({ text, isError: true }) });
+  const wakeWordTest = useWakeWordTest({
+    wakeword,
+    hold,
+    onError: (text) => setResult({ text, isError: true }),
+  });
   const isEnrolling = enrolment.take !== null;
   const hasTemplates = wakeword.templates.length > 0;
 
@@ -65,7 +69,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
                 <span className="text-text-3">
                   {hasTemplates ? 'eingesprochen' : 'noch nicht eingesprochen'}
                 </span>
-                <Button size="sm" disabled={probe.isRunning} onClick={() => begin(enrolment.start)}>
+                <Button size="sm" disabled={wakeWordTest.isRunning} onClick={() => begin(enrolment.start)}>
                   {hasTemplates ? 'Neu einsprechen' : 'Einsprechen'}
                 </Button>
               </>
@@ -95,12 +99,14 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
           <SettingsRow label="Probe">
             <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
               <span role="status" className="whitespace-normal">
-                {probe.text}
+                {wakeWordTest.text}
               </span>
               <Button
                 size="sm"
-                disabled={probe.isRunning || isEnrolling || probe.recogniser.state === 'loading'}
-                onClick={() => begin(probe.start)}
+                disabled={
+                  wakeWordTest.isRunning || isEnrolling || wakeWordTest.recogniser.state === 'loading'
+                }
+                onClick={() => begin(wakeWordTest.start)}
               >
                 10 s testen
               </Button>
@@ -120,7 +126,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
         {wakeword.confirm === false ? (
           <p>Das Sprachmodell erkennt „Hey Norv“ bei dir nicht — es gilt nur der Stimmvergleich.</p>
         ) : (
-          <RecogniserNote {...probe.recogniser} />
+          <RecogniserNote {...wakeWordTest.recogniser} />
         )}
         {wakeword.enabled && listenPaused && <p>Gerade pausiert: {listenPaused}.</p>}
       </div>

@@ -1,11 +1,11 @@
 import { scrollBehavior } from '../theme/motion.ts';
 
 /** The list counts as scrolled to its end within this distance in pixels, because browsers round scroll positions. */
-const END = 1;
+const END_PX = 1;
 /** The distance from the end, in pixels, from which the button "Zum Ende springen" is shown. */
-const AWAY = 120;
+const AWAY_PX = 120;
 /** The number of visible elements that are remembered. A re-render may remove the first ones. */
-const KEPT_LINES = 3;
+const REMEMBERED_ELEMENTS = 3;
 /** A list counts as resting when it hasn't scrolled for this time. */
 const REST_MS = 200;
 const ITEM = '[data-scroller-item]';
@@ -13,7 +13,7 @@ const ITEM = '[data-scroller-item]';
 const USES_KEYS = 'input, textarea, select, audio, video, [role=slider], [role=radio], [role=combobox]';
 
 /** A visible element with its distance from the start of the scrolled content. */
-interface Mark {
+interface RememberedElement {
   element: Element;
   place: number;
 }
@@ -34,16 +34,16 @@ export class ScrollKeeper {
   #returning = false;
   /** The person has started to scroll up, but the list may not have moved yet. */
   #leaving = false;
-  #away = false;
+  #isAway = false;
   #top = 0;
   /** Elements that mark the line being read, the most precise first. */
-  #line: Mark[] = [];
+  #line: RememberedElement[] = [];
   /** How far the content is shifted upwards. */
   #shift = 0;
   /** The timer that ends a movement of the list; set while it moves. */
   #moving: ReturnType<typeof setTimeout> | undefined;
   /** The person touches the list or holds its scroll bar. */
-  #held = false;
+  #isPressed = false;
   /** The list item in which the person has just expanded something, with its height before that. */
   #unfolded: { item: Element; height: number } | null = null;
   readonly #watcher = new ResizeObserver(() => this.settle());
@@ -58,16 +58,16 @@ export class ScrollKeeper {
     const quietly = { passive: true, signal };
     view.addEventListener('scroll', () => this.settle(), quietly);
     for (const type of ['touchstart', 'mousedown'])
-      view.addEventListener(type, () => this.#hold(true), quietly);
+      view.addEventListener(type, () => this.#setPressed(true), quietly);
     for (const type of ['touchend', 'touchcancel', 'mouseup']) {
-      window.addEventListener(type, () => this.#held && this.#hold(false), quietly);
+      window.addEventListener(type, () => this.#isPressed && this.#setPressed(false), quietly);
     }
     view.addEventListener(
       'wheel',
-      ({ deltaX, deltaY }) => -deltaY > Math.abs(deltaX) && this.#leave(),
+      ({ deltaX, deltaY }) => -deltaY > Math.abs(deltaX) && this.#stopFollowing(),
       quietly,
     );
-    view.addEventListener('keydown', (event) => this.#pressed(event), { signal });
+    view.addEventListener('keydown', (event) => this.#keyPressed(event), { signal });
     content.addEventListener('click', (event) => this.#clicked(event), { capture: true, signal });
     this.#watcher.observe(view);
     this.#watcher.observe(content);
@@ -92,11 +92,11 @@ export class ScrollKeeper {
     this.settle();
     this.#following = false;
     this.#returning = false;
-    this.#takeOver(this.view.scrollTop);
+    this.#applyShift(this.view.scrollTop);
     const distance = element.getBoundingClientRect().top - this.view.getBoundingClientRect().top;
     const near = Math.abs(distance) < this.view.clientHeight;
     element.scrollIntoView({ block: 'center', behavior: near ? scrollBehavior() : 'instant' });
-    this.#note();
+    this.#rememberPosition();
   }
 
   /**
@@ -105,7 +105,7 @@ export class ScrollKeeper {
    */
   settle(): void {
     const { scrollTop } = this.view;
-    const atEnd = this.#distance() <= END;
+    const atEnd = this.#distance() <= END_PX;
     // A shrinking list also moves the position up. That must not count as scrolling by the person.
     const pushed = atEnd && scrollTop < this.#top;
     if (scrollTop !== this.#top && !pushed) this.#scrolled(scrollTop < this.#top, atEnd);
@@ -113,18 +113,18 @@ export class ScrollKeeper {
 
     if (this.#following) {
       // A list that was pulled beyond its end bounces back by itself and needs no correction.
-      if (!atEnd || this.#shift !== 0) this.#takeOver(this.view.scrollHeight + Math.abs(this.#shift));
+      if (!atEnd || this.#shift !== 0) this.#applyShift(this.view.scrollHeight + Math.abs(this.#shift));
     } else {
       this.#shiftTo(this.#shift + this.#movedLine());
-      const moving = this.#held || this.#moving !== undefined;
+      const moving = this.#isPressed || this.#moving !== undefined;
       // At the top, a shifted content would hide the first rows or leave a gap before them.
       const atTop = scrollTop <= Math.max(0, -this.#shift);
-      if (pushed) this.#takeOver(this.#top);
-      else if (Math.abs(this.#shift) >= 1 && (!moving || atTop)) this.#takeOver(scrollTop);
+      if (pushed) this.#applyShift(this.#top);
+      else if (Math.abs(this.#shift) >= 1 && (!moving || atTop)) this.#applyShift(scrollTop);
       if (this.#returning) this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
-      else if (!this.#leaving && this.#distance() <= END) this.#following = true;
+      else if (!this.#leaving && this.#distance() <= END_PX) this.#following = true;
     }
-    this.#note();
+    this.#rememberPosition();
   }
 
   stop(): void {
@@ -146,15 +146,15 @@ export class ScrollKeeper {
    * Stops following as soon as the person starts to scroll up. If new text arrived before the list has moved by a
    * pixel, following it would pull the list back and end the scroll.
    */
-  #leave(): void {
+  #stopFollowing(): void {
     if (!this.#following || this.#top === 0) return;
     this.#following = false;
     this.#leaving = true;
     this.#waitForRest();
   }
 
-  #hold(held: boolean): void {
-    this.#held = held;
+  #setPressed(held: boolean): void {
+    this.#isPressed = held;
     if (!held) this.#waitForRest();
   }
 
@@ -174,7 +174,7 @@ export class ScrollKeeper {
   }
 
   /** Replaces the margin's shift by an equal change of the scroll position. */
-  #takeOver(top: number): void {
+  #applyShift(top: number): void {
     const position = top + this.#shift;
     this.#shiftTo(0);
     this.view.scrollTop = position;
@@ -184,10 +184,10 @@ export class ScrollKeeper {
     if (!this.#following && Math.abs(left) < 1) this.#shiftTo(left);
   }
 
-  #pressed(event: KeyboardEvent): void {
+  #keyPressed(event: KeyboardEvent): void {
     const { key, shiftKey, target } = event;
     if (shiftKey || !(target instanceof Element) || target.closest(USES_KEYS)) return;
-    if (key === 'PageUp' || key === 'ArrowUp') this.#leave();
+    if (key === 'PageUp' || key === 'ArrowUp') this.#stopFollowing();
     if (key === 'Tab' && target === this.view) this.#tabFromSight();
     if (key !== 'Home' && key !== 'End') return;
     // The browser would scroll smoothly to the end as it was at the time of the key press, and the end may move.
@@ -196,7 +196,7 @@ export class ScrollKeeper {
       this.toEnd();
       return;
     }
-    this.#takeOver(-this.#shift);
+    this.#applyShift(-this.#shift);
     this.#line = [];
     this.settle();
   }
@@ -234,12 +234,12 @@ export class ScrollKeeper {
     return scrollHeight - scrollTop - clientHeight;
   }
 
-  #note(): void {
+  #rememberPosition(): void {
     this.#top = this.view.scrollTop;
     this.#line = this.#findLine().map((element) => ({ element, place: this.#placeOf(element) }));
-    const away = !this.#following && this.#distance() > AWAY;
-    if (away !== this.#away) {
-      this.#away = away;
+    const away = !this.#following && this.#distance() > AWAY_PX;
+    if (away !== this.#isAway) {
+      this.#isAway = away;
       this.onAway(away);
     }
   }
@@ -264,7 +264,7 @@ export class ScrollKeeper {
   #findLine(): Element[] {
     const { top, bottom } = this.view.getBoundingClientRect();
     const elements: Element[] = [];
-    for (let from = top; elements.length < KEPT_LINES; ) {
+    for (let from = top; elements.length < REMEMBERED_ELEMENTS; ) {
       const element = firstInItem(this.content, from, bottom);
       if (!element) break;
       elements.push(element);

@@ -23,7 +23,7 @@ export function MenuSection({ title, action, children }: MenuSectionProps) {
 }
 
 /** Shown in a section whose data couldn't be loaded, so that existing entries don't seem to be missing. */
-export function LoadFailure({ error, onRetry }: { error: string; onRetry: () => void }) {
+export function SectionLoadFailure({ error, onRetry }: { error: string; onRetry: () => void }) {
   return (
     <p role="alert" className="flex flex-wrap items-center justify-between gap-2 text-label text-blocked">
       <span className="min-w-0 wrap-anywhere">{error}</span>

@@ -11,7 +11,7 @@ import { toast } from '../../../../ui/layers/toast.tsx';
 import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { LoadingSkeleton } from '../../../../widgets/page.tsx';
 import { useLiveScope } from '../../scope.ts';
-import { LoadFailure } from '../section.tsx';
+import { SectionLoadFailure } from '../section.tsx';
 import { ShareLinkRow } from './share-link-row.tsx';
 
 /** The dialog to create, copy and revoke links with which people without an account can read the page. */
@@ -27,7 +27,7 @@ export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
       description="Wer den Link hat, sieht die aktuelle Fassung samt der Daten, die du jetzt teilst — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand — auch der Agent — live aus, gelten die Links nicht mehr."
       footer={<Button onClick={onClose}>Fertig</Button>}
     >
-      {error && <LoadFailure error={error} onRetry={reload} />}
+      {error && <SectionLoadFailure error={error} onRetry={reload} />}
       {!info && !error && <LoadingSkeleton />}
       {info && <ShareLinks info={info} onInfo={replace} />}
     </Dialog>

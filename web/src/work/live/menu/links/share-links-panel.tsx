@@ -3,7 +3,7 @@ import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { counted } from '../../../../widgets/format.ts';
 import { useLiveScope } from '../../scope.ts';
-import { LoadFailure, MenuSection } from '../section.tsx';
+import { MenuSection, SectionLoadFailure } from '../section.tsx';
 
 /** Shows the number of read-only links to the page, with a button to manage them. */
 export function ShareLinksPanel() {
@@ -13,7 +13,7 @@ export function ShareLinksPanel() {
   const hasUnshared = links.some(({ unshared }) => unshared.length > 0);
   return (
     <MenuSection title="Nur-lesen-Link">
-      {error && <LoadFailure error={error} onRetry={reload} />}
+      {error && <SectionLoadFailure error={error} onRetry={reload} />}
       {info && (
         <>
           <p className="text-label text-pretty text-text-3">

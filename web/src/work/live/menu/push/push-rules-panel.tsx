@@ -11,7 +11,7 @@ import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { pushRuleStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';
-import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
+import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
 
 /** The person's own rules for notifications about the page. */
 export function PushRulesPanel({ now }: { now: number }) {
@@ -51,7 +51,7 @@ export function PushRulesPanel({ now }: { now: number }) {
         </Button>
       }
     >
-      {error && <LoadFailure error={error} onRetry={reload} />}
+      {error && <SectionLoadFailure error={error} onRetry={reload} />}
       {rules?.length === 0 && (
         <SectionNote>
           Noch keine. „Sag mir Bescheid, wenn X wahr wird“ — aufs Handy und hier als Hinweis, ohne Agent.

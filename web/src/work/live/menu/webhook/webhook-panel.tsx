@@ -12,7 +12,7 @@ import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { maskSecretUrl } from '../secret-url.ts';
-import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
+import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
 import { WebhookForm } from './webhook-form.tsx';
 
 /** The part shown under the address: the webhook's target, the form that changes it, or a question. */
@@ -56,7 +56,7 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
 
   return (
     <MenuSection title="Webhook">
-      {loaded.error && <LoadFailure error={loaded.error} onRetry={loaded.reload} />}
+      {loaded.error && <SectionLoadFailure error={loaded.error} onRetry={loaded.reload} />}
       {hook === null &&
         (mode === 'form' ? (
           form({ dataset: ownDatasets[0] ?? '', mode: 'append' })

@@ -6,9 +6,9 @@ import { WakeWordListener } from '../../call/wake/listener.ts';
 import { relaxedWakeThreshold, wakeTemplatesFromJson, wakeWordThreshold } from '../../call/wake/match.ts';
 import { describeError } from '../../client/desktop.ts';
 
-const PROBE_MS = 10_000;
+const TEST_MS = 10_000;
 
-interface ProbeHit {
+interface TestHit {
   score: number;
   /** Whether the speech recogniser has confirmed the hit. Null while it is checking. */
   ok: boolean | null;
@@ -19,7 +19,7 @@ export interface RecogniserState {
   reason?: string;
 }
 
-export interface Probe {
+export interface WakeWordTest {
   isRunning: boolean;
   /** The text that was recognised so far. */
   text: string;
@@ -27,16 +27,16 @@ export interface Probe {
   start: () => Promise<void>;
 }
 
-export interface ProbeOptions {
+export interface WakeWordTestOptions {
   wakeword: WakewordSettings;
   hold: () => () => void;
   onError: (text: string) => void;
 }
 
 /** Listens for ten seconds and shows whether the wake word is recognised. Stops when the component unmounts. */
-export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
+export function useWakeWordTest({ wakeword, hold, onError }: WakeWordTestOptions): WakeWordTest {
   const [isRunning, setRunning] = useState(false);
-  const [hits, setHits] = useState<readonly ProbeHit[]>([]);
+  const [hits, setHits] = useState<readonly TestHit[]>([]);
   const [outcome, setOutcome] = useState<{ best: number; threshold: number } | null>(null);
   const [recogniser, setRecogniser] = useState<RecogniserState>({ state: 'idle' });
   const loading = useRef<Promise<SpeechConfirmer | null>>(undefined);
@@ -78,7 +78,7 @@ export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
       templates,
       threshold: confirmer ? relaxedWakeThreshold(threshold) : threshold,
       onHit: async ({ score, endedAt }) => {
-        const hit: ProbeHit = { score, ok: confirmer ? null : true };
+        const hit: TestHit = { score, ok: confirmer ? null : true };
         setHits((before) => [...before, hit]);
         if (!confirmer) return;
         const ok = await confirmer.confirm(listener.take(endedAt - WAKE_CONFIRM_LEAD_MS)).catch(() => false);
@@ -93,7 +93,7 @@ export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
     const timer = setTimeout(() => {
       setOutcome({ best: listener.bestScore, threshold });
       stop.current();
-    }, PROBE_MS);
+    }, TEST_MS);
     stop.current = () => {
       stop.current = () => {};
       clearTimeout(timer);
@@ -109,14 +109,14 @@ export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
 
   return {
     isRunning,
-    text: probeText(hits, isRunning, outcome, recogniser.state === 'ready'),
+    text: testResultText(hits, isRunning, outcome, recogniser.state === 'ready'),
     recogniser,
     start,
   };
 }
 
-function probeText(
-  hits: readonly ProbeHit[],
+function testResultText(
+  hits: readonly TestHit[],
   isRunning: boolean,
   outcome: { best: number; threshold: number } | null,
   isChecked: boolean,

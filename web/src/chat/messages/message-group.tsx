@@ -19,10 +19,10 @@ export interface RowProps extends MessageRow {
   onThread: ((messageId: string) => void) | undefined;
 }
 
-export interface MessageStretchProps {
+export interface MessageGroupProps {
   rows: readonly RowProps[];
   /** The height of the placeholder, or undefined while the messages are rendered. */
-  room: number | undefined;
+  placeholderHeight: number | undefined;
   /** Midnight of the current day, for headings such as "Heute". */
   today: number;
 }
@@ -31,10 +31,10 @@ export interface MessageStretchProps {
  * A group of neighbouring messages that are rendered, or replaced by a placeholder, together. Renders again only when
  * one of them has changed.
  */
-export const MessageStretch = memo(
-  function MessageStretch({ rows, room, today }: MessageStretchProps) {
+export const MessageGroup = memo(
+  function MessageStretch({ rows, placeholderHeight, today }: MessageGroupProps) {
     return (
-      <div className="flow-root" style={{ height: room }}>
+      <div className="flow-root" style={{ height: placeholderHeight }}>
         {rows.map((row) => (
           <Fragment key={row.message.id}>
             {row.newDay && (
@@ -54,7 +54,9 @@ export const MessageStretch = memo(
     );
   },
   (before, after) =>
-    before.today === after.today && before.room === after.room && sameList(before.rows, after.rows, sameRow),
+    before.today === after.today &&
+    before.placeholderHeight === after.placeholderHeight &&
+    sameList(before.rows, after.rows, sameRow),
 );
 
 /** Space above a message: within a block, and between two blocks. */

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { trustedCommand } from '@norv/server/base/processes/trusted-path';
 import { errorCode } from '@norv/shared/errors';
 import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import { McpConfigError, parseJsonLoose, serverCollection, words } from '@norv/shared/tools/mcp-config';
 import { folders } from '../children/search-path.ts';
 
@@ -101,7 +101,7 @@ function resolveCommand(
   if (word?.startsWith('/')) return executableAt(word, uid);
   if (!word || word.includes('/')) return undefined;
   const own = Object.entries(fields(env)).find(([name]) => name.toUpperCase() === 'PATH')?.[1];
-  return findExecutable(word, [...folders(typeof own === 'string' ? own : ''), ...appFolders], uid);
+  return findExecutable(word, [...folders(textOf(own)), ...appFolders], uid);
 }
 
 /** Reads a small file; null if there is none. */

@@ -15,7 +15,7 @@ import { listTarGz } from '@norv/server/services/installation/package/index';
 import type { DataSummary, LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/installation/package-check';
-import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { fields, isRecord, parseJson, textOf } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { compareVersions } from '@norv/shared/version';
 
@@ -151,7 +151,7 @@ export async function uploadPackage(upload: Upload): Promise<{ token: string; im
   const { status, body } = await post(url, headers, file, (sent) => onProgress?.(sent, size));
   const { token, importId } = fields(body);
   if (status !== 200 || typeof token !== 'string') throw new Error(uploadErrorMessage(status, body));
-  return { token, importId: typeof importId === 'string' ? importId : '' };
+  return { token, importId: textOf(importId) };
 }
 
 export function uploadErrorMessage(status: number, body: unknown): string {

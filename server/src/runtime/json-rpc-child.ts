@@ -1,6 +1,6 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, textOf } from '@norv/shared/json';
 import type { RuntimeProcess } from './adapter.ts';
-import { collectStderr, exitText, logUnreadableLine, readCliLine, readLines, textOf } from './output.ts';
+import { collectStderr, exitText, logUnreadableLine, readCliLine, readLines } from './output.ts';
 
 /** How long a process may take to end by itself after its input was closed. */
 const LEAVE_MS = 2000;

@@ -78,11 +78,6 @@ export function readCliLine(line: string): Fields {
   return fields(parseJson(line));
 }
 
-/** Returns a text unchanged, and an empty text for any other value. */
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
-}
-
 /** Converts a value to a number of tokens or a price. Returns 0 for a negative or invalid one. */
 export function count(value: unknown): number {
   const number = Number(value ?? 0);

@@ -2,7 +2,7 @@
 
 import { setMaxListeners } from 'node:events';
 import { errorText } from '@norv/shared/errors';
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import type { ProgressSetting } from './progress.ts';
 import { maskAnswer, maskArguments, type Redact, textResult } from './redact.ts';
 import type { McpToolDef } from './tool.ts';
@@ -85,12 +85,12 @@ export async function replyTo(
       });
     case 'tools/call': {
       const tool = tools.find(({ name }) => name === given.name);
-      if (!tool) return failure(id, -32602, `Unbekanntes Werkzeug: ${nameOf(given.name)}`);
+      if (!tool) return failure(id, -32602, `Unbekanntes Werkzeug: ${textOf(given.name)}`);
       const value = await callTool(id, tool, given, registration, surroundings);
       return value === null ? null : result(value);
     }
     default:
-      return failure(id, -32601, `Methode nicht unterstützt: ${nameOf(method)}`);
+      return failure(id, -32601, `Methode nicht unterstützt: ${textOf(method)}`);
   }
 }
 
@@ -134,8 +134,4 @@ async function callTool(
     for (const end of ends) end.removeEventListener('abort', abort);
   }
   return isCancelled ? null : result;
-}
-
-function nameOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -1,5 +1,5 @@
 import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
-import { parseJson } from '@norv/shared/json';
+import { parseTexts } from '@norv/shared/json';
 import {
   type Agent,
   type AgentProposal,
@@ -522,7 +522,7 @@ export const COMPUTER_USE_ROW: Lookup<ComputerUseRow | null> = {
 function toComputerUse(row?: ComputerUseRow | null): ComputerUseSettings {
   if (!row) return structuredClone(COMPUTER_USE_OFF);
   const { level, autonomy, apps, dirs } = row;
-  return { level, autonomy, apps: textList(apps), dirs: textList(dirs) };
+  return { level, autonomy, apps: parseTexts(apps), dirs: parseTexts(dirs) };
 }
 
 /** A row of the table `agents`. Only columns without a default can be NULL. */
@@ -596,7 +596,7 @@ function toAgent(row: AgentRow): Agent {
     location: row.location,
     color: row.color,
     status: row.status,
-    connectors: textList(row.connectors),
+    connectors: parseTexts(row.connectors),
     configError: row.config_error,
     heartbeat: row.heartbeat,
     heartbeatBudgetEur: row.heartbeat_budget_eur,
@@ -604,8 +604,8 @@ function toAgent(row: AgentRow): Agent {
     artifactReview: row.artifact_review !== 0,
     departmentId: row.department_id,
     computerUse: row.computer_use,
-    computerUseApps: textList(row.computer_use_apps),
-    computerUseDirs: textList(row.computer_use_dirs),
+    computerUseApps: parseTexts(row.computer_use_apps),
+    computerUseDirs: parseTexts(row.computer_use_dirs),
     computerUseAutonomy: row.computer_use_autonomy,
     mascot: row.mascot,
     created: row.created,
@@ -625,10 +625,4 @@ function activityAfterStart(store: Store, agent: string): { waiting: readonly st
 
 function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === 'string');
-}
-
-/** Parses a stored JSON list of texts. Invalid JSON gives an empty list. */
-function textList(json: string): string[] {
-  const list = parseJson(json);
-  return isTextList(list) ? list : [];
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -246,5 +246,5 @@ export const core = {
 
 function userOf(data: unknown): string {
   const user = typeof data === 'object' && data !== null && 'user' in data ? data.user : null;
-  return typeof user === 'string' ? user : '';
+  return textOf(user);
 }

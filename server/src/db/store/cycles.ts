@@ -1,4 +1,4 @@
-import { parseJson } from '@norv/shared/json';
+import { listOf, parseJson } from '@norv/shared/json';
 import type { GroupStatus } from '@norv/shared/records/round';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
@@ -124,5 +124,5 @@ function select(store: Store, rest: string, ...params: SqlParams): GroupCycle | 
 function cycleTasks(store: Store, cycle: string): unknown[] {
   const sql = 'SELECT task_ids FROM group_cycles WHERE id = ?';
   const tasks = parseJson(valueStatement<string | null>(store.db, sql).get(cycle));
-  return Array.isArray(tasks) ? tasks : [];
+  return listOf(tasks);
 }

@@ -1,4 +1,4 @@
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import type { Chat, ChatPurpose } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import {
@@ -280,7 +280,7 @@ export const rounds = {
     ).get(round);
     const mentions = parseJson(json);
     const people = new Set<string>();
-    for (const name of Array.isArray(mentions) ? mentions : []) {
+    for (const name of listOf(mentions)) {
       if (name === 'human') people.add(owner);
       else if (typeof name === 'string' && isUserId(name)) people.add(name);
     }

@@ -9,6 +9,7 @@
 
 import type { AgentWithChat } from '@norv/shared/api/agents';
 import { HARNESSES } from '@norv/shared/harness';
+import { textOf } from '@norv/shared/json';
 import {
   AGENT_VISIBILITIES,
   type Agent,
@@ -33,7 +34,7 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
     {
       name,
       role,
-      description: typeof description === 'string' ? description : '',
+      description: textOf(description),
       level: mustLevel(values.level ?? 'L1'),
       harness: HARNESS_IDS.find((id) => id === values.harness),
       visibility: wantedVisibility(visibility),

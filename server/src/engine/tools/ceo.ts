@@ -1,5 +1,6 @@
 /** Starts rounds for the CEO, selects the harness's tools for chats, and posts and dismisses proposals of agents. */
 
+import { listOf } from '@norv/shared/json';
 import { type Agent, type AgentProposal, type DepartmentProposal, LEVELS } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -118,7 +119,7 @@ function aboveCeiling(members: readonly Agent[], level: Agent['level'], call: bo
 }
 
 function textList(value: unknown): string[] {
-  const items = Array.isArray(value) ? value : [];
+  const items = listOf(value);
   return items.map((item) => asText(item).trim().toLowerCase()).filter((text) => text !== '');
 }
 

@@ -1,4 +1,4 @@
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord, textOf } from '@norv/shared/json';
 import {
   abortedEnd,
   type HarnessLimitSignal,
@@ -7,7 +7,7 @@ import {
   type RunEvent,
   type RunUsage,
 } from '../adapter.ts';
-import { count, readCliLine, sessionId, textOf } from '../output.ts';
+import { count, readCliLine, sessionId } from '../output.ts';
 import type { PriceList } from '../prices.ts';
 
 /** An item that was parsed from a line of the Claude CLI's output. Grok's CLI uses the same format. */
@@ -131,7 +131,7 @@ function result(json: Fields): CliResult {
   const { input, cacheRead, cacheWrite } = callInput(usage);
   return {
     ...(isError ? { isError, error: String(listed || text || subtype || 'Fehler') } : { isError }),
-    text: typeof text === 'string' ? text : '',
+    text: textOf(text),
     structured: json.structured_output,
     sessionRef: sessionId(session),
     usage: {

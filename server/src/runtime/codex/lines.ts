@@ -1,7 +1,7 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, listOf, textOf } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunEvent } from '../adapter.ts';
 import { AnswerText } from '../claude/stream.ts';
-import { sessionId, textOf } from '../output.ts';
+import { sessionId } from '../output.ts';
 import { signInAdvice } from '../sign-in-advice.ts';
 import { type TokenTotals, tokenTotals } from './usage.ts';
 
@@ -97,7 +97,7 @@ export function startedItem(item: Fields): RunEvent[] {
 /** The events for an item that changes files; empty for other items. */
 export function changedFiles(item: Fields): RunEvent[] {
   if (item.type !== 'file_change' && item.type !== 'fileChange') return [];
-  const changes = Array.isArray(item.changes) ? item.changes : [];
+  const changes = listOf(item.changes);
   const files = changes.map((change) => textOf(fields(change).path)).filter(Boolean);
   return files.length > 0 ? [{ type: 'tool', name: 'Edit', input: { file_path: files[0], files } }] : [];
 }

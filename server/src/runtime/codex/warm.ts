@@ -1,4 +1,4 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, textOf } from '@norv/shared/json';
 import {
   abortedEnd,
   type HarnessLimitSignal,
@@ -12,7 +12,7 @@ import {
 import { AnswerText } from '../claude/stream.ts';
 import { type RpcChild, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
-import { sessionId, textOf } from '../output.ts';
+import { sessionId } from '../output.ts';
 import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './lines.ts';
 import { type TokenTotals, tokenTotals } from './usage.ts';
 

@@ -1,6 +1,5 @@
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunError } from '../adapter.ts';
-import { textOf } from '../output.ts';
 import { signInAdvice } from '../sign-in-advice.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, textOf } from '@norv/shared/json';
 import {
   abortedEnd,
   type History,
@@ -12,7 +12,7 @@ import { AnswerText } from '../claude/stream.ts';
 import { type RpcAnswer, type RpcChild, type RpcReply, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
 import { mcpServer } from '../mcp-servers.ts';
-import { count, sessionId, textOf } from '../output.ts';
+import { count, sessionId } from '../output.ts';
 import type { TokenCounts } from '../prices.ts';
 import { BLOCKED, CHAT_TOOLS, grokFailure, grokRules, grokTool, grokToolStart, loginHint } from './tools.ts';
 

@@ -9,7 +9,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { ESTIMATE_KEY } from '#db/store/runs.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
-import { textOf } from '#services/approval/policy/text.ts';
+import { displayText } from '#services/approval/policy/text.ts';
 
 interface Estimate {
   agentId: string;
@@ -38,11 +38,11 @@ export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'
         store.deleteHeartbeat(key);
         if (typeof usd !== 'number' || usd <= 0) return;
         store.bookCosts({
-          ...estimatedUsage(usd, textOf(model)),
+          ...estimatedUsage(usd, displayText(model)),
           runId,
-          agentId: textOf(agentId),
+          agentId: displayText(agentId),
           eur: usd * cfg.usdEur,
-          sessionRef: textOf(sessionRef) || null,
+          sessionRef: displayText(sessionRef) || null,
         });
       }),
     );

@@ -1,7 +1,7 @@
 /** Validates the messages of a client. */
 
 import type { CallClientMessage } from '@norv/shared/call/protocol';
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, parseJson, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 
 const TYPED_MAX = 4000;
@@ -23,20 +23,16 @@ export function readClientMessage(json: string): CallClientMessage | null {
       return { type, durationMs: duration(message.durationMs), manual: message.manual === true };
     case 'paused':
     case 'interrupt':
-      return { type, heard: cut(text(message.heard), HEARD_MAX) };
+      return { type, heard: cut(textOf(message.heard), HEARD_MAX) };
     case 'approval':
       // A click without a valid decision must not count as a rejection.
       if (typeof message.approve !== 'boolean') return null;
-      return { type, messageId: text(message.messageId), approve: message.approve };
+      return { type, messageId: textOf(message.messageId), approve: message.approve };
     case 'input':
-      return { type, text: cut(text(message.text).trim(), TYPED_MAX) };
+      return { type, text: cut(textOf(message.text).trim(), TYPED_MAX) };
     default:
       return null;
   }
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 function duration(value: unknown): number {

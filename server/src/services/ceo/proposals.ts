@@ -3,7 +3,7 @@
  * answer are dropped or corrected. Nothing takes effect before a person accepts a card.
  */
 
-import { type Fields, isRecord, parseJson } from '@norv/shared/json';
+import { type Fields, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { type AgentProposal, type DepartmentProposal, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
@@ -66,13 +66,13 @@ export function parseConcierge(raw: unknown): ConciergeAnswer {
       .filter((proposal) => proposal !== null)
       .slice(0, MAX_TEAM),
     departments: readDepartmentList(
-      list(answer.departments).map((item) =>
+      listOf(answer.departments).map((item) =>
         isRecord(item) ? { ...item, parentId: item.parent ?? item.parentId } : item,
       ),
     ),
     forwardTo: shortText(answer.forward_to, 40),
-    settingChanges: list(answer.setting_changes).flatMap(readSettingChange).slice(0, MAX_SETTING_CHANGES),
-    remember: list(answer.remember)
+    settingChanges: listOf(answer.setting_changes).flatMap(readSettingChange).slice(0, MAX_SETTING_CHANGES),
+    remember: listOf(answer.remember)
       .map((item) => {
         if (typeof item === 'string') return { fact: item, rationale: '' };
         const { fact, rationale } = isRecord(item) ? item : {};
@@ -96,7 +96,7 @@ export function readProposalList(raw: unknown): AgentProposal[] {
 export function readDepartmentList(raw: unknown): DepartmentProposal[] {
   const departments: DepartmentProposal[] = [];
   const taken = new Set<string>();
-  for (const item of list(raw)) {
+  for (const item of listOf(raw)) {
     if (departments.length === MAX_DEPARTMENTS) break;
     if (!isRecord(item) || typeof item.name !== 'string') continue;
     const name = cut(singleLine(item.name), 40).trim();
@@ -234,8 +234,4 @@ function shortText(value: unknown, length: number): string | null {
 function asText(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
-}
-
-function list(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

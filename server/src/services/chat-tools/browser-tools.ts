@@ -4,7 +4,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
-import { textOf } from '#services/approval/policy/text.ts';
+import { displayText } from '#services/approval/policy/text.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
@@ -34,9 +34,9 @@ export function browserTools(engine: Engine, gate: ChatGate): McpToolDef[] {
     },
     {
       ...TAKEOVER_DEF,
-      handler: async ({ reason }, { signal }) => takeover(engine, gate, textOf(reason), signal),
+      handler: async ({ reason }, { signal }) => takeover(engine, gate, displayText(reason), signal),
     },
-    { ...LOGIN_DEF, handler: async ({ site }, { signal }) => login(engine, gate, textOf(site), signal) },
+    { ...LOGIN_DEF, handler: async ({ site }, { signal }) => login(engine, gate, displayText(site), signal) },
   ];
 }
 

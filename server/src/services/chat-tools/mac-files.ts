@@ -8,7 +8,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { textOf } from '#services/approval/policy/text.ts';
+import { displayText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
 import { type ChatGate, refresh } from './gate.ts';
@@ -60,7 +60,7 @@ async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unk
   // Set the mark before the request, because even an error message may contain file names.
   refresh(gate);
   gate.downloads = true;
-  const path = textOf(args.path).trim();
+  const path = displayText(args.path).trim();
   const data = { chat: gate.chatId, op, folder: folder.id, ...(path && { path: cut(path, 300) }) };
   engine.store.audit(gate.agentId, 'mac.files', null, data);
   let answer: MacFilesAnswer;

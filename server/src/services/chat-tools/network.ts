@@ -4,7 +4,7 @@
  */
 
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
-import { fieldsOf, textOf } from '#services/approval/policy/text.ts';
+import { displayText, fieldsOf } from '#services/approval/policy/text.ts';
 
 const PROGRAMS = [
   'curl',
@@ -48,7 +48,7 @@ const BROWSER_LOOK: ReadonlySet<string> = new Set([
 
 /** Whether a call fetches something from the network. */
 export function fetchesWeb(tool: string, input: unknown): boolean {
-  if (tool === 'Bash') return NETWORK_COMMAND.test(textOf(fieldsOf(input).command));
+  if (tool === 'Bash') return NETWORK_COMMAND.test(displayText(fieldsOf(input).command));
   return tool === 'WebFetch' || tool === 'WebSearch';
 }
 

@@ -1,7 +1,7 @@
 /** The address at which containers reach the machine that they run on. */
 
 import { isIPv4 } from 'node:net';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 
 /** The host's name inside a container. */
 export const CONTAINER_HOST = 'host.docker.internal';
@@ -21,7 +21,7 @@ export function hostGatewayArgs(enabled: boolean | undefined): string[] {
 export async function bridgeAddress(docker: (args: string[]) => Promise<string>): Promise<string | null> {
   const networks = parseJson(await docker(['network', 'inspect', 'bridge']).catch(() => ''));
   const subnets = fields(fields(Array.isArray(networks) ? networks[0] : null).IPAM).Config;
-  for (const subnet of Array.isArray(subnets) ? subnets : []) {
+  for (const subnet of listOf(subnets)) {
     const address = fields(subnet).Gateway;
     // A listener on 0.0.0.0 would be open on every interface.
     if (typeof address === 'string' && isIPv4(address) && address !== '0.0.0.0') return address;

@@ -4,7 +4,7 @@
  * these two routes; the daemon asks for the machine's names. No function here throws: without Tailscale the result is
  * null or has an error text.
  */
-import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { fields, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from './env-file.ts';
@@ -80,7 +80,7 @@ export async function tailscaleSelf(): Promise<MeshName | null> {
   const status = await query(['status']);
   if (!status) return null;
   const { DNSName, TailscaleIPs } = fields(status.Self);
-  const addresses: unknown[] = Array.isArray(TailscaleIPs) ? TailscaleIPs : [];
+  const addresses = listOf(TailscaleIPs);
   const ip = addresses.find((address): address is string => String(address).includes('.'));
   return { dns: (typeof DNSName === 'string' && trimTrailing(DNSName, '.')) || null, ip: ip ?? null };
 }

@@ -3,7 +3,7 @@
  * commit it informs the clients first, and then the triggers, which may wake agents.
  */
 
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
@@ -262,7 +262,7 @@ function replaced(op: 'set' | 'merge', previous: unknown, value: unknown): NextV
  * be too large.
  */
 function appended(previous: unknown, value: unknown): NextValue {
-  const old = Array.isArray(previous) ? previous : [];
+  const old = listOf(previous);
   const added = Array.isArray(value) ? value : [value ?? null];
   const entries = [...old, ...added].slice(-LIVE_LIMITS.history);
   const texts = entries.map(jsonText);

@@ -10,7 +10,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import {
   MEMORY_AREAS,
   type MemoryArea,
@@ -24,7 +24,7 @@ import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import type { Memory } from './index.ts';
-import { listOf, modelJob } from './model-job.ts';
+import { modelJob } from './model-job.ts';
 import { DEFAULT_WEIGHTS } from './settings.ts';
 import { shorten } from './text.ts';
 import type { MemoryEngine, SearchOptions } from './types.ts';
@@ -77,7 +77,7 @@ export async function measure(engine: MemoryEngine, memory: Memory): Promise<Mem
       const rank = index < 0 ? null : index + 1;
       if (rank) sum += 1 / rank;
       if (rank && rank <= 5) continue;
-      const expectedText = textOf(engine, memory, expected);
+      const expectedText = expectedTextOf(engine, memory, expected);
       failures.push({ question, expected, expectedText, rank, top: hits.slice(0, 3).map(shortHit) });
     }
     const score = {
@@ -181,11 +181,13 @@ function readGoldset(root: string): Entry[] {
   } catch (error) {
     throw new HttpError(400, `goldset.json ist kein gültiges JSON: ${errorText(error)}`);
   }
-  const entries = (Array.isArray(content) ? content : []).map(fields).flatMap((entry): Entry[] => {
-    const { question, expected } = entry;
-    if (typeof question !== 'string' || typeof expected !== 'string' || !question || !expected) return [];
-    return [{ question, expected, area: MEMORY_AREAS.find((area) => area === entry.area) }];
-  });
+  const entries = listOf(content)
+    .map(fields)
+    .flatMap((entry): Entry[] => {
+      const { question, expected } = entry;
+      if (typeof question !== 'string' || typeof expected !== 'string' || !question || !expected) return [];
+      return [{ question, expected, area: MEMORY_AREAS.find((area) => area === entry.area) }];
+    });
   if (entries.length === 0) throw new HttpError(400, 'goldset.json ist leer.');
   return entries;
 }
@@ -262,7 +264,7 @@ const LAST_QUESTION = `SELECT q.id FROM messages a JOIN messages q
   WHERE a.id = ? ORDER BY q.created DESC, q.rowid DESC LIMIT 1`;
 
 /** Returns the text of the expected source, or only its id if the owner may not see the source. */
-function textOf({ store }: MemoryEngine, memory: Memory, expected: string): string {
+function expectedTextOf({ store }: MemoryEngine, memory: Memory, expected: string): string {
   const fact = memory.fact(expected);
   if (fact) return memory.factVisible(fact.userId ?? null, OWNER_ID) ? fact.text : expected;
   const task = store.task(expected);

@@ -64,17 +64,12 @@ export async function modelJob(
 
 /** A text or number of a model's answer on one line of at most `max` characters; anything else is empty. */
 export function clean(value: unknown, max: number): string {
-  return cut(singleLine(textOf(value)), max).trimEnd();
+  return cut(singleLine(answerText(value)), max).trimEnd();
 }
 
 /** The text or number as text; anything else is empty. */
-export function textOf(value: unknown): string {
+export function answerText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-}
-
-/** A list of a model's answer; anything else is an empty list. */
-export function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 function resultOf({ end, skipped }: HelperRunResult): ModelResult {

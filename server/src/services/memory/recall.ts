@@ -4,7 +4,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { MEMORY_AREAS, type MemoryHit, type RecalledMemory } from '@norv/shared/records/memory';
@@ -134,8 +134,8 @@ export function appliedChunks(
   sessionRef: string | null,
 ): Set<string> {
   const entry = sessionRef ? fields(parseJson(store.readHeartbeat(appliedKey(chatId))?.value)) : {};
-  const ids = entry.session === sessionRef && Array.isArray(entry.ids) ? entry.ids : [];
-  return new Set(ids.filter((id) => typeof id === 'string'));
+  const ids = entry.session === sessionRef ? textsOf(entry.ids) : [];
+  return new Set(ids);
 }
 
 /** Stores which chunks a session has read. Only the latest session of a chat is kept. */

@@ -1,6 +1,7 @@
 /** People's decisions on a plan and on the questions of a running mission, and the stop of a mission. */
 
 import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
+import { textsOf } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
@@ -324,5 +325,5 @@ export function cancelStoppedTasks(engine: MissionsEngine): void {
 
 function stoppedTasks(store: Store): string[] {
   const value: unknown = JSON.parse(store.readHeartbeat(CANCEL_KEY)?.value ?? '[]');
-  return Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+  return textsOf(value);
 }

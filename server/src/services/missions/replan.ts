@@ -7,7 +7,7 @@
  */
 
 import { fmtEur } from '@norv/shared/format';
-import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { type Fields, fields, parseJson, textOf, textsOf } from '@norv/shared/json';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -189,11 +189,11 @@ export function guidanceOf(store: Store, missionId: string): ReplanRequest | nul
   const { failedStepId, reason, guidance } = fields(
     parseJson(store.readHeartbeat(guidanceKey(missionId))?.value),
   );
-  const wishes = Array.isArray(guidance) ? guidance.filter((wish) => typeof wish === 'string') : [];
+  const wishes = textsOf(guidance);
   if (wishes.length === 0) return null;
   return {
     failedStepId: typeof failedStepId === 'string' ? failedStepId : null,
-    reason: typeof reason === 'string' ? reason : '',
+    reason: textOf(reason),
     guidance: wishes,
   };
 }

@@ -1,6 +1,6 @@
 /** All SQL of the missions. Other files read and write missions only through these functions. */
 
-import { parseJson } from '@norv/shared/json';
+import { parseTexts } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStatus, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -212,7 +212,7 @@ export function failedReviews(store: Store, stepId: string): number {
 /** Returns the prompts of the runs that a hold at the cost limit prevented, oldest first. */
 export function heldPrompts(store: Store, stepId: string): string[] {
   const sql = 'SELECT held_prompts FROM mission_steps WHERE id = ?';
-  return textList(valueStatement<string | null>(store.db, sql).get(stepId));
+  return parseTexts(valueStatement<string | null>(store.db, sql).get(stepId));
 }
 
 /**
@@ -341,8 +341,8 @@ function toMission(row: MissionRow, steps: MissionStep[]): Mission {
     messageId: row.message_id,
     requestedBy: row.requested_by,
     goal: row.goal,
-    criteria: textList(row.criteria),
-    assumptions: textList(row.assumptions),
+    criteria: parseTexts(row.criteria),
+    assumptions: parseTexts(row.assumptions),
     budgetEur: row.budget_eur,
     deadline: row.deadline,
     status: row.status,
@@ -364,7 +364,7 @@ function toStep(row: StepRow, costs: ReadonlyMap<string, number>): MissionStep {
     brief: row.brief,
     agentId: row.agent_id,
     agentName: row.agent_name,
-    dependsOn: textList(row.depends_on),
+    dependsOn: parseTexts(row.depends_on),
     checkpoint: row.checkpoint === 1,
     status: row.status,
     taskId: row.task_id,
@@ -373,10 +373,4 @@ function toStep(row: StepRow, costs: ReadonlyMap<string, number>): MissionStep {
     hint: row.hint,
     costEur: (row.task_id && costs.get(row.task_id)) || 0,
   };
-}
-
-/** Reads a JSON column that holds a list of texts. Returns an empty list if it is unreadable. */
-function textList(json: string | null | undefined): string[] {
-  const list = parseJson(json);
-  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
 }

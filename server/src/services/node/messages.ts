@@ -11,7 +11,7 @@
 
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
 import { type DeviceCapabilities, HELPER_CONTROLS } from '@norv/shared/computer-use/settings';
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord, textOf, textsOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import { type Manifest, readManifest } from './folders/index.ts';
@@ -186,7 +186,7 @@ export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): H
   if (t === 'welcome') return { t, dataDir: given.dataDir };
   const { id } = given;
   if (typeof id !== 'string') return null;
-  const path = typeof given.path === 'string' ? given.path : '';
+  const path = textOf(given.path);
   switch (t) {
     case 'docker':
       return isTexts(given.args) ? { t, id, args: given.args, timeout: positive(given.timeout) } : null;
@@ -205,16 +205,16 @@ export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): H
     case 'manifest':
       return { t, id, folder: given.folder };
     case 'unpack': {
-      const files = Array.isArray(given.files) && { files: texts(given.files) };
+      const files = Array.isArray(given.files) && { files: textsOf(given.files) };
       const expected = readManifest(given.expect);
       const expect = expected && { expect: expected };
       return {
         ...{ t, id, folder: given.folder, archive: bytes },
-        ...{ toDelete: texts(given.delete), ...files, ...expect },
+        ...{ toDelete: textsOf(given.delete), ...files, ...expect },
       };
     }
     case 'pack':
-      return { t, id, folder: given.folder, files: texts(given.files) };
+      return { t, id, folder: given.folder, files: textsOf(given.files) };
     case 'http-part':
     case 'http-response': {
       const status = Number.isInteger(given.status) ? Number(given.status) : 502;
@@ -229,13 +229,13 @@ export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): H
       return { t, id, path: typeof given.path === 'string' ? path : null };
     case 'mirror-pack':
     case 'git-pack':
-      return { t, id, path, files: texts(given.files) };
+      return { t, id, path, files: textsOf(given.files) };
     case 'mirror-write':
       return { t, id, path, entries: given.entries };
     case 'git-checkout':
-      return { t, id, path, branch: typeof given.branch === 'string' ? given.branch : '' };
+      return { t, id, path, branch: textOf(given.branch) };
     case 'watch':
-      return { t, id, folders: texts(given.folders) };
+      return { t, id, folders: textsOf(given.folders) };
     case 'helper-call': {
       const timeout = positive(given.timeout) ?? DEFAULT_REQUEST_MS;
       return typeof given.tool === 'string'
@@ -271,10 +271,6 @@ function positive(value: unknown): number | null {
 /** Whether a value is a list of texts. Use it for lists from which no item may be dropped. */
 function isTexts(list: unknown): list is string[] {
   return Array.isArray(list) && list.every((item) => typeof item === 'string');
-}
-
-export function texts(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];
 }
 
 /** Reads an object's text values. The result has no prototype, because the names come from another machine. */

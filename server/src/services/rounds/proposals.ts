@@ -4,6 +4,7 @@
  */
 
 import type { RoundDecision } from '@norv/shared/api/cards';
+import { listOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { RoundProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -269,7 +270,7 @@ function proposedMembers(
   colleagues: readonly Agent[],
   references: unknown,
 ): Agent[] | string {
-  const wanted = (Array.isArray(references) ? references : []).map((reference) => {
+  const wanted = listOf(references).map((reference) => {
     const given = asText(reference);
     return { given, agent: named(given, colleagues) };
   });

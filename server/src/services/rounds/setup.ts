@@ -1,6 +1,6 @@
 /** Creates rounds and direct messages, and changes a round's title, lead, limits and mode. */
 
-import { isRecord } from '@norv/shared/json';
+import { isRecord, textsOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import {
   GROUP_MAX_MEMBERS,
@@ -323,6 +323,5 @@ function idOrNull(value: unknown): string | null {
 
 /** Returns the distinct texts of a list that a client sent. */
 function texts(value: unknown): string[] {
-  const list = Array.isArray(value) ? value : [];
-  return [...new Set(list.filter((item) => typeof item === 'string'))];
+  return [...new Set(textsOf(value))];
 }

@@ -3,6 +3,7 @@
  * open tasks. If it has none, the lead gets a turn and either closes the round or starts the next step.
  */
 
+import { listOf } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -166,7 +167,7 @@ export function closeRound(
   }
   const summary = cut(readableText(args.summary).trim(), SUMMARY_MAX);
   if (!summary) return 'summary fehlt — was ist zum Ziel herausgekommen?';
-  const results = (Array.isArray(args.results) ? args.results : [])
+  const results = listOf(args.results)
     .map((result) => cut(singleLine(readableText(result)), RESULT_MAX))
     .filter((result) => result !== '')
     .slice(0, RESULTS_MAX);

@@ -36,7 +36,7 @@ export function fillTemplate(template: string, values: TemplateValues): string {
 function valueAt({ value, body, headers }: TemplateValues, path: string): string {
   if (path === 'inhalt') return truncateText(body, VALUE_MAX);
   if (path.startsWith('kopf.')) return ownMember(headers, path.slice(5).toLowerCase()) ?? '';
-  return truncateText(textOf(follow(value, path)), VALUE_MAX);
+  return truncateText(placeholderText(follow(value, path)), VALUE_MAX);
 }
 
 function follow(value: unknown, path: string): unknown {
@@ -55,7 +55,7 @@ function ownMember<T>(record: Readonly<Record<string, T>> | object, name: string
   return Object.hasOwn(record, name) ? (record as Record<string, T>)[name] : undefined;
 }
 
-function textOf(value: unknown): string {
+function placeholderText(value: unknown): string {
   if (typeof value !== 'object' || value === null) return String(value ?? '');
   try {
     return JSON.stringify(value);

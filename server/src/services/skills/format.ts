@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
-import { fields, isRecord } from '@norv/shared/json';
+import { fields, isRecord, textOf } from '@norv/shared/json';
 import type { SkillFile, SkillTrust } from '@norv/shared/records/skills';
 import { cut, truncate } from '@norv/shared/text';
 import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/files/front-matter.ts';
@@ -186,10 +186,6 @@ function checkFile(entry: unknown): SkillFile {
     encoding: encoding === 'base64' ? 'base64' : 'utf8',
     ...(executable ? { executable: true } : {}),
   };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 function sizeOf({ content, encoding }: SkillFile): number {

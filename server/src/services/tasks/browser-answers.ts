@@ -2,7 +2,7 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
-import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
+import { actionKey, displayText, fieldsOf } from '#services/approval/policy/text.ts';
 import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import { insteadResult, REJECTED } from './cards/texts.ts';
 import type { CheckPreset, Verdict } from './types.ts';
@@ -27,7 +27,7 @@ export function announced(asked: unknown, approved: unknown): string {
     return 'freigegeben — führe genau das jetzt aus.';
   }
   const { title, wording } = fieldsOf(approved);
-  return `Freigegeben ist nur diese Fassung: „${textOf(title)}“ — ${textOf(wording)}. Führe genau die aus; alles andere kündigst du neu an.`;
+  return `Freigegeben ist nur diese Fassung: „${displayText(title)}“ — ${displayText(wording)}. Führe genau die aus; alles andere kündigst du neu an.`;
 }
 
 export function takeoverCard(agentId: string, taskId: string | null, reason: string): CardOf<'takeover'> {
@@ -58,7 +58,7 @@ export function loginAsker(
   return async (classification, site) => {
     const answer = await check(`mcp__norv__${LOGIN_TOOL}`, { site }, { classification, rule: 'default' });
     if (answer.behavior === 'allow') {
-      return { kind: 'approved', site: textOf(fieldsOf(answer.updatedInput).site) || site };
+      return { kind: 'approved', site: displayText(fieldsOf(answer.updatedInput).site) || site };
     }
     return answer.message.startsWith(REJECTED)
       ? { kind: 'rejected', message: LOGIN_REJECTED }

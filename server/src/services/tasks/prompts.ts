@@ -9,7 +9,7 @@
  * a preparing run tell a restarted daemon that the task has to be started again.
  */
 
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, parseJson, textOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { sections } from '#prompts/text.ts';
@@ -148,7 +148,7 @@ function readList(store: Store, key: string): WaitingPrompt[] {
 
 /** Reads a stored entry. Older versions stored plain strings. */
 function toPrompt(entry: unknown): WaitingPrompt {
-  if (!isRecord(entry)) return { from: 'norv', text: typeof entry === 'string' ? entry : '' };
+  if (!isRecord(entry)) return { from: 'norv', text: textOf(entry) };
   return { from: entry.from === 'human' ? 'human' : 'norv', text: String(entry.text ?? '') };
 }
 

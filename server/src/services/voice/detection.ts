@@ -8,7 +8,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import { WebSocket } from 'ws';
 import { withoutKey } from '#base/http-client/requests.ts';
 import { RATE } from './audio/pcm.ts';
@@ -216,7 +216,7 @@ export class Detection {
         return;
       case 'conversation.item.input_audio_transcription.completed':
         this.#partText = '';
-        this.#resolveNext(typeof message.transcript === 'string' ? message.transcript : '');
+        this.#resolveNext(textOf(message.transcript));
         return;
       case 'error':
       case 'conversation.item.input_audio_transcription.failed': {

@@ -5,7 +5,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import type { SpeechStatus } from '@norv/shared/records/state';
 import { cut, trimTrailing } from '@norv/shared/text';
 import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
@@ -150,5 +150,5 @@ const openaiTranscription: Transcriber = async ({ data, name, mime, language }, 
     const { message } = fields(answer.error);
     throw new Error(`OpenAI ${response.status}: ${message ? String(message) : response.statusText}`);
   }
-  return typeof answer.text === 'string' ? answer.text : '';
+  return textOf(answer.text);
 };

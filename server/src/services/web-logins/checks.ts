@@ -3,6 +3,7 @@
  * throws.
  */
 
+import { listOf } from '@norv/shared/json';
 import { isCeo } from '@norv/shared/team/people';
 import { cut, trimTrailing } from '@norv/shared/text';
 import { hostOnDomain, neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
@@ -31,7 +32,7 @@ export function checkHosts(
   extra: unknown,
   loginUrl: unknown,
 ): Pick<WebLogin, 'extraHosts' | 'loginUrl'> {
-  const sent: unknown[] = Array.isArray(extra) ? extra : [];
+  const sent = listOf(extra);
   const extraHosts = [...new Set(sent.slice(0, SENT_HOSTS_MAX).map(checkExtraHost))].filter(
     (host) => host !== domain,
   );
@@ -57,7 +58,7 @@ export function checkLevel(input: unknown): WebLoginLevel {
 }
 
 export function checkAgents(store: Store, userId: string, input: unknown): string[] {
-  return [...new Set<unknown>(Array.isArray(input) ? input : [])].map((agentId) => {
+  return [...new Set(listOf(input))].map((agentId) => {
     if (typeof agentId !== 'string' || isCeo(agentId) || !isActiveAgentOf(store, userId, agentId)) {
       throw new HttpError(404, 'Norvd nicht gefunden');
     }

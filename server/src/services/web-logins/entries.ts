@@ -1,6 +1,6 @@
 /** The tables of web logins and their unlocks, in one workspace. */
 
-import { parseJson } from '@norv/shared/json';
+import { parseTexts } from '@norv/shared/json';
 import type { WebLogin } from '@norv/shared/web-logins/records';
 import type { DB } from '#db/open.ts';
 import { type SqlValue, statement } from '#db/statements.ts';
@@ -99,10 +99,4 @@ export class Entries {
   #run(sql: string, params: Params): void {
     statement(this.#db, sql).run({ ...params, workspace: this.#workspace });
   }
-}
-
-/** The texts in a stored JSON array. Empty if the value is missing or damaged. */
-export function parseTexts(json: string | null | undefined): string[] {
-  const list = parseJson(json);
-  return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];
 }

@@ -6,10 +6,11 @@
  * stopped or the daemon is killed.
  */
 
+import { parseTexts } from '@norv/shared/json';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { type Entry, parseTexts } from './entries.ts';
+import type { Entry } from './entries.ts';
 import { hostOf } from './filler/origin.ts';
 
 /** Wipes the hosts in a computer's browser. Returns whether that was possible. Never rejects. */

@@ -11,7 +11,7 @@ import { changeCard } from '#services/announce.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { LOGIN_TOOL } from '#services/web-logins/tool.ts';
-import { textOf } from '../policy/text.ts';
+import { displayText } from '../policy/text.ts';
 import { ceoCovers } from './cover.ts';
 import { hardRule } from './hard-rule.ts';
 import { CEO_APPROVAL_SCHEMA, REVIEW_SYSTEM, type Reviewed, reviewPrompt } from './review-prompt.ts';
@@ -144,7 +144,7 @@ async function ask(engine: Engine, review: Review): Promise<Answer | null> {
   const { decision, reason } = answer;
   return {
     decision: decision === 'approve' || decision === 'reject' ? decision : 'ask',
-    reason: cut(inertLine(textOf(reason)), REASON_MAX),
+    reason: cut(inertLine(displayText(reason)), REASON_MAX),
   };
 }
 

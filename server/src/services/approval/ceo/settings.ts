@@ -1,6 +1,6 @@
 /** The approvals that a person delegates to the CEO: all approvals with an effect, or grants for one mail domain or one tool. */
 
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import {
   CEO_APPROVAL_EFFECTS,
   type CeoApprovalEffect,
@@ -14,7 +14,7 @@ import { HttpError } from '#base/http-error.ts';
 import { id, now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { readPersonal, writePersonal } from '#services/people/personal-settings.ts';
-import { textOf } from '../policy/text.ts';
+import { displayText } from '../policy/text.ts';
 
 const KEY = 'approvals:ceo';
 
@@ -43,7 +43,7 @@ function readGrant(stored: unknown): CeoGrant[] {
       effect,
       target,
       ...(typeof agentId === 'string' && agentId && { agentId }),
-      created: typeof created === 'string' ? created : '',
+      created: textOf(created),
     },
   ];
 }
@@ -62,7 +62,7 @@ export function updateCeoApprovals(
   if (!Array.isArray(effects)) throw new HttpError(400, 'effects muss eine Liste sein');
   const unknown = effects.findIndex((effect) => !isCeoEffect(effect));
   if (unknown >= 0) {
-    const value = cut(textOf(effects[unknown]), 40);
+    const value = cut(displayText(effects[unknown]), 40);
     throw new HttpError(
       400,
       `Der CEO entscheidet nur ${CEO_APPROVAL_EFFECTS.join(', ')} — nicht „${value}“.`,

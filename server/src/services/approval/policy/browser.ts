@@ -6,7 +6,7 @@ import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
+import { displayText, fieldsOf, fieldsPreview, firstText, list, shorten } from './text.ts';
 
 /** The ports of the browser's remote control. A page that reaches them could take over the browser. */
 const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);
@@ -52,8 +52,8 @@ type Judge = (title: string, input: Fields, ctx: ClassificationContext) => Class
 const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
   navigate: (_title, { url }) => ({
     effect: 'read',
-    title: `Öffnet ${shorten(textOf(url), 90)}`,
-    preview: text(textOf(url)),
+    title: `Öffnet ${shorten(displayText(url), 90)}`,
+    preview: text(displayText(url)),
     ...refused(urlBlocked(url)),
   }),
   back: (title) => ({ effect: 'read', title, preview: text('') }),
@@ -66,7 +66,7 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
   point: onPage('internal', 80),
   type: (title, input) => ({
     effect: 'internal',
-    title: `${title}${named(input, ' in ', 50)}: „${shorten(textOf(input.text), 60)}“`,
+    title: `${title}${named(input, ' in ', 50)}: „${shorten(displayText(input.text), 60)}“`,
     preview: fieldsPreview(input),
   }),
   operate: onPage('internal'),
@@ -90,7 +90,7 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
     };
   },
   'load-storage': (title, input, ctx) => {
-    const filename = textOf(input.filename);
+    const filename = displayText(input.filename);
     return {
       effect: 'internal',
       title,
@@ -117,7 +117,7 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
 /** Classifies a tool that works on the page. If it writes its result to a file, that counts as writing a file. */
 function onPage(effect: 'read' | 'internal', length = 60): Judge {
   return (title, input, ctx) => {
-    const filename = textOf(input.filename);
+    const filename = displayText(input.filename);
     const classification = { title: title + named(input, ': ', length), preview: fieldsPreview(input) };
     if (filename === '') return { effect, ...classification };
     const path = filename.startsWith('/') ? filename : posix.join(ctx.runDir ?? ctx.workDir, filename);

@@ -14,7 +14,7 @@ import { COMPUTER_USE_PREFIX, classifyComputerUse } from './computer-use.ts';
 import { classifyConnector } from './connector.ts';
 import { HARNESS_TOOLS } from './harness-tools.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
+import { displayText, fieldsOf, fieldsPreview, firstText, shorten } from './text.ts';
 
 export const APPS_PREFIX = 'mcp__apps__';
 
@@ -49,7 +49,7 @@ function announced(input: unknown): Classification {
   const effect = EFFECTS.find((known) => known === fields.effect) ?? 'modify-external';
   return {
     effect: effect === 'read' ? 'internal' : effect,
-    title: shorten(textOf(fields.title) || 'Aktion im Browser', 120),
+    title: shorten(displayText(fields.title) || 'Aktion im Browser', 120),
     preview: { kind: 'text', text: firstText(fields, 'wording', 'description') },
     uncertain: true,
   };

@@ -7,7 +7,7 @@ import { appAllowed, isMessagingBundle } from '@norv/shared/computer-use/apps';
 import { computerUseTool, NEEDS_APP_LIST, reachesLevel } from '@norv/shared/computer-use/tools';
 import type { Fields } from '@norv/shared/json';
 import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
+import { displayText, fieldsOf, fieldsPreview, firstText, shorten } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 
@@ -21,7 +21,7 @@ export const SCRIPT_TOO_LONG = 'Das Skript ist zu lang (höchstens 100.000 Zeich
 
 /** Call before anything parses the script of an `automation` call. */
 export function isScriptTooLong(applescript: unknown): boolean {
-  return textOf(applescript).length > SCRIPT_MAX;
+  return displayText(applescript).length > SCRIPT_MAX;
 }
 
 const WARNING = '\n\n\u26a0\ufe0e ';
@@ -44,7 +44,7 @@ export function classifyComputerUse(
       blocked: SCRIPT_TOO_LONG,
     };
   }
-  const app = textOf(fields.app);
+  const app = displayText(fields.app);
   const tool = computerUseTool(name);
   const careful = (ctx.computerUseAutonomy ?? 'careful') === 'careful';
   const reason = blockedHere(name, fields, app, ctx);
@@ -74,11 +74,12 @@ export function appleScriptTitle(script: string, app: string): string {
 
 /** The full text that would be executed or typed. */
 export function computerUsePreview(name: string, input: Fields): Classification['preview'] {
-  if (name === 'shell') return text(`${textOf(input.cwd)}\n$ ${textOf(input.command)}`);
-  if (name === 'automation' && textOf(input.applescript) !== '') {
-    return text(textOf(input.applescript) + scriptWarnings(textOf(input.applescript)));
+  if (name === 'shell') return text(`${displayText(input.cwd)}\n$ ${displayText(input.command)}`);
+  if (name === 'automation' && displayText(input.applescript) !== '') {
+    return text(displayText(input.applescript) + scriptWarnings(displayText(input.applescript)));
   }
-  if (name === 'type' || (name === 'clipboard' && input.action === 'write')) return text(textOf(input.text));
+  if (name === 'type' || (name === 'clipboard' && input.action === 'write'))
+    return text(displayText(input.text));
   return fieldsPreview(Object.fromEntries(Object.entries(input).filter(([key]) => !key.startsWith('_'))));
 }
 
@@ -98,8 +99,8 @@ const TITLES: ReadonlyMap<string, Title> = new Map<string, Title>([
     },
   ],
   ['click', clickTitle],
-  ['type', (input) => `Tippt „${shorten(textOf(input.text), 50)}“${HERE}`],
-  ['key', (input) => `Drückt ${shorten(textOf(input.keys), 30)}${HERE}`],
+  ['type', (input) => `Tippt „${shorten(displayText(input.text), 50)}“${HERE}`],
+  ['key', (input) => `Drückt ${shorten(displayText(input.keys), 30)}${HERE}`],
   ['scroll', () => `Scrollt${HERE}`],
   [
     'drag',
@@ -117,26 +118,30 @@ const TITLES: ReadonlyMap<string, Title> = new Map<string, Title>([
   [
     'automation',
     (input, app) => {
-      const script = textOf(input.applescript);
+      const script = displayText(input.applescript);
       return script === ''
-        ? `Kurzbefehl „${shorten(textOf(input.shortcut), 40)}“ ausführen`
+        ? `Kurzbefehl „${shorten(displayText(input.shortcut), 40)}“ ausführen`
         : appleScriptTitle(script, app);
     },
   ],
-  ['shell', (input) => `Shell in ${shorten(textOf(input.cwd), 40)}: ${shorten(textOf(input.command), 60)}`],
+  [
+    'shell',
+    (input) => `Shell in ${shorten(displayText(input.cwd), 40)}: ${shorten(displayText(input.command), 60)}`,
+  ],
 ]);
 
 function clickTitle(input: Fields, app: string): string {
   const kind = input.double ? 'Doppelklick' : input.button === 'right' ? 'Rechtsklick' : 'Klick';
-  if (textOf(input.id) !== '' && textOf(input.x) === '') return `${kind} auf ein gefundenes Element${HERE}`;
+  if (displayText(input.id) !== '' && displayText(input.x) === '')
+    return `${kind} auf ein gefundenes Element${HERE}`;
   return `${kind} bei ${whole(input.x)}, ${whole(input.y)}${inApp(app)}${HERE}`;
 }
 
 function uiActionTitle(input: Fields, app: string): string {
-  const title = textOf(input.title);
+  const title = displayText(input.title);
   const element = title === '' ? 'ein gefundenes Element' : `„${shorten(title, 40)}“`;
   const place = inApp(app) || HERE;
-  if (isGiven(input.select)) return `Wählt „${shorten(textOf(input.select), 40)}“ aus${place}`;
+  if (isGiven(input.select)) return `Wählt „${shorten(displayText(input.select), 40)}“ aus${place}`;
   return `${isGiven(input.value) ? 'Setzt' : 'Drückt'} ${element}${place}`;
 }
 
@@ -170,8 +175,8 @@ function scriptWarnings(script: string): string {
  * be remembered: scripts that only query the Finder, and scripts that address a single app other than a messaging app.
  */
 function scriptRelief(input: Fields, app: string, ctx: ClassificationContext): Partial<Classification> {
-  const script = textOf(input.applescript);
-  if (script === '' || textOf(input.shortcut) !== '' || app === '') return {};
+  const script = displayText(input.applescript);
+  if (script === '' || displayText(input.shortcut) !== '' || app === '') return {};
   const normalized = normalizeAppleScript(script);
   const allowed = (targets: readonly string[]) =>
     appleScriptTargetProblem(targets, app, ctx.computerUseApps ?? []) === null;
@@ -235,15 +240,15 @@ function blockedHere(name: string, input: Fields, app: string, ctx: Classificati
     return `„${shorten(app, 40)}“ ist gesperrt oder steht nicht in der App-Liste des Agenten (Profil → Mein Rechner).`;
   }
   if (name === 'automation') return scriptBlocked(input, app);
-  if (name === 'shell') return folderBlocked(textOf(input.cwd), ctx.computerUseDirs ?? []);
+  if (name === 'shell') return folderBlocked(displayText(input.cwd), ctx.computerUseDirs ?? []);
   return null;
 }
 
 function scriptBlocked(input: Fields, app: string): string | null {
-  if (textOf(input.applescript) !== '') {
+  if (displayText(input.applescript) !== '') {
     return app === '' ? 'AppleScript braucht die Ziel-App (`app`) aus der App-Liste.' : null;
   }
-  return textOf(input.shortcut) === '' ? 'automation braucht `shortcut` oder `applescript`.' : null;
+  return displayText(input.shortcut) === '' ? 'automation braucht `shortcut` oder `applescript`.' : null;
 }
 
 function folderBlocked(cwd: string, folders: readonly string[]): string | null {

@@ -2,7 +2,7 @@ import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Fields } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Classification, GrantOffer } from './record.ts';
-import { fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
+import { displayText, fieldsOf, withoutTrailingSlashes } from './text.ts';
 
 const COMPUTER_USE = 'mcp__computer_use__';
 
@@ -47,7 +47,7 @@ function computerGrant(tool: string, input: Fields, classification: Classificati
     return remembered(`${tool}|target:${classification.title}`, classification.title + reach);
   }
   if (name === 'shell') {
-    const cwd = textOf(input.cwd);
+    const cwd = displayText(input.cwd);
     return remembered(
       `${tool}|cwd:${withoutTrailingSlashes(cwd)}`,
       `Für diese Hintergrundarbeit: Befehle in ${cwd}. Immer: der Agent entscheidet künftig selbst — Shell (Sandbox) in allen seinen Ordnern und Zwischenablage ohne Rückfrage`,
@@ -60,7 +60,7 @@ function computerGrant(tool: string, input: Fields, classification: Classificati
       ? remembered(`${tool}|write`, 'In die Zwischenablage schreiben')
       : remembered(`${tool}|read`, 'Zwischenablage lesen');
   }
-  const app = textOf(input.app);
+  const app = displayText(input.app);
   const place = app === '' ? '' : ` in ${app}`;
   return remembered(
     app === '' ? tool : `${tool}|app:${app.toLowerCase()}`,

@@ -2,7 +2,7 @@ import type { Fields } from '@norv/shared/json';
 import type { TextPreview } from '@norv/shared/records/approval';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { baseName, firstText, shorten, textOf } from './text.ts';
+import { baseName, displayText, firstText, shorten } from './text.ts';
 
 /** Classifies a call of one of the harness's built-in tools. */
 export type Judge = (tool: string, input: Fields, ctx: ClassificationContext) => Classification;
@@ -22,7 +22,7 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
     (_tool, input) => ({
       effect: 'read',
       title: `Nutzt Skill: ${shorten(firstText(input, 'skill', 'command', 'name'), 60) || 'unbekannt'}`,
-      preview: text(textOf(input.args)),
+      preview: text(displayText(input.args)),
     }),
   ],
   ['WebSearch', (_tool, { query }) => looksUp('Websuche', query)],
@@ -48,8 +48,8 @@ function reads(tool: string, input: Fields, ctx: ClassificationContext): Classif
 }
 
 function readReason(tool: string, input: Fields, ctx: ClassificationContext): string | null {
-  const pattern = tool === 'Glob' ? textOf(input.pattern) : '';
-  const places = [...givenPaths(input), ...globPlaces(pattern, textOf(input.path), ctx)];
+  const pattern = tool === 'Glob' ? displayText(input.pattern) : '';
+  const places = [...givenPaths(input), ...globPlaces(pattern, displayText(input.path), ctx)];
   for (const place of places) {
     const foreign = foreignTask(ctx, place);
     if (foreign !== null) return foreign;
@@ -98,11 +98,11 @@ function writes(tool: string, input: Fields, ctx: ClassificationContext): Classi
     effect: 'internal',
     title: `${whole ? 'Datei schreiben' : 'Datei ändern'}: ${shorten(baseName(path), 60)}`,
     preview: whole
-      ? { kind: 'file', path, content: textOf(input.content) }
+      ? { kind: 'file', path, content: displayText(input.content) }
       : {
           kind: 'file',
           path,
-          old: textOf(input.old_string),
+          old: displayText(input.old_string),
           new: firstText(input, 'new_string', 'new_source', 'edits'),
         },
     ...(reason === undefined ? {} : { blocked: reason }),
@@ -110,16 +110,16 @@ function writes(tool: string, input: Fields, ctx: ClassificationContext): Classi
 }
 
 function givenPaths(input: Fields): string[] {
-  return PATH_FIELDS.map((name) => textOf(input[name])).filter((path) => path !== '');
+  return PATH_FIELDS.map((name) => displayText(input[name])).filter((path) => path !== '');
 }
 
 function looksUp(what: string, value: unknown): Classification {
-  const target = textOf(value);
+  const target = displayText(value);
   return { effect: 'read', title: `${what}: ${shorten(target)}`, preview: text(target) };
 }
 
 function shell(tool: string, input: Fields, ctx: ClassificationContext): Classification {
-  const command = textOf(input.command);
+  const command = displayText(input.command);
   if (ctx.containerShell) {
     return {
       effect: 'internal',

@@ -5,7 +5,7 @@
 
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { MailPreview, PreviewField } from '@norv/shared/records/approval';
-import { baseName, list, textOf } from './text.ts';
+import { baseName, displayText, list } from './text.ts';
 
 export type RecipientRole = 'to' | 'cc' | 'bcc';
 export type MailRole = RecipientRole | 'body' | 'subject' | 'thread' | 'attachments' | 'header';
@@ -93,19 +93,19 @@ function recipientEntries(value: unknown): string[] {
 
 /** Shows an object with only an address and a name like a mail header, and any other object whole. */
 function recipientText(entry: unknown): string {
-  if (!isRecord(entry)) return textOf(entry);
+  if (!isRecord(entry)) return displayText(entry);
   const { emailAddress } = entry;
   const { name = '', ...rest } =
     isRecord(emailAddress) && Object.keys(entry).length === 1 ? emailAddress : entry;
   const address = rest.emailAddress ?? rest.email ?? rest.address ?? rest.mail;
   if (!isText(address) || !isText(name) || name.includes('"') || Object.keys(rest).length > 1) {
-    return textOf(entry);
+    return displayText(entry);
   }
   return name === '' ? address : `"${name}" <${address}>`;
 }
 
 function toField([name, value]: [string, unknown]): PreviewField {
-  return { name, value: textOf(value) };
+  return { name, value: displayText(value) };
 }
 
 function isText(value: unknown): value is string {

@@ -8,7 +8,7 @@ export function fieldsOf(input: unknown): Fields {
 }
 
 /** Converts a value to text for people. */
-export function textOf(value: unknown): string {
+export function displayText(value: unknown): string {
   if (value === undefined || value === null) return '';
   if (typeof value === 'string') return value;
   try {
@@ -21,7 +21,7 @@ export function textOf(value: unknown): string {
 /** The text of the first listed argument that is not empty. */
 export function firstText(input: Fields, ...names: string[]): string {
   for (const name of names) {
-    const text = textOf(input[name]);
+    const text = displayText(input[name]);
     if (text !== '') return text;
   }
   return '';
@@ -34,7 +34,7 @@ export function shorten(text: string, length = 80): string {
 
 /** Converts a list, or a text with several entries, to single texts. */
 export function list(value: unknown): string[] {
-  if (Array.isArray(value)) return value.map(textOf);
+  if (Array.isArray(value)) return value.map(displayText);
   if (typeof value !== 'string' || value.trim() === '') return [];
   return value.split(/[,;]/).map((part) => part.trim());
 }
@@ -57,7 +57,10 @@ export function baseName(path: string): string {
 
 /** A preview that lists every argument with its value. */
 export function fieldsPreview(input: unknown): FieldsPreview {
-  const fields = Object.entries(fieldsOf(input)).map(([name, value]) => ({ name, value: textOf(value) }));
+  const fields = Object.entries(fieldsOf(input)).map(([name, value]) => ({
+    name,
+    value: displayText(value),
+  }));
   return { kind: 'fields', fields };
 }
 

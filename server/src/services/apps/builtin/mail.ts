@@ -1,5 +1,5 @@
 /** The tools of the built-in Gmail server. */
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, listOf } from '@norv/shared/json';
 import { clamp, pathSegment, requiredText, textArg } from './arguments.ts';
 import { addresses, attachmentsOf, buildMessage, CRLF } from './mail-message.ts';
 import { messageBody } from './mail-text.ts';
@@ -199,7 +199,7 @@ function header(message: Fields, name: string): string {
 }
 
 function labels(message: Fields): unknown[] {
-  return Array.isArray(message.labelIds) ? message.labelIds : [];
+  return listOf(message.labelIds);
 }
 
 /** Maps the items in order, one group at a time. After a failure no further group starts. */

@@ -1,5 +1,5 @@
 /** Reads the input schemas of tools. A schema comes from the tool's server, so no part of its shape is trusted. */
-import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
+import { type Fields, fields, isRecord, listOf, parseJson, textsOf } from '@norv/shared/json';
 
 /** The stored schema if it describes an object, and otherwise one without properties. */
 export function safeSchema(text: string): Fields {
@@ -21,7 +21,7 @@ export function urlFields(schema: Fields): string[] {
 /** Why a source's fixed input does not fit the tool's schema, or null. Only the top level is checked. */
 export function sourceInputProblem(schema: Fields, input: Fields): string | null {
   const properties = fields(schema.properties);
-  const missing = stringsOf(schema.required).filter((name) => !Object.hasOwn(input, name));
+  const missing = textsOf(schema.required).filter((name) => !Object.hasOwn(input, name));
   if (missing.length > 0) return `Es fehlt: ${missing.join(', ')}.`;
 
   const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
@@ -54,13 +54,5 @@ function jsonTypeOf(value: unknown): string {
 }
 
 function typesOf({ type }: Fields): string[] {
-  return typeof type === 'string' ? [type] : stringsOf(type);
-}
-
-function stringsOf(value: unknown): string[] {
-  return listOf(value).filter((entry) => typeof entry === 'string');
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
+  return typeof type === 'string' ? [type] : textsOf(type);
 }

@@ -1,3 +1,4 @@
+import { listOf } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 
 const MAX_COMMAND_LENGTH = 300;
@@ -15,7 +16,7 @@ export function checkCommand(input: { command?: unknown; args?: unknown }): {
   if (holdsArguments(command))
     throw new HttpError(400, 'Nur der Befehl (z. B. „npx“) — Argumente in die Liste darunter.');
 
-  const args: unknown[] = Array.isArray(input.args) ? input.args : [];
+  const args = listOf(input.args);
   if (args.length > MAX_ARGS) throw new HttpError(400, `Höchstens ${MAX_ARGS} Argumente.`);
   return { command, args: args.map(checkArg) };
 }

@@ -1,5 +1,5 @@
 /** Makes the template of one server. Every function throws 400 for a server that cannot be connected. */
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, listOf } from '@norv/shared/json';
 import type { AppCommand, AppTemplate } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -47,7 +47,7 @@ export function singleServer(name: string, server: Fields): UrlTemplate | Comman
   const text = typeof server.command === 'string' ? server.command.trim() : '';
   if (!text) throw new HttpError(400, `„${name || 'Server'}“: weder "command" noch "url".`);
   const [command = '', ...leadingArgs] = holdsArguments(text) ? readWords(text) : [text];
-  const args: unknown[] = Array.isArray(server.args) ? server.args : [];
+  const args = listOf(server.args);
   return commandTemplate(name, command, [...leadingArgs, ...args], Object.entries(fields(server.env)));
 }
 

@@ -8,7 +8,7 @@ import { statement, valueStatement } from '#db/statements.ts';
 import { id, now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
 import { type DefaultApp, defaultApp } from './defaults.ts';
-import { causeOf, type ProviderAnswer, send, textOf } from './http.ts';
+import { causeOf, nonEmptyText, type ProviderAnswer, send } from './http.ts';
 import { decryptColumn, encryptColumn, resolveSecret } from './secrets.ts';
 import type { AuthMethod, BrokerContext, Discovery, OAuthClient, OAuthTarget } from './types.ts';
 
@@ -136,9 +136,9 @@ async function register(
   if (!answer.ok) throw registrationRefusal(name, answer, key.redirectUri);
 
   const { client_secret, registration_access_token: _, ...response } = fields(parseJson(answer.text));
-  const clientId = textOf(response.client_id);
+  const clientId = nonEmptyText(response.client_id);
   if (!clientId) throw new HttpError(502, `Registrierung bei ${name}: keine client_id erhalten.`);
-  const clientSecret = textOf(client_secret);
+  const clientSecret = nonEmptyText(client_secret);
   const method = clientSecret ? registeredMethod(response) : 'none';
 
   context.assertExists(vid);

@@ -13,11 +13,11 @@ import {
   answerFields,
   causeOf,
   FORM_TYPE,
+  nonEmptyText,
   positiveOf,
   providerText,
   SHORT_TIME_MS,
   send,
-  textOf,
 } from './http.ts';
 import type { Sessions, SignIn } from './sessions.ts';
 import { type Tokens, tokenRequest } from './token-request.ts';
@@ -148,14 +148,14 @@ async function requestDeviceCode(
   });
 
   const answer = answerFields(text);
-  const deviceCode = textOf(answer.device_code);
-  const userCode = textOf(answer.user_code);
-  const error = textOf(answer.error);
+  const deviceCode = nonEmptyText(answer.device_code);
+  const userCode = nonEmptyText(answer.user_code);
+  const error = nonEmptyText(answer.error);
   if (!ok || error || !deviceCode || !userCode) {
-    const reason = textOf(answer.error_description) ?? error ?? `HTTP ${status}`;
+    const reason = nonEmptyText(answer.error_description) ?? error ?? `HTTP ${status}`;
     throw new HttpError(502, `${name} hat die Anmeldung abgelehnt: ${providerText(reason, [deviceCode])}`);
   }
-  const verificationUri = textOf(answer.verification_uri) ?? '';
+  const verificationUri = nonEmptyText(answer.verification_uri) ?? '';
   if (!safeUrl(verificationUri)) throw new HttpError(502, 'Unsichere Bestätigungsadresse vom Anbieter.');
   return {
     deviceCode,
@@ -178,5 +178,5 @@ async function exchange(fetch: GuardedFetch, { app, client, deviceCode }: Device
 async function fetchLogin(fetch: GuardedFetch, app: DeviceApp, accessToken: string): Promise<string | null> {
   const headers = { authorization: `Bearer ${accessToken}`, accept: 'application/vnd.github+json' };
   const answer = await send(fetch, app.userEndpoint, { headers }, SHORT_TIME_MS).catch(() => null);
-  return answer?.ok ? textOf(fields(parseJson(answer.text)).login) : null;
+  return answer?.ok ? nonEmptyText(fields(parseJson(answer.text)).login) : null;
 }

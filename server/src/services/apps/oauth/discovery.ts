@@ -7,7 +7,7 @@ import type { GuardedFetch } from '#base/net-guard/index.ts';
 import { parseUrl } from '#base/url.ts';
 import type { CatalogOAuthDef } from '../catalog/schema.ts';
 import { isLoopbackUrl } from './defaults.ts';
-import { send, TIME_MS, textOf } from './http.ts';
+import { nonEmptyText, send, TIME_MS } from './http.ts';
 import type { Discovery } from './types.ts';
 
 /** The most characters of a provider's address that a message shows. */
@@ -61,7 +61,7 @@ export async function discover(mcpUrl: string, fetch: GuardedFetch): Promise<Dis
     registrationEndpoint: optionalEndpointOf(server, 'registration_endpoint'),
     revocationEndpoint: optionalEndpointOf(server, 'revocation_endpoint'),
     issuer: verifiedIssuer(server, issuer),
-    resource: textOf(resource?.resource) ?? mcpUrl,
+    resource: nonEmptyText(resource?.resource) ?? mcpUrl,
     authMethods: listOf(server.token_endpoint_auth_methods_supported),
     scopeHint,
     scopesSupported: listOf(resource?.scopes_supported),
@@ -159,16 +159,18 @@ async function firstDocument(
 }
 
 function isResourceMetadata(document: Fields): boolean {
-  return firstAuthorizationServer(document) !== null || textOf(document.resource) !== null;
+  return firstAuthorizationServer(document) !== null || nonEmptyText(document.resource) !== null;
 }
 
 function isServerMetadata(document: Fields): boolean {
-  return textOf(document.authorization_endpoint) !== null && textOf(document.token_endpoint) !== null;
+  return (
+    nonEmptyText(document.authorization_endpoint) !== null && nonEmptyText(document.token_endpoint) !== null
+  );
 }
 
 function firstAuthorizationServer(document: Fields | null): string | null {
   const servers = document?.authorization_servers;
-  return Array.isArray(servers) ? textOf(servers[0]) : null;
+  return Array.isArray(servers) ? nonEmptyText(servers[0]) : null;
 }
 
 /**
@@ -184,13 +186,13 @@ function legacyMetadata(origin: string): Fields {
 }
 
 function endpointOf(server: Fields, key: string): string {
-  const url = textOf(server[key]);
+  const url = nonEmptyText(server[key]);
   if (!url || !safeUrl(url)) throw new HttpError(502, `Unsicherer Endpunkt (${key}): nur https.`);
   return url;
 }
 
 function optionalEndpointOf(server: Fields, key: string): string | null {
-  return textOf(server[key]) ? endpointOf(server, key) : null;
+  return nonEmptyText(server[key]) ? endpointOf(server, key) : null;
 }
 
 /**
@@ -198,7 +200,7 @@ function optionalEndpointOf(server: Fields, key: string): string | null {
  * the client that is registered there (RFC 8414, 3.3).
  */
 function verifiedIssuer(server: Fields, queried: string): string {
-  const stated = textOf(server.issuer) ?? queried;
+  const stated = nonEmptyText(server.issuer) ?? queried;
   if (trimTrailing(stated, '/') === trimTrailing(queried, '/')) return stated;
   throw new HttpError(
     502,

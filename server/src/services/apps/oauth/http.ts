@@ -49,7 +49,7 @@ export function answerFields(text: string): Fields {
   return json === undefined ? Object.fromEntries(new URLSearchParams(text)) : fields(json);
 }
 
-export function textOf(value: unknown): string | null {
+export function nonEmptyText(value: unknown): string | null {
   return typeof value === 'string' && value.trim() ? value : null;
 }
 

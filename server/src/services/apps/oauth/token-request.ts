@@ -7,12 +7,12 @@ import {
   answerFields,
   causeOf,
   FORM_TYPE,
+  nonEmptyText,
   type ProviderRequest,
   positiveOf,
   providerText,
   SHORT_TIME_MS,
   send,
-  textOf,
 } from './http.ts';
 import type { OAuthClient } from './types.ts';
 
@@ -42,15 +42,15 @@ export async function tokenRequest(
   });
 
   const answer = answerFields(text);
-  const accessToken = textOf(answer.access_token);
-  const refreshToken = textOf(answer.refresh_token);
+  const accessToken = nonEmptyText(answer.access_token);
+  const refreshToken = nonEmptyText(answer.refresh_token);
   const sent = [form.code, form.code_verifier, form.device_code, form.refresh_token, client.clientSecret];
   const secrets = [...sent, basicCredentials(client), accessToken, refreshToken];
 
-  const error = textOf(answer.error);
+  const error = nonEmptyText(answer.error);
   if (!ok || error || !accessToken) {
     const code = error ? providerText(error, secrets) : `HTTP ${status}`;
-    const description = textOf(answer.error_description);
+    const description = nonEmptyText(answer.error_description);
     const detail = description ? ` — ${providerText(description, secrets)}` : '';
     throw new TokenError(
       `Token abgelehnt: ${code}${detail}`,
@@ -58,7 +58,7 @@ export async function tokenRequest(
       FINAL_CODES.includes(code) || status === 401,
     );
   }
-  const type = textOf(answer.token_type);
+  const type = nonEmptyText(answer.token_type);
   if (type && type.toLowerCase() !== 'bearer') {
     throw new TokenError(`Unbekannter Token-Typ ${providerText(type, secrets)}`, 'token_type', true);
   }
@@ -66,7 +66,7 @@ export async function tokenRequest(
     accessToken,
     refreshToken,
     expires: expiryOf(answer),
-    scope: textOf(answer.scope),
+    scope: nonEmptyText(answer.scope),
     account: accountOf(answer),
   };
 }
@@ -109,7 +109,7 @@ function expiryOf(answer: Fields): string | null {
 }
 
 function accountOf(answer: Fields): string | null {
-  const payload = textOf(answer.id_token)?.split('.')[1] ?? '';
+  const payload = nonEmptyText(answer.id_token)?.split('.')[1] ?? '';
   const claims = fields(parseJson(Buffer.from(payload, 'base64url').toString()));
   const user = fields(answer.user);
   const candidates = [
@@ -122,5 +122,5 @@ function accountOf(answer: Fields): string | null {
     user.name,
     fields(answer.authed_user).id,
   ];
-  return textOf(candidates.find(textOf));
+  return nonEmptyText(candidates.find(nonEmptyText));
 }

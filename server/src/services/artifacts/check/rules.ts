@@ -3,7 +3,7 @@ import { usesKit } from '../kit/index.ts';
 import { COLOR_LITERAL, definesColor, hasDarkBlock, hasOwnTokens, withoutWideMedia } from './css.ts';
 import { emojiFinder, hasEmoji } from './emoji.ts';
 import type { CheckedPage } from './page.ts';
-import { blocks, shorten, TagScanner, textOf } from './tags.ts';
+import { blocks, shorten, TagScanner, visibleText } from './tags.ts';
 
 export type FindingRule =
   | 'color'
@@ -88,7 +88,7 @@ export const RULES: readonly Rule[] = [
     fix: 'Einen aussagekräftigen <title> setzen (er erscheint im Browser-Tab und als Name beim Teilen)',
     *find({ source }) {
       const [title] = blocks(source, 'title');
-      const text = textOf(title?.content.slice(0, 2_000) ?? '');
+      const text = visibleText(title?.content.slice(0, 2_000) ?? '');
       if (text === '' || text === 'Seitenname') yield { where: '<title>' };
     },
   },
@@ -155,10 +155,10 @@ function* emojiIcons({ source }: CheckedPage): Iterable<Place> {
   while (tag.next()) {
     const { name, closing, start, end } = tag;
     if (name === 'li' && !closing && hasEmojiBetween(end, end + 41)) {
-      const text = textOf(source.slice(end, end + 40).trimStart());
+      const text = visibleText(source.slice(end, end + 40).trimStart());
       if (!hasEmoji(text.slice(0, 3))) continue;
       yield {
-        where: `<li> „${textOf(
+        where: `<li> „${visibleText(
           source
             .slice(end, end + 40)
             .trimStart()
@@ -175,7 +175,7 @@ function* emojiIcons({ source }: CheckedPage): Iterable<Place> {
     }
     const from = open.pop();
     if (from === undefined || start - from > 600 || !hasEmojiBetween(from, start)) continue;
-    const text = textOf(source.slice(from, start));
+    const text = visibleText(source.slice(from, start));
     if (hasEmoji(text)) yield { where: `<${name}> „${shorten(text)}“` };
   }
 }

@@ -128,7 +128,7 @@ export function markupOnly(page: string): string {
 }
 
 /** Returns the text content of a short piece of markup. */
-export function textOf(markup: string): string {
+export function visibleText(markup: string): string {
   return markup
     .replace(/<[^>]*>/g, ' ')
     .replaceAll('&nbsp;', ' ')

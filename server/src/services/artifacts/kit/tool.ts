@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { textOf } from '@norv/shared/json';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { LIVE_GUIDE } from '#services/live/bridge/guide.ts';
 import { FONT_PAIRS, withoutWebFonts } from './fonts.ts';
@@ -80,7 +81,7 @@ export function kitTool(): McpToolDef {
       required: ['topic'],
     },
     handler: async ({ topic: name, kind }) => {
-      const asked = typeof name === 'string' ? name : '';
+      const asked = textOf(name);
       const topic = TOPICS.get(asked);
       if (topic) return topic.answer(kind);
       return `Unbekanntes Thema „${asked}“ — eins von: ${[...TOPICS.keys()].join(', ')}.`;

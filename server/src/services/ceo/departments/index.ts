@@ -248,7 +248,7 @@ export class Departments {
   }
 
   #validParent(value: unknown, ownId: string): string | null {
-    const id = textOf(value, 'parentId');
+    const id = assertText(value, 'parentId');
     if (!id) return null;
     if (id === ownId) throw new HttpError(400, 'Eine Abteilung kann nicht ihre eigene Elternabteilung sein');
     const parent = this.get(id);
@@ -260,7 +260,7 @@ export class Departments {
 
   #validLead(value: unknown, departmentId: string): string | null {
     const { store } = this.#engine;
-    const id = textOf(value, 'leadId');
+    const id = assertText(value, 'leadId');
     if (!id) return null;
     const agent = store.archived(id) ? null : store.agent(id);
     if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
@@ -281,19 +281,19 @@ export class Departments {
 }
 
 function validName(value: unknown): string {
-  const name = singleLine(textOf(value, 'name'));
+  const name = singleLine(assertText(value, 'name'));
   if (!name || name.length > DEPARTMENT_NAME_MAX) throw new HttpError(400, 'Name: 1–40 Zeichen');
   return name;
 }
 
 function validSymbol(value: unknown): string {
-  const symbol = textOf(value ?? DEFAULT_SYMBOL, 'symbol').trim();
+  const symbol = assertText(value ?? DEFAULT_SYMBOL, 'symbol').trim();
   if (DEPARTMENT_SYMBOLS.some((known) => known === symbol)) return symbol;
   throw new HttpError(400, `Unbekanntes Symbol „${truncate(symbol, 80)}“`);
 }
 
 /** Converts a scalar to text, and a missing value to the empty text. Lists and objects are refused. */
-function textOf(value: unknown, field: string): string {
+function assertText(value: unknown, field: string): string {
   if (typeof value === 'object' && value !== null) throw new HttpError(400, `${field} muss Text sein`);
   return String(value ?? '');
 }

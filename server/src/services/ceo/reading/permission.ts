@@ -3,7 +3,7 @@
  * chats. Chats with an incognito agent are never readable, whatever is stored.
  */
 
-import { parseJson } from '@norv/shared/json';
+import { parseJson, textOf } from '@norv/shared/json';
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
@@ -22,7 +22,7 @@ export function updateCeoReads(
   userId: string,
   { agentId, on }: { agentId?: unknown; on?: unknown },
 ): string[] {
-  const id = typeof agentId === 'string' ? agentId : '';
+  const id = textOf(agentId);
   if (!id || !store.seesAgent(id, userId)) throw new HttpError(404, 'Agent nicht gefunden');
   if (isCeo(id)) {
     throw new HttpError(400, 'Den CEO selbst gibt es hier nicht — er liest seine eigenen Gespräche ohnehin.');

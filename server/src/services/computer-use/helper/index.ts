@@ -14,7 +14,7 @@ import { NO_HELPER, normalizeCapabilities } from '@norv/shared/computer-use/capa
 import { safeForeground } from '@norv/shared/computer-use/helper-result';
 import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import { errorText } from '@norv/shared/errors';
-import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { safeEqual } from '#base/safe-equal.ts';
 import type { HelperCommand, HelperResult, NodeToHelperMessage } from './protocol.ts';
@@ -188,7 +188,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
 function resultOf({ content, isError, approval, request, foreground, avatar }: Fields): HelperResult {
   const note = safeForeground(foreground);
   return {
-    content: Array.isArray(content) ? content : [],
+    content: listOf(content),
     isError,
     approval,
     request,

@@ -1,6 +1,6 @@
 /** Reads the state of a computer's container from Docker. */
 
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 import { CDP_PORT, CONFIG_LABEL, VNC_PORT, VNC_SECRET_ENV } from './run-args.ts';
@@ -70,7 +70,9 @@ export function vncSecretFromEnv(list: unknown): string | undefined {
 
 function envValue(list: unknown, name: string): string | undefined {
   const prefix = `${name}=`;
-  const entry = (Array.isArray(list) ? list : []).map(String).find((text) => text.startsWith(prefix));
+  const entry = listOf(list)
+    .map(String)
+    .find((text) => text.startsWith(prefix));
   return entry?.slice(prefix.length) || undefined;
 }
 
@@ -83,6 +85,8 @@ function requirePort(ports: unknown, containerPort: number): number {
 /** The host port of a container port, or 0. */
 function publishedPort(ports: unknown, containerPort: number): number {
   const bindings = fields(ports)[`${containerPort}/tcp`];
-  const binding = (Array.isArray(bindings) ? bindings : []).map(fields).find(({ HostPort }) => HostPort);
+  const binding = listOf(bindings)
+    .map(fields)
+    .find(({ HostPort }) => HostPort);
   return Number(binding?.HostPort) || 0;
 }

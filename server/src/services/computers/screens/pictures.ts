@@ -1,6 +1,6 @@
 /** Takes JPEG pictures of a computer. Every failure returns null, and the caller continues without a picture. */
 
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { type CdpEndpoint, cdpCall, cdpGet, cdpSocketUrl } from '#base/cdp-client.ts';
 import type { ComputerManager } from '../manager/index.ts';
@@ -64,7 +64,7 @@ async function locate(endpoint: CdpEndpoint, text: string): Promise<ScreenRegion
 /** One entry per open page, without the developer tools: its socket address, or null if it has none. */
 async function pageSockets(endpoint: CdpEndpoint): Promise<(string | null)[]> {
   const targets = await cdpGet(endpoint, '/json/list', PAGE_LIST_MS).catch(() => []);
-  return (Array.isArray(targets) ? targets : [])
+  return listOf(targets)
     .map(fields)
     .filter(({ type, url }) => type === 'page' && !(typeof url === 'string' && url.startsWith('devtools://')))
     .map((target) => cdpSocketUrl(endpoint, target.webSocketDebuggerUrl));

@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import { truncate } from '@norv/shared/text';
 import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
 import type { PushData } from './entries.ts';
@@ -66,7 +66,7 @@ export class ExpoClient {
     const { response, answer } = await this.#post(this.#url, messages);
     const { data, errors } = fields(answer);
     if (!response.ok || !Array.isArray(data)) {
-      const [first] = Array.isArray(errors) ? errors : [];
+      const [first] = listOf(errors);
       throw new Error(this.#clean(fields(first).message) ?? `Expo antwortet ${response.status}`);
     }
     return data.slice(0, messages.length).map((ticket) => this.#outcome(ticket));

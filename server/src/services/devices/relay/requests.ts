@@ -1,7 +1,7 @@
 import { JsonText } from '@norv/nostr/envelope';
 import { METHODS, type Method, type NostrResponse, RAW_HEADERS, type RawBody } from '@norv/nostr/messages';
 import { errorText } from '@norv/shared/errors';
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord, textOf } from '@norv/shared/json';
 import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 import { type Daemon, internalCall } from './internal-call.ts';
@@ -84,7 +84,7 @@ function readRaw(raw: unknown): RawBody {
     return typeof value === 'string' && value.length < HEADER_MAX ? [[name, value]] : [];
   });
   return {
-    contentType: typeof contentType === 'string' ? contentType : '',
+    contentType: textOf(contentType),
     b64,
     headers: Object.fromEntries(passed),
   };

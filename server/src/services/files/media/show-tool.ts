@@ -1,6 +1,7 @@
 /** The tool with which an agent shows files of its folders in the chat. */
 
 import { sizeText } from '@norv/shared/format';
+import { textOf } from '@norv/shared/json';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -67,7 +68,7 @@ function show(
   }
   if (errors.length === entries.length) return `Nichts gezeigt: ${errors.join('; ')}.`;
 
-  const caption = typeof args.text === 'string' ? args.text : '';
+  const caption = textOf(args.text);
   const { attachments, duplicate, dropped } = postBatch(engine, location, batch, caption);
   errors.push(...dropped.map(({ name }) => `„${name}“ ließ sich nicht ablegen`));
   const names = attachments.map(({ name }) => name).join(', ');

@@ -3,7 +3,7 @@
  */
 
 import type { ServerEventOf } from '@norv/shared/events';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
@@ -67,7 +67,7 @@ function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean
   const time = now();
   if (finished > time) return false;
   const at = typeof mark.at === 'string' && mark.at <= time ? mark.at : '';
-  const ids = Array.isArray(mark.ids) ? mark.ids : [];
+  const ids = listOf(mark.ids);
   if (finished < at || (finished === at && ids.includes(taskId))) return false;
   const handled = finished === at ? [...ids, taskId].slice(-DONE_IDS_MAX) : [taskId];
   store.writeHeartbeat(DONE_KEY, JSON.stringify({ at: finished, ids: handled }));

@@ -1,7 +1,7 @@
 /** The webhook of a live artifact: a secret address with which other systems can write to one dataset. */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
@@ -51,17 +51,16 @@ const keyOf = (artifactId: string): string => `artifact-hook:${artifactId}`;
 function readHook(store: Store, artifactId: string): HookRecord | null {
   const stored = fields(parseJson(store.readHeartbeat(keyOf(artifactId))?.value));
   if (typeof stored.hash !== 'string') return null;
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
     hash: stored.hash,
-    sealed: text(stored.sealed),
-    dataset: text(stored.dataset),
+    sealed: textOf(stored.sealed),
+    dataset: textOf(stored.dataset),
     mode: stored.mode === 'append' ? 'append' : 'set',
-    day: text(stored.day),
+    day: textOf(stored.day),
     count: Number(stored.count) || 0,
-    lastCall: text(stored.lastCall) || null,
-    by: text(stored.by),
-    created: text(stored.created),
+    lastCall: textOf(stored.lastCall) || null,
+    by: textOf(stored.by),
+    created: textOf(stored.created),
   };
 }
 

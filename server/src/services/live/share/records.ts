@@ -1,6 +1,6 @@
 /** Stores an artifact's links as a list in the key-value table. The format of the records must not change. */
 
-import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { fields, isRecord, parseJson, textOf } from '@norv/shared/json';
 import { NORV_KINDS } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
@@ -34,15 +34,14 @@ export function saveLinks(store: Store, artifactId: string, links: readonly Link
 function toLink(stored: unknown): LinkRecord[] {
   const { id, hash, datasets, ...more } = fields(stored);
   if (typeof id !== 'string' || typeof hash !== 'string' || !isRecord(datasets)) return [];
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const link: LinkRecord = {
     id,
-    name: text(more.name),
+    name: textOf(more.name),
     hash,
-    sealed: text(more.sealed),
-    by: text(more.by),
-    created: text(more.created),
-    lastOpened: text(more.lastOpened) || null,
+    sealed: textOf(more.sealed),
+    by: textOf(more.by),
+    created: textOf(more.created),
+    lastOpened: textOf(more.lastOpened) || null,
     opens: Number(more.opens) || 0,
     datasets: Object.fromEntries(
       Object.entries(datasets).flatMap(([name, source]) => (isReleased(source) ? [[name, source]] : [])),

@@ -10,7 +10,7 @@
 
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
-import { parseJson } from '@norv/shared/json';
+import { listOf, parseJson } from '@norv/shared/json';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -160,7 +160,7 @@ export class Archive {
 
   #deletedOf(source: SourceId): ReadonlySet<unknown> {
     const deleted = parseJson(this.#engine.store.readHeartbeat(deletedKey(source))?.value);
-    return new Set(Array.isArray(deleted) ? deleted : []);
+    return new Set(listOf(deleted));
   }
 
   #hide(ids: readonly string[]): void {

@@ -1,6 +1,6 @@
 /** Counts how often facts are used, and proposes those that are needed often for a memory file. */
 
-import { parseJson } from '@norv/shared/json';
+import { listOf, parseJson } from '@norv/shared/json';
 import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
 import { skipDuringOutage } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -48,7 +48,7 @@ function countUse({ store, now }: MemoryEngine, factId: string): number {
   const log = parseJson(
     valueStatement<string>(store.db, 'SELECT retrieval_log FROM memory_entries WHERE id = ?').get(factId),
   );
-  const recent = (Array.isArray(log) ? log : []).filter((use) => typeof use === 'string' && use >= since);
+  const recent = listOf(log).filter((use) => typeof use === 'string' && use >= since);
   recent.push(time.toISOString());
   statement(
     store.db,

@@ -1,6 +1,6 @@
 /** One run of the harvest: a small model compares a conversation with what is known, and its decisions are applied. */
 
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import {
   ENTERED_BY_PERSON,
   type MemoryEntry,
@@ -11,7 +11,7 @@ import { isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { userName } from '#services/people/profile.ts';
 import type { Memory } from '../index.ts';
-import { listOf, modelJob, textOf } from '../model-job.ts';
+import { answerText, modelJob } from '../model-job.ts';
 import type { MemoryEngine, NewFact } from '../types.ts';
 import type { HarvestInput } from './input.ts';
 import { HARVEST_SCHEMA, harvestPrompt, harvestSystem } from './prompt.ts';
@@ -92,7 +92,7 @@ function apply(
   decision: unknown,
 ): boolean {
   const { action, replaces, ...rest } = fields(decision);
-  const text = singleLine(textOf(rest.text));
+  const text = singleLine(answerText(rest.text));
   const isChange = action === 'amend' || action === 'supersede';
   if (!text || !(isChange || action === 'new')) return false;
 
@@ -119,7 +119,7 @@ function apply(
 type Values = Pick<NewFact, 'kind' | 'scope' | 'sourceType'> & { importance: number };
 
 function chatValues(decision: Record<string, unknown>, projectId: string | null): Values {
-  const importance = Math.round(Number(textOf(decision.importance))) || 3;
+  const importance = Math.round(Number(answerText(decision.importance))) || 3;
   return {
     kind: KINDS.find((kind) => kind === decision.kind) ?? 'fact',
     scope: scopeOf(decision.scope, projectId),

@@ -1,10 +1,11 @@
 /** The check of a task's first result, before the person gets it. */
 
+import { listOf } from '@norv/shared/json';
 import type { Task, TaskCheck } from '@norv/shared/records/task';
 import { singleLine } from '@norv/shared/text';
 import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
-import { clean, listOf, modelJob } from '../model-job.ts';
+import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { CHECK_SCHEMA, CHECK_SYSTEM, LEARNING_BUDGET_USD } from './prompts.ts';

@@ -1,6 +1,6 @@
 /** The retrospective of a finished task: what went wrong, and what the agent learns from it. */
 
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import { isUserId } from '@norv/shared/team/people';
@@ -9,7 +9,7 @@ import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
 import { userName } from '#services/people/profile.ts';
-import { clean, listOf, modelJob } from '../model-job.ts';
+import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { type Finished, finishedTask } from './finished-task.ts';

@@ -1,6 +1,6 @@
 /** Proposes a skill when an agent has done several similar tasks well for the same person. */
 
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { isOwner, isUserId } from '@norv/shared/team/people';
@@ -11,7 +11,7 @@ import { withoutDeliveryNote } from '#prompts/delivery-note.ts';
 import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
-import { clean, listOf, modelJob, textOf } from '../model-job.ts';
+import { answerText, clean, modelJob } from '../model-job.ts';
 import { contentWords, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { type Finished, finishedTask } from './finished-task.ts';
@@ -60,7 +60,7 @@ export async function skillWorkshop(engine: LearningEngine, { task, agent }: Fin
   if (result.status !== 'answered' || !finishedTask(engine, task.id)) return;
   const name = clean(result.answer.name, NAME_MAX);
   const description = clean(result.answer.description, DESCRIPTION_MAX);
-  const body = cut(textOf(result.answer.instructions).trim(), BODY_MAX);
+  const body = cut(answerText(result.answer.instructions).trim(), BODY_MAX);
   if (!name || !description || !body) return;
 
   const titles = cluster.slice(0, 3).map(({ title }) => `„${shorten(title, 50)}“`);

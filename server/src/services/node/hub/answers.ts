@@ -1,8 +1,7 @@
 /** Reads the node's answers. Keeps only known fields with the right types, and limits the length of texts and lists. */
 
-import { fields } from '@norv/shared/json';
+import { fields, listOf, textsOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import { texts } from '../messages.ts';
 import { withoutCredentials } from '../project-folders/remote.ts';
 import type {
   Checkout,
@@ -56,7 +55,7 @@ export function folderListFrom(value: unknown): FolderList {
   return {
     path: textOrNull(path, PATH_MAX),
     parent: textOrNull(parent, PATH_MAX),
-    entries: (Array.isArray(entries) ? entries : [])
+    entries: listOf(entries)
       .slice(0, FOLDERS_MAX)
       .map(fields)
       .flatMap((entry) =>
@@ -70,7 +69,7 @@ export function folderListFrom(value: unknown): FolderList {
 export function mirrorManifestFrom(value: unknown, git: unknown): Pick<DeviceManifest, 'files' | 'git'> {
   const files: MirrorManifest = Object.create(null);
   for (const [path, entry] of Object.entries(fields(value))) {
-    const [size, mtimeMs, hash, executable] = Array.isArray(entry) ? entry : [];
+    const [size, mtimeMs, hash, executable] = listOf(entry);
     if (typeof hash !== 'string' || !HASH.test(hash)) continue;
     files[path] = [number(size), number(mtimeMs), hash, executable === true];
   }
@@ -79,10 +78,10 @@ export function mirrorManifestFrom(value: unknown, git: unknown): Pick<DeviceMan
 
 export function writeResultFrom(given: Record<string, unknown>): WriteResult {
   return {
-    written: texts(given.written),
-    deleted: texts(given.deleted),
-    conflicts: texts(given.conflicts),
-    skipped: texts(given.skipped),
+    written: textsOf(given.written),
+    deleted: textsOf(given.deleted),
+    conflicts: textsOf(given.conflicts),
+    skipped: textsOf(given.skipped),
   };
 }
 
@@ -103,7 +102,7 @@ export function macFilesFrom(given: Record<string, unknown>, content?: Buffer): 
     return { state, ...path, size: content.length, modified: time(modified), content };
   }
   if (state !== 'list') return null;
-  const listed = (Array.isArray(entries) ? entries : []).slice(0, MAC_ENTRIES_MAX).map(fields);
+  const listed = listOf(entries).slice(0, MAC_ENTRIES_MAX).map(fields);
   return {
     state,
     ...path,

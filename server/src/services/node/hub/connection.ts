@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
 import { errorText } from '@norv/shared/errors';
-import type { Fields } from '@norv/shared/json';
+import { type Fields, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
 import {
@@ -209,7 +209,7 @@ export class NodeConnection
           { t: 'docker', args, timeout },
           { timeoutMs: timeout + ANSWER_MS },
         );
-        return typeof fields.out === 'string' ? fields.out : '';
+        return textOf(fields.out);
       },
       start: (args, env, { folder: folders = [] } = {}) => this.#startProcess(args, env, folders),
       hostPort: (port) => this.#tunnels.localPort(port),

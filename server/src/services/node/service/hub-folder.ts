@@ -1,5 +1,6 @@
 import { isAbsolute, join, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { Mirror } from '../guard/index.ts';
 import type { Log } from './log.ts';
@@ -45,7 +46,7 @@ export class HubFolder {
 
   /** Applies the data folder of a welcome message, after the earlier ones. */
   welcome(given: unknown): void {
-    const text = typeof given === 'string' ? given : '';
+    const text = textOf(given);
     this.#append(async () => {
       this.#waiting = null;
       if (isAbsolute(text) && !text.includes('\0')) return await this.#apply(resolve(text));

@@ -1,5 +1,6 @@
 /** The tool with which an agent proposes a project on a card. Every refusal is an answer to the agent. */
 
+import { listOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -195,7 +196,7 @@ function checked(
     const names = agents.map((agent) => agent.name).join(', ');
     return `Agent „${truncate(wantedLead, 200)}“ gibt es nicht. Agenten: ${names}.`;
   }
-  const members = Array.isArray(args.members) ? args.members : [];
+  const members = listOf(args.members);
   const found = members.flatMap((member) => agentFrom(asText(member), agents) ?? []);
   // Everybody sees a project, so a private agent cannot have a role in it.
   const withRole = [lead, ...found].filter(({ visibility }) => visibility !== 'private');

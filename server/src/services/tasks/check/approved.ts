@@ -6,7 +6,7 @@ import { hasRedactedSignature } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
-import { fieldsOf, stable, textOf } from '#services/approval/policy/text.ts';
+import { displayText, fieldsOf, stable } from '#services/approval/policy/text.ts';
 import type { CheckResult } from '../types.ts';
 import { type Action, addCallStep, type Call, classifyInRun, denyBlocked, storedInput } from './call.ts';
 
@@ -113,7 +113,7 @@ function withoutNumbers(input: unknown): Fields {
 function describesAllElements(input: unknown): boolean {
   const isDescribed = (part: Fields, targets: Record<string, string>) =>
     Object.entries(targets).every(
-      ([target, text]) => part[target] === undefined || textOf(part[text]).trim() !== '',
+      ([target, text]) => part[target] === undefined || displayText(part[text]).trim() !== '',
     );
   const call = fieldsOf(input);
   const formFields = Array.isArray(call.fields) ? call.fields.map(fieldsOf) : [];

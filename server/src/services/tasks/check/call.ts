@@ -15,7 +15,7 @@ import {
 import { grantFor } from '#services/approval/policy/grants.ts';
 import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
 import type { Trust } from '#services/approval/policy/targets.ts';
-import { fieldsOf, firstText, textOf } from '#services/approval/policy/text.ts';
+import { displayText, fieldsOf, firstText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import type { RunContext } from '../state.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
@@ -97,7 +97,7 @@ export function classifyInRun(engine: Engine, run: RunContext, tool: string, inp
   }
   if (
     tool === 'Bash' &&
-    MAC_FOLDER_PATH.test(textOf(fields.command)) &&
+    MAC_FOLDER_PATH.test(displayText(fields.command)) &&
     engine.macFoldersFor(run.computerKey).length
   ) {
     const alwaysAsk =

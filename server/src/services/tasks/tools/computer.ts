@@ -2,7 +2,7 @@
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { textOf } from '#services/approval/policy/text.ts';
+import { displayText } from '#services/approval/policy/text.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import {
@@ -53,9 +53,9 @@ export function computerTools(engine: Engine, run: RunContext): McpToolDef[] {
     },
     {
       ...TAKEOVER_DEF,
-      handler: ({ reason }, { signal }) => requestTakeover(engine, run, textOf(reason), signal),
+      handler: ({ reason }, { signal }) => requestTakeover(engine, run, displayText(reason), signal),
     },
-    { ...LOGIN_DEF, handler: ({ site }, { signal }) => tasks.loginTool(run, textOf(site), signal) },
+    { ...LOGIN_DEF, handler: ({ site }, { signal }) => tasks.loginTool(run, displayText(site), signal) },
   ];
 }
 

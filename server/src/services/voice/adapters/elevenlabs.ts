@@ -1,4 +1,4 @@
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import type { VoiceCharacter, VoiceInfo } from '@norv/shared/team/voice';
 import { jsonAnswer, request, urlPart, withoutKey } from '#base/http-client/requests.ts';
 import { pcmFromResponse } from '../audio/response.ts';
@@ -76,9 +76,7 @@ export class ElevenLabsVoice implements VoiceProvider {
 
 function toVoice(entry: Record<string, unknown>): VoiceInfo {
   const labels = fields(entry.labels);
-  const description = [labels.descriptive, labels.description, entry.description]
-    .map((part) => (typeof part === 'string' ? part : ''))
-    .join(' ');
+  const description = [labels.descriptive, labels.description, entry.description].map(textOf).join(' ');
   return {
     id: String(entry.voice_id),
     name: String(entry.name),

@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { jsonAnswer } from '#base/http-client/requests.ts';
 import { DEFAULT_DIM, type Embedder, modelId, Unreachable } from '../embedder.ts';
@@ -64,7 +64,7 @@ export class OllamaEmbedder implements Embedder {
       });
       const answer = fields(await jsonAnswer(response));
       if (!response.ok) return { ok: false, hint: `Ollama antwortet mit ${response.status}` };
-      const models = Array.isArray(answer.models) ? answer.models : [];
+      const models = listOf(answer.models);
       const isThere = models.some((model) => this.#isNamed(fields(model).name));
       return isThere
         ? { ok: true, hint: null }

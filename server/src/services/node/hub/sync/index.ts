@@ -14,6 +14,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { textsOf } from '@norv/shared/json';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { Slices } from '#base/async/slices.ts';
 import {
@@ -25,7 +26,6 @@ import {
   withStaging,
 } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
-import { texts } from '../../messages.ts';
 import { send } from './send.ts';
 import { readState, stateFile, writeState } from './state.ts';
 import { takeOver } from './take-over.ts';
@@ -136,7 +136,7 @@ async function sync(
     node: nodeFiles ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,
     held: new Set(),
-    isHidden: below([...listing.unreadable, ...texts(answer.fields.unreadable)]),
+    isHidden: below([...listing.unreadable, ...textsOf(answer.fields.unreadable)]),
   };
   try {
     if (current.before) await takeOver(current, current.before);

@@ -1,5 +1,6 @@
 /** Brings a node's folder to the state of the hub's folder. */
 
+import { textsOf } from '@norv/shared/json';
 import {
   chunks,
   entryAt,
@@ -9,7 +10,6 @@ import {
   sameEntry,
   TRANSFER_MAX_BYTES,
 } from '../../folders/index.ts';
-import { texts } from '../../messages.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
 import { isRunConfig } from './run-config.ts';
@@ -56,8 +56,8 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
       { t: 'unpack', folder, delete: deletions, files: names, ...(sync.isNodeKnown && { expect }) },
       { bytes: archive },
     );
-    const refused = new Set(texts(fields.rejected));
-    const kept = new Set(texts(fields.kept));
+    const refused = new Set(textsOf(fields.rejected));
+    const kept = new Set(textsOf(fields.kept));
     for (const name of deletions) if (!kept.has(name)) delete node[name];
     for (const [name, entry] of Object.entries(files)) {
       if (refused.has(name)) rejected.push(name);

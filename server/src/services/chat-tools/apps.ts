@@ -1,11 +1,11 @@
 /** The tools of the connected apps in a chat turn. Each call goes through the chat's approval check. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { Engine } from '#engine/index.ts';
 import { check } from './check.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, classContext, projectOf } from './gate.ts';
 
-export function appsTools(engine: Engine, gate: ChatGate): McpToolDef[] {
+export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
   const { apps, tasks, media, store } = engine;
   const { agentId, chatId, folder } = gate;
   return apps.gatewayTools(

@@ -1,7 +1,6 @@
 /** The chat tools for the agent's browser: announcing an action, handing over the screen, and logging in. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
 import { displayText } from '#services/approval/policy/text.ts';
@@ -20,9 +19,10 @@ import { GONE } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
 import { LOGIN_DEF, type LoginCall } from '#services/web-logins/tool.ts';
 import { check } from './check.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 
-export function browserTools(engine: Engine, gate: ChatGate): McpToolDef[] {
+export function browserTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
   return [
     {
       ...ANNOUNCE_DEF,
@@ -44,7 +44,7 @@ const NO_TAKEOVER_IN_ROUNDS =
   'In einer Runde mit mehreren Menschen kann niemand deinen Bildschirm übernehmen (der Computer der Runde hat keine privaten Logins). Sag in der Runde, dass dieser Schritt einen Login braucht — der Auftraggeber kann dich in seinem eigenen Chat darum bitten.';
 
 async function takeover(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   reason: string,
   signal: AbortSignal,
@@ -71,7 +71,12 @@ async function takeover(
   return takeoverAnswer(outcome, engine.computer?.info(gate.key).control === 'human');
 }
 
-async function login(engine: Engine, gate: ChatGate, site: string, signal: AbortSignal): Promise<string> {
+async function login(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  site: string,
+  signal: AbortSignal,
+): Promise<string> {
   if (!gate.browser) return NO_BROWSER;
   const { store, computer, webLogins, cfg } = engine;
   const agent = store.agent(gate.agentId);
@@ -109,7 +114,7 @@ async function login(engine: Engine, gate: ChatGate, site: string, signal: Abort
 
 /** The MCP server through which the harness controls the browser. It runs in the container or on the host. */
 export function browserServer(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   { execution }: Pick<RunLocation, 'execution'>,
 ): ExtraMcpServer | null {

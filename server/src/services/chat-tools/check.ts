@@ -7,7 +7,6 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
-import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -34,6 +33,7 @@ import {
 import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
 import { browserObstacle } from '#services/computers/browser-obstacle.ts';
 import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
@@ -78,7 +78,7 @@ interface Call {
 }
 
 export async function check(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   tool: string,
   asked: unknown,
@@ -124,7 +124,7 @@ export async function check(
 
 /** Why the agent can't use its browser now; null if it can. Waits while a person controls the screen. */
 async function chatBrowserObstacle(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   signal: AbortSignal,
 ): Promise<string | null> {
@@ -138,7 +138,7 @@ async function chatBrowserObstacle(
 }
 
 function judge(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   agent: Agent,
   tool: string,
@@ -169,7 +169,7 @@ function judge(
 }
 
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
-function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck | null {
+function approvedBefore(engine: ChatToolsEngine, gate: ChatGate, call: Call): ChatCheck | null {
   const { store } = engine;
   const { agent, tool, input } = call;
   const candidates = store.openChatApprovals(gate.chatId, agent.id, tool);
@@ -187,13 +187,13 @@ function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck |
 }
 
 /** The input as the store keeps it, without secrets and link signatures. */
-function storedInput({ store }: Engine, { chatId }: ChatGate, input: unknown): unknown {
+function storedInput({ store }: ChatToolsEngine, { chatId }: ChatGate, input: unknown): unknown {
   return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId })));
 }
 
 /** Runs an approved call. Call after the approval was marked as consumed. */
 function runApproved(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   { agent, tool, input, preset, classification }: Call,
   approvalId: string,
@@ -230,7 +230,7 @@ function offer({ tool, input, classification, rules, targets }: Call): GrantOffe
 }
 
 async function askPerson(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   call: Call,
   grant: GrantOffer,
@@ -264,7 +264,7 @@ async function askPerson(
 
 /** Stores the approval and its card in one transaction. */
 function postCard(
-  engine: Engine,
+  engine: ChatToolsEngine,
   gate: ChatGate,
   { agent, tool, input, preset, classification, rules }: Call,
   grant: GrantOffer,
@@ -314,7 +314,7 @@ function postCard(
 
 /** Logs that a trust rule allowed a call that would otherwise have needed a card. */
 function logTrust(
-  { store }: Engine,
+  { store }: ChatToolsEngine,
   { turn, chatId }: ChatGate,
   { agent, tool, input, classification }: Call,
   trust: Trust,

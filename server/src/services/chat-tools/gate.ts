@@ -16,6 +16,34 @@ import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { WORK_TOOLS } from '#services/tasks/tool-defs.ts';
 
+export type ChatToolsEngine = Pick<
+  Engine,
+  | 'approvalRules'
+  | 'apps'
+  | 'cfg'
+  | 'chatAppsPrincipal'
+  | 'computer'
+  | 'computerKeyFor'
+  | 'config'
+  | 'emitMessage'
+  | 'enqueue'
+  | 'macFilesNode'
+  | 'macFoldersFor'
+  | 'macFoldersOffered'
+  | 'macNodeSeen'
+  | 'maskUserFor'
+  | 'mcp'
+  | 'media'
+  | 'now'
+  | 'projects'
+  | 'runAgent'
+  | 'runtime'
+  | 'store'
+  | 'tasks'
+  | 'webLogins'
+  | 'workPrincipal'
+>;
+
 export const PAUSE =
   'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er entschieden hat, bekommst du eine Nachricht und führst die Aktion dann erneut aus.';
 export const TAKEOVER_PAUSE =
@@ -84,7 +112,12 @@ export interface ChatProject {
   external: boolean;
 }
 
-export function makeGate(engine: Engine, agent: Agent, chat: Chat, runKey: () => string | null): ChatGate {
+export function makeGate(
+  engine: ChatToolsEngine,
+  agent: Agent,
+  chat: Chat,
+  runKey: () => string | null,
+): ChatGate {
   const key = engine.computerKeyFor(agent.id, chat.id, chatPerson(engine, chat.id));
   const mac = engine.macFilesNode(key);
   return {
@@ -113,7 +146,7 @@ export function makeGate(engine: Engine, agent: Agent, chat: Chat, runKey: () =>
 }
 
 /** Completes the gate once the run's location is known. */
-export function located(engine: Engine, gate: ChatGate, { execution, browser }: RunLocation): void {
+export function located(engine: ChatToolsEngine, gate: ChatGate, { execution, browser }: RunLocation): void {
   gate.inContainer = execution?.location === 'container';
   gate.browser = browser;
   // Containers of members and rounds mount shared folders. A shell could read what the file tools refuse there.
@@ -155,7 +188,7 @@ export function chatPerson({ store }: Pick<Engine, 'store'>, chatId: string): st
 }
 
 /** The chat's project; null if it has none or the project is archived. */
-export function projectOf({ store, projects }: Engine, gate: ChatGate): ChatProject | null {
+export function projectOf({ store, projects }: ChatToolsEngine, gate: ChatGate): ChatProject | null {
   refresh(gate);
   gate.project ??= findProject({ store, projects }, gate.chatId);
   return gate.project && !store.projectArchived(gate.project.id) ? gate.project : null;
@@ -179,7 +212,11 @@ export function connectorsOf(gate: ChatGate, agent: Agent | null): string[] {
 }
 
 /** The context for classifying a call of this chat. */
-export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null): ClassificationContext {
+export function classContext(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  agent: Agent | null,
+): ClassificationContext {
   const project = projectOf(engine, gate);
   const mounts = gate.macFolders.map(({ mount }) => mount);
   return {
@@ -207,7 +244,7 @@ export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null
 }
 
 /** The description of the tools for the system prompt. */
-export function promptInfo(engine: Engine, gate: ChatGate, hasApps: boolean): ChatToolsInfo {
+export function promptInfo(engine: ChatToolsEngine, gate: ChatGate, hasApps: boolean): ChatToolsInfo {
   const { macNode, macNodeOff } = gate;
   return {
     folder: gate.folder,

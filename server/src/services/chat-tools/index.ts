@@ -11,7 +11,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { Engine } from '#engine/index.ts';
 import type { ExternalRun, RunLocation, WakeReason } from '#engine/types.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
 import type { RuntimeTools } from '#runtime/adapter.ts';
@@ -20,6 +19,7 @@ import type { GroupRun } from '#services/rounds/index.ts';
 import { appsTools } from './apps.ts';
 import { browserServer, browserTools } from './browser-tools.ts';
 import { type ChatCheck, check, type Preset } from './check.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import {
   CHAT_TOOLS,
   type ChatGate,
@@ -55,9 +55,9 @@ export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountCo
 
 /** The file, web, shell, browser and app tools of chats: which turns get them, and whether each call may run. */
 export class ChatTools {
-  readonly #engine: Engine;
+  readonly #engine: ChatToolsEngine;
 
-  constructor(engine: Engine) {
+  constructor(engine: ChatToolsEngine) {
     this.#engine = engine;
   }
 

@@ -7,14 +7,19 @@
 
 import type { Message } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
+import type { ChatToolsEngine } from './gate.ts';
 
 /** The prefix of the key of a stored prompt. The id of the card's message follows. */
 const PROMPT_KEY = 'chat:card-prompt:';
 
-export function decided(engine: Engine, message: Message, approve: boolean, rationale: string | null): void {
+export function decided(
+  engine: ChatToolsEngine,
+  message: Message,
+  approve: boolean,
+  rationale: string | null,
+): void {
   const { card } = message;
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
@@ -30,25 +35,25 @@ export function decided(engine: Engine, message: Message, approve: boolean, rati
   continueAfterCard(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
 }
 
-export function takeoverReturned(engine: Engine, message: Message, note: string): void {
+export function takeoverReturned(engine: ChatToolsEngine, message: Message, note: string): void {
   const said = note ? ` Notiz: ${inertLine(note)}.` : '';
   const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
   continueAfterCard(engine, message, text);
 }
 
-export function continueAfterCard(engine: Engine, message: Message, prompt: string): void {
+export function continueAfterCard(engine: ChatToolsEngine, message: Message, prompt: string): void {
   skipDuringOutage(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
   queueTurn(engine, message.id, prompt);
 }
 
-export function resumeAfterCards(engine: Engine): void {
+export function resumeAfterCards(engine: ChatToolsEngine): void {
   const { store } = engine;
   const stored = store.heartbeatKeys(PROMPT_KEY).map((key) => ({ key, entry: store.readHeartbeat(key) }));
   stored.sort((a, b) => (a.entry?.time ?? '').localeCompare(b.entry?.time ?? ''));
   for (const { key, entry } of stored) queueTurn(engine, key.slice(PROMPT_KEY.length), entry?.value ?? '');
 }
 
-function queueTurn(engine: Engine, messageId: string, prompt: string): void {
+function queueTurn(engine: ChatToolsEngine, messageId: string, prompt: string): void {
   const { store } = engine;
   const forget = () => skipDuringOutage(() => store.deleteHeartbeat(PROMPT_KEY + messageId));
   const chat = store.chat(store.message(messageId)?.chatId ?? '');

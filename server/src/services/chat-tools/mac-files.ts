@@ -6,11 +6,11 @@ import { sizeText } from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
-import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { displayText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, refresh } from './gate.ts';
 
 export const MAC_FILES_TOOL = 'mac_files';
@@ -18,7 +18,7 @@ export const MAC_FILES_TOOL = 'mac_files';
 type MacList = Extract<MacFilesAnswer, { state: 'list' }>;
 type MacFile = Extract<MacFilesAnswer, { state: 'file' }>;
 
-export function macFilesTool(engine: Engine, gate: ChatGate): McpToolDef {
+export function macFilesTool(engine: ChatToolsEngine, gate: ChatGate): McpToolDef {
   const labels = gate.macNode.map(({ label }) => label).join(', ');
   const ids = MAC_FOLDERS.filter(({ id }) => gate.macNode.some((folder) => folder.id === id));
   return {
@@ -45,7 +45,11 @@ export function macFilesTool(engine: Engine, gate: ChatGate): McpToolDef {
   };
 }
 
-async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unknown>): Promise<string> {
+async function macFiles(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  args: Record<string, unknown>,
+): Promise<string> {
   const { op } = args;
   if (op !== 'list' && op !== 'fetch') return 'op ist "list" oder "fetch".';
   const folder = MAC_FOLDERS.find(({ id }) => id === args.folder);
@@ -87,7 +91,7 @@ const NOT_CONNECTED = `Der Mac ist gerade nicht mit Norvd verbunden — sag dem 
 
 /** Saves a copy in the chat folder. Its path contains the name of the mount, so that `noteTool` notices later reads. */
 function keepCopy(
-  { tasks }: Engine,
+  { tasks }: ChatToolsEngine,
   { agentId, folder }: ChatGate,
   { label, mount }: MacFolderDef,
   file: MacFile,

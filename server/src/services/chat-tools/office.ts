@@ -1,8 +1,8 @@
 /** Creates office files in a chat. */
 
 import { join } from 'node:path';
-import type { Engine } from '#engine/index.ts';
 import type { OfficeRun } from '#services/tasks/types.ts';
+import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, projectOf } from './gate.ts';
 
 /**
@@ -10,7 +10,7 @@ import { type ChatGate, projectOf } from './gate.ts';
  * at the end of a run only in tasks. Values that can change between turns are getters, because the tools may outlive
  * the turn.
  */
-export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
+export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
   const { tasks } = engine;
   const { chatId, agentId, folder } = gate;
   const outputs = join(folder, 'outputs');

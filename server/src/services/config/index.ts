@@ -28,6 +28,11 @@ import { init } from './start.ts';
 import { sync } from './sync.ts';
 import { Watcher } from './watch.ts';
 
+type ConfigEngine = Pick<
+  Engine,
+  'cfg' | 'departments' | 'emit' | 'now' | 'projects' | 'store' | 'workspaceId'
+>;
+
 /**
  * The operations on the data folder. Each one reads, writes and commits without an `await` in between, so that
  * changes cannot interleave. Authors are "human", "editor", "norv", "system" or an agent's name.
@@ -35,7 +40,7 @@ import { Watcher } from './watch.ts';
 export class Configuration {
   /** The data folder, absolute. */
   readonly root: string;
-  readonly engine: Engine;
+  readonly engine: ConfigEngine;
   /** A cached reader of the agents' folders. */
   readonly folders: AgentFolders;
   /** The parsed voice settings by agent id, each with the file text from which they were read. */
@@ -43,7 +48,7 @@ export class Configuration {
   readonly #watcher = new Watcher(this);
   #git: Git | null | undefined;
 
-  constructor(engine: Engine) {
+  constructor(engine: ConfigEngine) {
     const { dataDir } = engine.cfg;
     // A relative path would depend on the folder in which the process was started.
     if (!isAbsolute(dataDir)) throw new Error(`Der Datenordner braucht einen absoluten Pfad: „${dataDir}“`);

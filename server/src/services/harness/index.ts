@@ -16,6 +16,11 @@ import type { Engine } from '#engine/index.ts';
 import { outputOf } from './one-time.ts';
 import { SignIn } from './sign-in.ts';
 
+type HarnessEngine = Pick<
+  Engine,
+  'cfg' | 'claudeLocation' | 'claudeLoginMissing' | 'computer' | 'emit' | 'harnessOrder' | 'now' | 'vault'
+>;
+
 /** The harnesses that run only in containers. All containers share one login for each. */
 type ContainerHarness = Exclude<Harness, 'claude'>;
 
@@ -52,7 +57,7 @@ interface Found {
 type AllFound = Record<ContainerHarness, Found>;
 
 export class HarnessService {
-  readonly #engine: Engine;
+  readonly #engine: HarnessEngine;
   #found: AllFound | null = null;
   /** The last check on each node, by device id. The result is null until a check has succeeded. */
   readonly #onNodes = new Map<string, { triedAt: number; found: AllFound | null }>();
@@ -61,7 +66,7 @@ export class HarnessService {
   #check: Promise<void> | null = null;
   readonly #signIns = new Map<ContainerHarness, SignIn>();
 
-  constructor(engine: Engine) {
+  constructor(engine: HarnessEngine) {
     this.#engine = engine;
   }
 

@@ -7,9 +7,9 @@ import {
 } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
-import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { agentSetting } from './fields.ts';
+import type { SettingCardsEngine } from './index.ts';
 import { addCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
 
@@ -26,7 +26,7 @@ export interface ChangeOptions {
 
 /** Posts a card that proposes to change settings of the agent, or returns why the change cannot be proposed. */
 export function proposeChange(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   fields: Record<string, unknown>,
   location: SettingLocation,
@@ -75,7 +75,7 @@ export function proposeChange(
  * change them.
  */
 export function proposeSettingTool(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   args: Record<string, unknown>,

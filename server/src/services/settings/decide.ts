@@ -15,7 +15,6 @@ import {
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import {
   COMPUTER_USE_FIELDS,
@@ -25,6 +24,7 @@ import {
 import type { AgentChange } from '#services/config/fields.ts';
 import { assertMemoryFits, cleanFact } from '#services/config/memory-files.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
+import type { SettingCardsEngine } from './index.ts';
 import type { SettingCard } from './post.ts';
 import { type MemoryScope, proposeToOwner } from './remember.ts';
 
@@ -46,7 +46,7 @@ interface OpenCard {
  * the card is open and its closing. Only decisions about projects are asynchronous: `isDeciding` refuses a second one.
  */
 export function decide(
-  engine: Engine,
+  engine: SettingCardsEngine,
   messageId: string,
   decision: SettingDecision,
   person: string,
@@ -82,14 +82,18 @@ function worksWithoutAgent({ kind, scope }: SettingCard): boolean {
   return (kind === 'remember' || kind === 'forget') && scope !== 'agent';
 }
 
-function reject(engine: Engine, { message, card, agent, principal, close }: OpenCard): Message {
+function reject(engine: SettingCardsEngine, { message, card, agent, principal, close }: OpenCard): Message {
   engine.store.audit('human', 'setting.rejected', message.id, { title: card.title });
   // The agent neither learns nor proposes further lessons on this topic for this person or round.
   if (card.lesson && agent) engine.learning.setTopic(agent.id, principal, card.lesson.topic, 'rejected');
   return close({ status: 'rejected' });
 }
 
-function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Message | Promise<Message> {
+function apply(
+  engine: SettingCardsEngine,
+  open: OpenCard,
+  decision: SettingDecision,
+): Message | Promise<Message> {
   const { message, card, person, close } = open;
   const { new: edited = {} } = decision;
   if (card.scope === 'project') return engine.ceoProjects.decide(message, card, edited, person, close);
@@ -109,7 +113,7 @@ function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Messa
   }
 }
 
-function applyRule(engine: Engine, { card, agent, person, close }: OpenCard): Message {
+function applyRule(engine: SettingCardsEngine, { card, agent, person, close }: OpenCard): Message {
   const { approvalRules } = engine;
   const { rule, replaces = [] } = card;
   if (!rule) throw new HttpError(400, 'Regel fehlt');
@@ -132,7 +136,7 @@ const LESSON_MAX = 240;
 
 /** Saves a lesson of the agent for this person or round. Does not change any memory file. */
 function learn(
-  { memory, learning }: Engine,
+  { memory, learning }: SettingCardsEngine,
   { message, card, agent, principal, close }: OpenCard,
   lesson: NonNullable<SettingCard['lesson']>,
   { fact = card.fact ?? '' }: SettingDecision,
@@ -161,7 +165,7 @@ function learn(
 /** The most characters of a fact that a commit message quotes. */
 const COMMITTED_FACT_MAX = 300;
 
-function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Message {
+function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingDecision): Message {
   const { config, memory } = engine;
   const { message, card, agent, person, close } = open;
   // Clean the fact like the memory file does, so that it can be found there later.
@@ -228,7 +232,7 @@ function factOwner(scope: SettingCard['scope'], { agent, principal }: OpenCard):
  * has none.
  */
 function rememberForPrincipal(
-  { config, memory }: Engine,
+  { config, memory }: SettingCardsEngine,
   open: OpenCard,
   fact: string,
   chosen: string | undefined,
@@ -255,7 +259,7 @@ function rememberForPrincipal(
   return section;
 }
 
-function forget(engine: Engine, open: OpenCard): Message {
+function forget(engine: SettingCardsEngine, open: OpenCard): Message {
   const { message, card, agent, person, principal, close } = open;
   const { scope, fact = '' } = card;
   if (scope === 'project' || !mayWrite(scope, agent, person)) {
@@ -273,7 +277,7 @@ function forget(engine: Engine, open: OpenCard): Message {
   return close({ status: 'applied', ...(commit && { commit }) });
 }
 
-function applyChange(engine: Engine, open: OpenCard, edited: Record<string, string>): Message {
+function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<string, string>): Message {
   const { store } = engine;
   const { message, card, agent, person, close } = open;
   const proposed = card.changes ?? [];
@@ -336,7 +340,7 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
 
 /** Writes all changes or none: everything that can be refused is checked before the first file changes. */
 function write(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   changes: readonly SettingChange[],
   person: string,

@@ -4,9 +4,9 @@ import type { Department } from '@norv/shared/records/project';
 import { settingOptions } from '@norv/shared/setting-options';
 import { MEMORY_MAX } from '@norv/shared/team/memory-sections';
 import { parseSchedule } from '#base/time/schedule-language.ts';
-import type { Engine } from '#engine/index.ts';
 import type { AgentChange } from '#services/config/fields.ts';
 import { withoutComments } from '#services/config/templates.ts';
+import type { SettingCardsEngine } from './index.ts';
 
 interface Setting {
   /** The name of the setting on cards. */
@@ -20,13 +20,13 @@ export interface AgentSetting extends Setting {
   /** Only the reception and the CEO may propose this setting, when the person asked for it. */
   onWordOnly?: true;
   /** The current value. Pass the agent with the settings of the person who sees the card (`store.agentFor`). */
-  current(agent: Agent, engine: Engine): string;
+  current(agent: Agent, engine: SettingCardsEngine): string;
   /** Converts a given value to the form on the card. Null if it names something that does not exist. */
-  form?(given: string, engine: Engine): string | null;
+  form?(given: string, engine: SettingCardsEngine): string | null;
   /** Returns why the agent cannot have this value, or null. */
   refusal?(value: string, agent: Agent): string | null;
   /** Converts a value to a change of the agent's file. Missing for the memory, which is a separate file. */
-  change?(value: string, engine: Engine): AgentChange;
+  change?(value: string, engine: SettingCardsEngine): AgentChange;
 }
 
 const NAME_MAX = 40;

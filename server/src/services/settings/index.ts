@@ -19,11 +19,24 @@ import * as remember from './remember.ts';
 import { proposeRule } from './rule.ts';
 import { settingTools } from './tools.ts';
 
+export type SettingCardsEngine = Pick<
+  Engine,
+  | 'approvalRules'
+  | 'ceoProjects'
+  | 'config'
+  | 'departments'
+  | 'emit'
+  | 'learning'
+  | 'memory'
+  | 'setComputerUse'
+  | 'store'
+>;
+
 /** Posts proposals as cards and applies them. Agents never change settings, memories or rules directly. */
 export class Settings {
-  readonly #engine: Engine;
+  readonly #engine: SettingCardsEngine;
 
-  constructor(engine: Engine) {
+  constructor(engine: SettingCardsEngine) {
     this.#engine = engine;
   }
 

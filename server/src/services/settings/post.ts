@@ -3,6 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { emitMessage } from '#services/announce.ts';
+import type { SettingCardsEngine } from './index.ts';
 
 export type SettingCard = CardOf<'setting'>;
 
@@ -27,7 +28,7 @@ const RATIONALE_MAX = 300;
 
 /** Posts a proposal as a card. `noted` holds further data for its audit entry. */
 export function addCard(
-  engine: Engine,
+  engine: SettingCardsEngine,
   { author, agentId }: Proposer,
   { chatId, taskId, external }: SettingLocation,
   proposal: Proposal,

@@ -9,13 +9,13 @@ import {
 } from '@norv/shared/team/memory-sections';
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
-import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { cleanFact, findFact, isSameFact } from '#services/config/memory-files.ts';
 import { seesSharedMemory } from '#services/config/prompt-context.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import { userName } from '#services/people/profile.ts';
 import { asText } from '#services/text.ts';
+import type { SettingCardsEngine } from './index.ts';
 import { addCard, openProposals, type SettingCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
 
@@ -41,7 +41,7 @@ type Outcome = 'posted' | 'empty' | 'long' | 'known' | 'open' | { full: number }
  * agent the reception proposes it. Synchronous, so that the same fact never gets two cards.
  */
 function rememberCard(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent | null,
   scope: MemoryScope,
   { text, rationale, section }: Fact,
@@ -97,7 +97,7 @@ function rememberCard(
 
 /** The tool `remember`. */
 export function rememberTool(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   { scope: wanted, fact, rationale, section }: Record<string, unknown>,
@@ -131,7 +131,7 @@ export function rememberTool(
 
 /** The tool `forget`. */
 export function forgetTool(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   { scope: wanted, fact, rationale }: Record<string, unknown>,
@@ -163,7 +163,7 @@ export function forgetTool(
 
 /** Proposes an often used fact of the long-term memory for a memory file. Returns whether a card was posted. */
 export function proposeRemember(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   chatId: string,
   fact: string,
@@ -177,7 +177,7 @@ export function proposeRemember(
 
 /** Proposes a fact that the reception learned about the person. */
 export function proposeNorvRemember(
-  engine: Engine,
+  engine: SettingCardsEngine,
   chatId: string,
   text: string,
   rationale: string,
@@ -197,7 +197,7 @@ const RECEPTION_REFUSAL = {
 
 /** Asks the person whether the agent may learn a lesson. Needed for the first lesson on a topic. */
 export function proposeLesson(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   text: string,
@@ -218,7 +218,12 @@ export function proposeLesson(
  * Proposes a member's fact for the shared memory, which the owner decides. Returns false if the owner has no chat for
  * the card.
  */
-export function proposeToOwner(engine: Engine, agent: Agent | null, fact: string, personId: string): boolean {
+export function proposeToOwner(
+  engine: SettingCardsEngine,
+  agent: Agent | null,
+  fact: string,
+  personId: string,
+): boolean {
   const { store } = engine;
   // The owner must not learn of a member's private agent, and does not open the chats of archived agents. Such a card
   // names no agent and goes to the main chat.
@@ -251,7 +256,7 @@ function scopeOf(wanted: unknown): MemoryScope {
  * reveal its content.
  */
 function readableMemory(
-  { config }: Engine,
+  { config }: SettingCardsEngine,
   scope: MemoryScope,
   agent: Agent | null,
   principal: Principal,

@@ -1,7 +1,7 @@
 import { ruleCaveat } from '@norv/shared/approvals/approval-rules';
 import type { Agent } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
-import type { Engine } from '#engine/index.ts';
+import type { SettingCardsEngine } from './index.ts';
 import { addCard, openProposals, type SettingLocation } from './post.ts';
 
 /**
@@ -9,7 +9,7 @@ import { addCard, openProposals, type SettingLocation } from './post.ts';
  * errors of `approvalRules`. The text on the card is made from the checked fields, never taken from the model.
  */
 export function proposeRule(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   personId: string,
   rule: unknown,
@@ -58,7 +58,7 @@ export function proposeRule(
 
 /** The tool `propose_rule`, which exists only in a person's own chats. */
 export function proposeRuleTool(
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   { action, target, effect, note, all_agents }: Record<string, unknown>,

@@ -8,8 +8,8 @@ import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
 import { isUserId } from '@norv/shared/team/people';
 import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { Engine } from '#engine/index.ts';
 import { proposeSettingTool } from './change.ts';
+import type { SettingCardsEngine } from './index.ts';
 import type { SettingLocation } from './post.ts';
 import { forgetTool, rememberTool } from './remember.ts';
 import { proposeRuleTool } from './rule.ts';
@@ -22,7 +22,7 @@ type SettingTool = (typeof SETTING_TOOLS)[number];
 
 /** Returns a German answer for the agent. Refusals are answers as well, not errors. */
 type Handler = (
-  engine: Engine,
+  engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   args: Record<string, unknown>,
@@ -39,7 +39,11 @@ const HANDLERS: Readonly<Record<SettingTool, Handler>> = {
  * Creates the tools for a run. In a warm process they outlive the turn, so each call reads the agent and the chat
  * again.
  */
-export function settingTools(engine: Engine, agentId: string, location: SettingLocation): McpToolDef[] {
+export function settingTools(
+  engine: SettingCardsEngine,
+  agentId: string,
+  location: SettingLocation,
+): McpToolDef[] {
   const { store } = engine;
   const texts = toolTexts(store.agent(agentId)?.harness ?? 'claude');
   // No rules from runs that outsiders may have triggered, because a rule can loosen approvals, and none from rounds,

@@ -12,7 +12,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { isOutsideKey, readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { foreignProjectTask, outsideProject, projectOf, runFolder, runKey, workFolder } from './folders.ts';
-import type { RunContext } from './state.ts';
+import type { RunContext, TasksEngine } from './state.ts';
 
 type FileRules = Pick<
   ClassificationContext,
@@ -26,7 +26,7 @@ const NOWHERE = '/nowhere';
 const fileRulesByRun = new WeakMap<RunContext, FileRules>();
 
 export function classContext(
-  engine: Engine,
+  engine: TasksEngine,
   agentId: string | null,
   taskId: string | null,
 ): ClassificationContext {
@@ -73,13 +73,13 @@ export function computerAccess(
   };
 }
 
-function fileRulesOfRun(engine: Engine, run: RunContext): FileRules {
+function fileRulesOfRun(engine: TasksEngine, run: RunContext): FileRules {
   const rules = fileRulesByRun.get(run) ?? fileRules(engine, run);
   fileRulesByRun.set(run, rules);
   return rules;
 }
 
-function fileRulesWithoutRun(engine: Engine, agentId: string | null, taskId: string | null): FileRules {
+function fileRulesWithoutRun(engine: TasksEngine, agentId: string | null, taskId: string | null): FileRules {
   if (agentId === null) return { workDir: NOWHERE, readRoots: [], mountRoots: trustedRoots(engine) };
   if (taskId === null) {
     return {
@@ -101,7 +101,7 @@ function fileRulesWithoutRun(engine: Engine, agentId: string | null, taskId: str
 }
 
 function fileRules(
-  engine: Engine,
+  engine: TasksEngine,
   run: Pick<RunContext, 'taskId' | 'computerKey' | 'workDir' | 'runDir' | 'readOnly'>,
 ): FileRules {
   const { taskId, computerKey, workDir, runDir, readOnly } = run;

@@ -7,7 +7,7 @@ import { bookInterruptedRuns } from '#services/budget/estimates.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { dropPrompts, externalHoldKey, isQueued, tasksWithPendingRun, unmarkPreparing } from './prompts.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
-import type { RunMark } from './state.ts';
+import type { RunMark, TasksEngine } from './state.ts';
 import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
 import { writeSupplements } from './supplements/list.ts';
 
@@ -18,7 +18,7 @@ const RESTART_PROMPT =
 /** The steps of waits that end without a person, because the daemon continues the task by itself. */
 export const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
 
-export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Task {
+export function pause(engine: TasksEngine, taskId: string, hint = PAUSED_BY_YOU): Task {
   const { tasks } = engine;
   const { status, agentId } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
@@ -31,7 +31,7 @@ export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Tas
   return mustTask(engine, taskId);
 }
 
-export function cancel(engine: Engine, taskId: string): Task {
+export function cancel(engine: TasksEngine, taskId: string): Task {
   const { store, tasks, externalBudget } = engine;
   const before = mustTask(engine, taskId);
   // If a run is under way, it reports the task's end itself after it has booked its costs.
@@ -52,7 +52,7 @@ export function cancel(engine: Engine, taskId: string): Task {
   return task;
 }
 
-export function resume(engine: Engine, taskId: string): Task {
+export function resume(engine: TasksEngine, taskId: string): Task {
   const task = mustTask(engine, taskId);
   // A second run would start after the first has delivered the result, and would leave the finished task blocked.
   if (!isResumed(engine, taskId)) engine.tasks.start(taskId, RESUME_PROMPT);
@@ -62,20 +62,20 @@ export function resume(engine: Engine, taskId: string): Task {
 /**
  * Whether the task is already continuing: its harness is running, a run is preparing, or an earlier `resume` is queued.
  */
-function isResumed({ store, tasks }: Engine, taskId: string): boolean {
+function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
   const { active, runs, queues } = tasks.state;
   if (active.has(taskId) || runs.get(taskId)?.stop.signal.aborted === false) return true;
   return queues.has(taskId) && isQueued(store, taskId, RESUME_PROMPT);
 }
 
 /** Pauses the runs under way that match. Returns their number. */
-export function stopRuns(engine: Engine, matches: (run: RunMark) => boolean): number {
+export function stopRuns(engine: TasksEngine, matches: (run: RunMark) => boolean): number {
   const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) => (matches(run) ? [taskId] : []));
   for (const taskId of taskIds) attempt('Auftrag anhalten', () => pauseRun(engine, taskId));
   return taskIds.length;
 }
 
-export function resumeInterrupted(engine: Engine): void {
+export function resumeInterrupted(engine: TasksEngine): void {
   const { store, tasks } = engine;
   bookInterruptedRuns(engine);
   const forgotten = store
@@ -102,7 +102,7 @@ export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, step 
  * Stops a run. If its harness is running, the status is stored when the harness has stopped; otherwise it is stored
  * here.
  */
-function pauseRun(engine: Engine, taskId: string, hint?: string): void {
+function pauseRun(engine: TasksEngine, taskId: string, hint?: string): void {
   const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
   stopRun(engine, taskId);
@@ -113,7 +113,7 @@ function pauseRun(engine: Engine, taskId: string, hint?: string): void {
   });
 }
 
-function stopRun({ tasks }: Engine, taskId: string): void {
+function stopRun({ tasks }: TasksEngine, taskId: string): void {
   tasks.state.runs.get(taskId)?.stop.abort();
   tasks.state.active.get(taskId)?.cancel();
 }

@@ -9,10 +9,10 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
-import type { Engine } from '#engine/index.ts';
 import { sections } from '#prompts/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
+import type { TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
 
@@ -28,7 +28,7 @@ export interface NewTaskRequest {
   flags: TaskFlags;
 }
 
-export function create(engine: Engine, request: NewTaskRequest): Task {
+export function create(engine: TasksEngine, request: NewTaskRequest): Task {
   const { store, tasks, attachments } = engine;
   const { agent, chatId, fromMessage, delegation } = request;
   const firstPrompt: WaitingPrompt = {
@@ -53,7 +53,7 @@ export function create(engine: Engine, request: NewTaskRequest): Task {
   return task;
 }
 
-export function storeMessage(engine: Engine, taskId: string, text: string, userId: string): Message {
+export function storeMessage(engine: TasksEngine, taskId: string, text: string, userId: string): Message {
   const { store, tasks } = engine;
   const { chatId } = mustTask(engine, taskId);
   const trimmed = text.trim();
@@ -67,11 +67,11 @@ export function storeMessage(engine: Engine, taskId: string, text: string, userI
   return stored;
 }
 
-export function reachable(engine: Engine, task: Task, agentId: string, chatId: string): boolean {
+export function reachable(engine: TasksEngine, task: Task, agentId: string, chatId: string): boolean {
   return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
 }
 
-export function delegatedIn(engine: Engine, agentId: string, chatId: string): Task[] {
+export function delegatedIn(engine: TasksEngine, agentId: string, chatId: string): Task[] {
   if (!isCeo(agentId)) return [];
   const { store } = engine;
   return store
@@ -80,7 +80,12 @@ export function delegatedIn(engine: Engine, agentId: string, chatId: string): Ta
 }
 
 /** Whether the CEO gave the task to another agent from this chat, in which the CEO's own card for the task is. */
-function delegatedHere({ store, missions }: Engine, task: Task, agentId: string, chatId: string): boolean {
+function delegatedHere(
+  { store, missions }: TasksEngine,
+  task: Task,
+  agentId: string,
+  chatId: string,
+): boolean {
   if (!isCeo(agentId) || task.delegatedBy !== agentId || task.agentId === agentId) return false;
   return missions.stepOfTask(task.id) === null && store.hasTaskCard(task.id, agentId, chatId);
 }
@@ -89,7 +94,7 @@ function delegatedHere({ store, missions }: Engine, task: Task, agentId: string,
  * Stores the task with its markers and first prompt. Call in a transaction, because a task without its markers would
  * run with the owner's rights.
  */
-function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: WaitingPrompt): Task {
+function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: WaitingPrompt): Task {
   const { store } = engine;
   const { agent, chatId, what, delegation } = request;
   const chatProject = store.chat(chatId)?.projectId;

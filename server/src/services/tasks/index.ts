@@ -24,7 +24,6 @@ import type { Screen, StepDecision, Task, TaskStatus } from '@norv/shared/record
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
-import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
@@ -46,6 +45,7 @@ import { continuationContext } from './prompts.ts';
 import { start } from './queue.ts';
 import * as screen from './screen.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
+import type { TasksEngine } from './state.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
@@ -72,9 +72,9 @@ import type {
 export class Tasks {
   readonly state = new TaskState();
   readonly cards: CardWaits;
-  readonly #engine: Engine;
+  readonly #engine: TasksEngine;
 
-  constructor(engine: Engine) {
+  constructor(engine: TasksEngine) {
     this.#engine = engine;
     this.cards = new CardWaits(engine);
   }

@@ -1,14 +1,14 @@
 /** The run queues of the tasks. Runs of one task never overlap, and runs of different tasks are independent. */
 
 import { skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { endOutsideTurn } from './outside-turn.ts';
 import { externalHoldKey, queuePrompt, recoverQueuedPrompts, type WaitingPrompt } from './prompts.ts';
 import { work } from './run/index.ts';
+import type { TasksEngine } from './state.ts';
 import type { StartOptions } from './types.ts';
 
 export function start(
-  engine: Engine,
+  engine: TasksEngine,
   taskId: string,
   text: string,
   { onlyIfWaiting, from = 'norv' }: StartOptions,
@@ -37,7 +37,7 @@ export function start(
   });
 }
 
-function isWaitingFor({ store }: Engine, taskId: string, step: string): boolean {
+function isWaitingFor({ store }: TasksEngine, taskId: string, step: string): boolean {
   const task = store.task(taskId);
   return task?.status === 'waiting' && task.step === step;
 }

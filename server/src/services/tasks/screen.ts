@@ -20,7 +20,7 @@ import { keyAgent, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
 import { deliver, screenReturned, updateCard } from './cards/decide.ts';
 import { isStranded } from './control.ts';
-import type { RunContext } from './state.ts';
+import type { RunContext, TasksEngine } from './state.ts';
 
 /** How long a page may react to a browser action before its picture is taken. */
 const SCREENSHOT_DELAY_MS = 1200;
@@ -28,7 +28,7 @@ const SCREENSHOT_DELAY_MS = 1200;
 const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
-export function takeOver(engine: Engine, key: string, userId: string | null): Computer {
+export function takeOver(engine: TasksEngine, key: string, userId: string | null): Computer {
   const computer = mustComputer(engine);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
   return computer.apply(key, userId);
@@ -38,7 +38,7 @@ export function takeOver(engine: Engine, key: string, userId: string | null): Co
  * Returns the screen to the agent and continues the tasks that waited for it. Must stay synchronous: with an `await`
  * between closing the cards and the restarts, a task could be started twice.
  */
-export function handBack(engine: Engine, key: string, rawNote: string): Computer {
+export function handBack(engine: TasksEngine, key: string, rawNote: string): Computer {
   const { store, webLogins } = engine;
   const computer = mustComputer(engine);
   const agentId = keyAgent(key);
@@ -60,7 +60,7 @@ export function handBack(engine: Engine, key: string, rawNote: string): Computer
  * Runs a stop or a reset of a computer. If a person controlled its screen, that control ends without a hand-back, so
  * the tasks that waited for the hand-back are started here. Open takeover cards stay open.
  */
-export async function endComputer(engine: Engine, key: string, end: () => Promise<void>): Promise<void> {
+export async function endComputer(engine: TasksEngine, key: string, end: () => Promise<void>): Promise<void> {
   if (!personHasScreen(engine, key)) return end();
   suspendWaitingRuns(engine, key);
   try {
@@ -71,7 +71,11 @@ export async function endComputer(engine: Engine, key: string, end: () => Promis
   }
 }
 
-export async function screenFor(engine: Engine, run: RunContext, screen: unknown): Promise<string | null> {
+export async function screenFor(
+  engine: TasksEngine,
+  run: RunContext,
+  screen: unknown,
+): Promise<string | null> {
   const { text } = fields(screen);
   const spot = typeof text === 'string' && text.trim() ? { text } : {};
   const jpeg = await engine.computer?.snapshot(run.computerKey, spot);
@@ -99,7 +103,12 @@ export async function saveScreen(
  * Takes a picture of the result of a browser call, after `ended` resolves, because a slow page would be blank before.
  * The run may be over by then, or nothing can be stored. The picture is then missing, without an error for the run.
  */
-export function screenshotLater(engine: Engine, run: RunContext, title: string, ended?: Promise<void>): void {
+export function screenshotLater(
+  engine: TasksEngine,
+  run: RunContext,
+  title: string,
+  ended?: Promise<void>,
+): void {
   if (!engine.computer) return;
   const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
   Promise.all([pause(SCREENSHOT_DELAY_MS), ended && Promise.race([ended, pause(BROWSER_CALL_MAX_MS)])])
@@ -120,7 +129,7 @@ function personHasScreen({ computer }: Pick<Engine, 'computer'>, key: string): b
 }
 
 /** Closes the takeover cards of the person's tasks. A task with several such cards gets at most one new run. */
-function closeTaskCards(engine: Engine, agentId: string, userId: string, note: string): void {
+function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, note: string): void {
   const { store } = engine;
   const prompt = `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
   const continued = new Set<string>();
@@ -145,7 +154,7 @@ function closeTaskCards(engine: Engine, agentId: string, userId: string, note: s
  * Starts the person's waiting tasks of this agent that have no open card, because their wait for the screen had timed
  * out.
  */
-function restartWaitingTasks(engine: Engine, key: string, note: string): void {
+function restartWaitingTasks(engine: TasksEngine, key: string, note: string): void {
   const { store, tasks } = engine;
   const restartIfStranded = (taskId: string) =>
     attempt('Auftrag fortsetzen', () => {
@@ -166,7 +175,7 @@ function restartWaitingTasks(engine: Engine, key: string, note: string): void {
  * Ends the waiting runs whose harness is in the container, so that their tasks keep waiting. Otherwise the end of the
  * container would kill the harness and block the task with an error.
  */
-function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
+function suspendWaitingRuns({ store, tasks }: TasksEngine, key: string): void {
   for (const [taskId, run] of tasks.state.active) {
     const { context } = run;
     if (context.computerKey !== key || !context.inContainer) continue;
@@ -178,7 +187,7 @@ function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
   }
 }
 
-async function addScreenshot(engine: Engine, run: RunContext, title: string): Promise<void> {
+async function addScreenshot(engine: TasksEngine, run: RunContext, title: string): Promise<void> {
   const { store, computer } = engine;
   // Try twice, because a busy machine sometimes exceeds the browser's time limit.
   const jpeg = (await computer?.screenshot(run.computerKey)) ?? (await computer?.screenshot(run.computerKey));

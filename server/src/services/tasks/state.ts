@@ -1,8 +1,70 @@
-/** The in-memory state of the task service. Nothing here survives a restart. */
+/** The engine fields that the task service uses, and its state in memory, which is lost when the daemon stops. */
 
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
+import type { Engine } from '#engine/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
+
+export type TasksEngine = Pick<
+  Engine,
+  | 'approvalRules'
+  | 'apps'
+  | 'artifacts'
+  | 'attachments'
+  | 'cfg'
+  | 'chatAppsPrincipal'
+  | 'chatExcerpt'
+  | 'chatRun'
+  | 'checksApprovals'
+  | 'claudeLocation'
+  | 'closeRun'
+  | 'computer'
+  | 'computerUseDevice'
+  | 'config'
+  | 'devices'
+  | 'emit'
+  | 'emitMessage'
+  | 'emitProject'
+  | 'externalBudget'
+  | 'harnessOrder'
+  | 'keyHuman'
+  | 'learning'
+  | 'live'
+  | 'localDevice'
+  | 'macFoldersFor'
+  | 'maxBudgetUsd'
+  | 'mcp'
+  | 'media'
+  | 'memory'
+  | 'mirror'
+  | 'missions'
+  | 'norvLimitNote'
+  | 'norvRemaining'
+  | 'now'
+  | 'office'
+  | 'projectGit'
+  | 'projects'
+  | 'promptContext'
+  | 'publicLinks'
+  | 'requests'
+  | 'runLocation'
+  | 'runObstacle'
+  | 'runTiming'
+  | 'runTimingSafe'
+  | 'runtime'
+  | 'runtimeFor'
+  | 'setComputerUse'
+  | 'settings'
+  | 'skills'
+  | 'store'
+  | 'taskEnded'
+  | 'tasks'
+  | 'trust'
+  | 'updateAgentStatus'
+  | 'webLogins'
+  | 'workKey'
+  | 'workPrincipal'
+>;
 
 export class TaskState {
   /** The run queues, by task id. */

@@ -10,6 +10,20 @@ import type { Engine } from '#engine/index.ts';
 import { inputRecipients } from '../policy/mail-recipients.ts';
 import { addCeoGrant, isCeoEffect, readCeoApprovals } from './index.ts';
 
+export type CeoApprovalsEngine = Pick<
+  Engine,
+  | 'chatExcerpt'
+  | 'config'
+  | 'emit'
+  | 'emitMessage'
+  | 'harnessOrder'
+  | 'missions'
+  | 'norvRemaining'
+  | 'now'
+  | 'store'
+  | 'tasks'
+>;
+
 const TRUST_MIN_APPROVALS = 5;
 const DAY_MS = 24 * 60 * 60_000;
 const WINDOW_MS = 14 * DAY_MS;
@@ -29,9 +43,9 @@ const WHAT: Readonly<Record<CeoApprovalEffect, string>> = {
  * accepts, and only for this agent and target.
  */
 export class CeoTrust {
-  readonly #engine: Engine;
+  readonly #engine: CeoApprovalsEngine;
 
-  constructor(engine: Engine) {
+  constructor(engine: CeoApprovalsEngine) {
     this.#engine = engine;
   }
 

@@ -4,9 +4,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
-import type { Engine } from '#engine/index.ts';
 import { inertLine, markNonce } from '#prompts/result-block.ts';
 import { readCeoReads } from '#services/ceo/reading/permission.ts';
+import type { CeoApprovalsEngine } from './ceo-trust.ts';
 import { block, previewText } from './prompt-blocks.ts';
 
 const EXCERPT = 10;
@@ -49,7 +49,7 @@ export interface Reviewed {
   input: string;
 }
 
-export function reviewPrompt(engine: Engine, reviewed: Reviewed): string {
+export function reviewPrompt(engine: CeoApprovalsEngine, reviewed: Reviewed): string {
   const { card, agent, task, person, input } = reviewed;
   const nonce = markNonce();
   const origin = engine.tasks.taskOrigin(task.id);
@@ -86,13 +86,17 @@ export function reviewPrompt(engine: Engine, reviewed: Reviewed): string {
  * the agent themselves, delegating the approval includes this permission. For a task from the CEO, the person must have
  * let the CEO read this agent's chats.
  */
-function ownChat(engine: Engine, { agent, chatId, person }: Reviewed, delegated: boolean): string {
+function ownChat(
+  engine: CeoApprovalsEngine,
+  { agent, chatId, person }: Reviewed,
+  delegated: boolean,
+): string {
   if (agent?.incognito) return '';
   if (delegated && !(agent && readCeoReads(engine.store, person).includes(agent.id))) return '';
   return engine.chatExcerpt(chatId, EXCERPT);
 }
 
-function memoryOf({ config }: Engine, person: string): string {
+function memoryOf({ config }: CeoApprovalsEngine, person: string): string {
   const { personMemory, norvMemory } = config.norvContext(person);
   const known = [personMemory, norvMemory].filter((memory) => memory.trim() !== '').join('\n\n');
   return cut(known, MEMORY_MAX) || '(nichts gespeichert)';

@@ -5,13 +5,13 @@ import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
-import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { LOGIN_TOOL } from '#services/web-logins/tool.ts';
 import { displayText } from '../policy/text.ts';
+import type { CeoApprovalsEngine } from './ceo-trust.ts';
 import { ceoCovers } from './cover.ts';
 import { hardRule } from './hard-rule.ts';
 import { CEO_APPROVAL_SCHEMA, REVIEW_SYSTEM, type Reviewed, reviewPrompt } from './review-prompt.ts';
@@ -40,7 +40,7 @@ interface Answer {
 }
 
 /** Lets the CEO decide a task's approval card, at most once. If it does not decide, the card stays with the person. */
-export async function reviewApproval(engine: Engine, messageId: string): Promise<void> {
+export async function reviewApproval(engine: CeoApprovalsEngine, messageId: string): Promise<void> {
   const review = begin(engine, messageId);
   if (!review) return;
   const answer = await ask(engine, review);
@@ -63,7 +63,7 @@ export async function reviewApproval(engine: Engine, messageId: string): Promise
  * Checks whether the card may be reviewed, and counts the review. Must remain synchronous, so that several cards of one
  * run can't exceed a limit together. The limits count reviews, not decisions.
  */
-function begin(engine: Engine, messageId: string): Review | null {
+function begin(engine: CeoApprovalsEngine, messageId: string): Review | null {
   const { store } = engine;
   const card = openCard(store.message(messageId));
   // Only a person may allow the use of a stored login.
@@ -119,13 +119,13 @@ function openCard(message: Message | null): CardOf<'approval'> | null {
   return card?.type === 'approval' && card.status === 'open' ? card : null;
 }
 
-function counter({ store }: Engine, key: string): { count: number; raise(): void } {
+function counter({ store }: CeoApprovalsEngine, key: string): { count: number; raise(): void } {
   const count = Number(store.readHeartbeat(key)?.value) || 0;
   return { count, raise: () => store.writeHeartbeat(key, String(count + 1)) };
 }
 
 /** Asks the model. Returns null if it gives no valid answer. */
-async function ask(engine: Engine, review: Review): Promise<Answer | null> {
+async function ask(engine: CeoApprovalsEngine, review: Review): Promise<Answer | null> {
   const run = engine.harnessOrder.helperRun({
     chatId: review.chatId,
     kind: 'short',
@@ -149,7 +149,10 @@ async function ask(engine: Engine, review: Review): Promise<Answer | null> {
 }
 
 /** Whether the CEO may still decide the card. Person, agent or settings may have changed during the model run. */
-function stillOpen(engine: Engine, { messageId, approvalId, task, person, input }: Review): boolean {
+function stillOpen(
+  engine: CeoApprovalsEngine,
+  { messageId, approvalId, task, person, input }: Review,
+): boolean {
   const { store } = engine;
   const card = openCard(store.message(messageId));
   if (!card) return false;
@@ -168,7 +171,12 @@ function stillOpen(engine: Engine, { messageId, approvalId, task, person, input 
 }
 
 /** Applies the decision in the same way as a person's click. */
-function decide(engine: Engine, messageId: string, decision: 'approve' | 'reject', rationale: string): void {
+function decide(
+  engine: CeoApprovalsEngine,
+  messageId: string,
+  decision: 'approve' | 'reject',
+  rationale: string,
+): void {
   const reason = rationale || (decision === 'approve' ? 'passt zum Auftrag' : 'passt nicht zum Auftrag');
   try {
     engine.tasks.decideApproval(
@@ -183,7 +191,7 @@ function decide(engine: Engine, messageId: string, decision: 'approve' | 'reject
 }
 
 /** Writes on an open card why it waits for the person, and reports it in their conversation with the CEO. */
-function note(engine: Engine, messageId: string, text: string): void {
+function note(engine: CeoApprovalsEngine, messageId: string, text: string): void {
   const card = openCard(engine.store.message(messageId));
   if (!card) return;
   changeCard(engine, messageId, { ...card, ceoNote: cut(text, NOTE_MAX) });

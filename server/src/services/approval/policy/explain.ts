@@ -9,6 +9,8 @@ import { changeCard } from '#services/announce.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { block, previewText } from '../ceo/index.ts';
 
+type ExplainEngine = Pick<Engine, 'emit' | 'harnessOrder' | 'norvRemaining' | 'store'>;
+
 const NO_ONE = 'Gerade kann niemand erklären.';
 const MAX_TEXT = 700;
 const DESCRIPTION_MAX = 1500;
@@ -32,7 +34,11 @@ const WHY_SYSTEM = [
 const running = new Map<string, Promise<Message>>();
 
 /** Explains in a few sentences why the agent needs the approval. Stores the text on the card for all devices. */
-export async function explainApproval(engine: Engine, messageId: string, user: string): Promise<Message> {
+export async function explainApproval(
+  engine: ExplainEngine,
+  messageId: string,
+  user: string,
+): Promise<Message> {
   const { message, card } = approvalCard(engine, messageId);
   if (!engine.store.canSee(message.chatId, user)) notFound();
   if (card.why) return message;
@@ -45,7 +51,10 @@ export async function explainApproval(engine: Engine, messageId: string, user: s
   return run;
 }
 
-function approvalCard({ store }: Engine, messageId: string): { message: Message; card: CardOf<'approval'> } {
+function approvalCard(
+  { store }: ExplainEngine,
+  messageId: string,
+): { message: Message; card: CardOf<'approval'> } {
   const message = store.message(messageId);
   return message?.card?.type === 'approval' ? { message, card: message.card } : notFound();
 }
@@ -54,7 +63,7 @@ function notFound(): never {
   throw new HttpError(404, 'Keine Freigabe gefunden');
 }
 
-async function explain(engine: Engine, asked: Message, about: CardOf<'approval'>): Promise<Message> {
+async function explain(engine: ExplainEngine, asked: Message, about: CardOf<'approval'>): Promise<Message> {
   const why = await explanation(engine, asked, about);
   if (!why) throw new HttpError(503, NO_ONE);
   // Read the card again, because it may have been decided in the meantime.
@@ -63,7 +72,11 @@ async function explain(engine: Engine, asked: Message, about: CardOf<'approval'>
 }
 
 /** Generates the explanation. Returns an empty text if that fails. */
-async function explanation(engine: Engine, message: Message, card: CardOf<'approval'>): Promise<string> {
+async function explanation(
+  engine: ExplainEngine,
+  message: Message,
+  card: CardOf<'approval'>,
+): Promise<string> {
   try {
     const result = await engine.harnessOrder.helperRun({
       chatId: message.chatId,
@@ -83,7 +96,7 @@ async function explanation(engine: Engine, message: Message, card: CardOf<'appro
   }
 }
 
-function whyPrompt({ store }: Engine, { agentId }: Message, card: CardOf<'approval'>): string {
+function whyPrompt({ store }: ExplainEngine, { agentId }: Message, card: CardOf<'approval'>): string {
   const nonce = markNonce();
   const agent = agentId ? store.agent(agentId) : null;
   const task = card.taskId ? store.task(card.taskId) : null;

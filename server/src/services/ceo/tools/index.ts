@@ -20,6 +20,22 @@ import { rememberNameTool } from './name.ts';
 import { readChatTool } from './read-chat.ts';
 import { statusTool } from './status.ts';
 
+type CeoToolsEngine = Pick<
+  Engine,
+  | 'ceoProjects'
+  | 'delegateTask'
+  | 'departments'
+  | 'emit'
+  | 'missions'
+  | 'noteForeign'
+  | 'now'
+  | 'proposeAgentsCard'
+  | 'settings'
+  | 'skillProposals'
+  | 'startRound'
+  | 'store'
+>;
+
 /** The tools that give work to other agents. A person's time routine may use them too. */
 const HAND_OUT_TOOLS = ['delegate', 'start_round'];
 
@@ -27,7 +43,12 @@ const HAND_OUT_TOOLS = ['delegate', 'start_round'];
 const NOT_FOR_OBSERVERS = [...HAND_OUT_TOOLS, 'set_department_lead'];
 
 /** The CEO's tools for one run. Their order is fixed, because a change would invalidate the prompt cache. */
-export function ceoTools(engine: Engine, ceo: Agent, chat: Chat, context: CeoRunContext): McpToolDef[] {
+export function ceoTools(
+  engine: CeoToolsEngine,
+  ceo: Agent,
+  chat: Chat,
+  context: CeoRunContext,
+): McpToolDef[] {
   const { store, missions, skillProposals, ceoProjects } = engine;
   const canReadChats = isOffered(READ_CHAT_TOOL, ceo, chat, context);
   const readDescriptions = new Set<string>();

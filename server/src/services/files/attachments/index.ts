@@ -27,6 +27,8 @@ import { storedFile } from './read.ts';
 import { copyToTask, inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 
+type AttachmentsEngine = Pick<Engine, 'cfg' | 'config' | 'now' | 'speech' | 'store' | 'tasks' | 'workKey'>;
+
 export * from './limits.ts';
 export { isText, kindOf, safeName } from './names.ts';
 export { agentAttachmentsFolder, writeAttachment } from './write.ts';
@@ -47,9 +49,9 @@ export interface Upload {
  * never open an attachment by its plain path.
  */
 export class Attachments {
-  readonly #engine: Engine;
+  readonly #engine: AttachmentsEngine;
 
-  constructor(engine: Engine) {
+  constructor(engine: AttachmentsEngine) {
     this.#engine = engine;
   }
 

@@ -9,7 +9,6 @@ import type { Harness } from '@norv/shared/records/agent';
 import { grantContainerAccess } from '#base/files/container-access.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { openFileInside, purge, removeInside } from '#base/safe-fs/index.ts';
-import type { Engine } from '#engine/index.ts';
 import {
   type Execution,
   isAborted,
@@ -20,7 +19,7 @@ import {
   type RuntimeAdapter,
 } from '#runtime/adapter.ts';
 import { trashDir } from '#services/config/layout.ts';
-import type { HarnessOrder } from './index.ts';
+import type { HarnessOrder, HarnessOrderEngine } from './index.ts';
 
 /** A small model job that belongs to no agent: one prompt, no tools, no session. */
 export interface HelperRunInput {
@@ -85,7 +84,7 @@ const ATTACHMENTS = '.norv-attachments';
 const MAX_TRIES = 3;
 
 /** Runs the job on the first available harness. If that has no quota left, tries the next one. */
-export async function helperRun(engine: Engine, input: HelperRunInput): Promise<HelperRunResult> {
+export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInput): Promise<HelperRunResult> {
   // Codex and Grok count as unavailable until the computers are ready.
   if (engine.computer) await engine.computer.ready;
   const order = engine.harnessOrder;
@@ -120,7 +119,7 @@ interface Attempt {
   active: boolean;
 }
 
-async function runOn(engine: Engine, harness: Harness, input: HelperRunInput): Promise<Attempt> {
+async function runOn(engine: HarnessOrderEngine, harness: Harness, input: HelperRunInput): Promise<Attempt> {
   const { cfg, store } = engine;
   const attempt: Attempt = { end: null, runId: null, active: false };
   let place: Place | null = null;
@@ -161,7 +160,7 @@ async function runOn(engine: Engine, harness: Harness, input: HelperRunInput): P
 }
 
 /** Books the costs of a run and ends it. */
-function settle(engine: Engine, runId: string, end: RunEnd | null): void {
+function settle(engine: HarnessOrderEngine, runId: string, end: RunEnd | null): void {
   if (end?.type === 'done') {
     engine.bookCosts(runId, null, end);
     engine.store.endRun(runId, 'done');
@@ -182,7 +181,11 @@ interface Place {
 }
 
 /** Claude runs on this machine, Codex and Grok in a fresh container with one empty folder. */
-async function helperPlace(engine: Engine, harness: Harness, runtime: RuntimeAdapter): Promise<Place> {
+async function helperPlace(
+  engine: HarnessOrderEngine,
+  harness: Harness,
+  runtime: RuntimeAdapter,
+): Promise<Place> {
   const { cfg, computer } = engine;
   if (runtime === engine.runtime) return { folder: join(cfg.dataDir, 'norv'), free: () => {} };
   if (!computer?.local.available) {

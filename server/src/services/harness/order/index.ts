@@ -22,6 +22,25 @@ import { clearMark, exhaustedHarnesses, markExhausted } from './marks.ts';
 import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './settings.ts';
 import { switchNote } from './switch-note.ts';
 
+export type HarnessOrderEngine = Pick<
+  Engine,
+  | 'bookCosts'
+  | 'bookFailed'
+  | 'bus'
+  | 'cfg'
+  | 'claudeLoginMissing'
+  | 'computer'
+  | 'emit'
+  | 'forOwner'
+  | 'harness'
+  | 'harnessOrder'
+  | 'moreRuntimes'
+  | 'now'
+  | 'runtime'
+  | 'runtimeFor'
+  | 'store'
+>;
+
 /** The harness and the models that an agent uses now. */
 export interface Resolved {
   /** Null if no harness can run for the agent. */
@@ -39,12 +58,12 @@ const MAX_WAITING = 200;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export class HarnessOrder {
-  readonly #engine: Engine;
+  readonly #engine: HarnessOrderEngine;
   /** Fires when the first exhausted quota is available again. */
   #timer: NodeJS.Timeout | undefined;
   readonly #waiting = new Map<string, () => unknown>();
 
-  constructor(engine: Engine) {
+  constructor(engine: HarnessOrderEngine) {
     this.#engine = engine;
     // Waiting jobs may be able to run after a sign-in, which also emits this event.
     engine.bus.on('event', ({ type }) => {

@@ -14,6 +14,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { isAccessKey } from '../check/access.ts';
+import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
 import { deliver, updateCard } from './decide.ts';
 import { changeComputerUse, rememberGrant } from './remember.ts';
@@ -29,7 +30,7 @@ export interface OpenApproval {
 }
 
 export function decideApproval(
-  engine: Engine,
+  engine: TasksEngine,
   messageId: string,
   decision: ApprovalDecision,
   by: ApprovalBy,
@@ -124,7 +125,7 @@ function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): 
  * Returns the files of an app call that a person changed, or null to keep the files of the card. A file whose field and
  * value are unchanged keeps its approved hash, so a file whose content was replaced since then is not sent.
  */
-function changedFiles(engine: Engine, approval: ApprovalRow, version: unknown): PlannedFile[] | null {
+function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unknown): PlannedFile[] | null {
   const { store, tasks, apps } = engine;
   const { tool, taskId, agentId } = approval;
   if (!tool.startsWith(APPS_PREFIX) || !taskId || !agentId) return null;
@@ -142,7 +143,7 @@ function changedFiles(engine: Engine, approval: ApprovalRow, version: unknown): 
 
 /** Returns title, preview and risk for the version that the person changed. */
 function describeChange(
-  engine: Engine,
+  engine: TasksEngine,
   { message: { chatId }, card, approval }: OpenApproval,
   version: unknown,
 ): Pick<CardOf<'approval'>, 'title' | 'preview' | 'risk'> {
@@ -165,7 +166,7 @@ function describeChange(
 }
 
 /** The context for a call in a chat: no task, and the apps of the chat's person instead of the owner's. */
-function chatContext(engine: Engine, agentId: string | null, chatId: string): ClassificationContext {
+function chatContext(engine: TasksEngine, agentId: string | null, chatId: string): ClassificationContext {
   const principal = engine.chatAppsPrincipal(chatId);
   return {
     ...engine.tasks.classContext(agentId, null),

@@ -3,9 +3,9 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { grantKeyFor } from '#db/grant-keys.ts';
-import type { Engine } from '#engine/index.ts';
 import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
 import { applyAccess, isAccessKey } from '../check/access.ts';
+import type { TasksEngine } from '../state.ts';
 import type { OpenApproval } from './approval.ts';
 
 /** The key of a grant that offers to trust one website. The host follows it. */
@@ -13,7 +13,11 @@ const TRUST_KEY = 'trust|';
 const SHELL_KEY = `${COMPUTER_USE_PREFIX}shell|`;
 
 /** Applies an approval that changes what the agent may do on a person's computer. Call outside any transaction. */
-export function changeComputerUse(engine: Engine, { card, approval }: OpenApproval, scope: GrantScope): void {
+export function changeComputerUse(
+  engine: TasksEngine,
+  { card, approval }: OpenApproval,
+  scope: GrantScope,
+): void {
   const { store } = engine;
   const key = card.grant?.key;
   const agent = approval.agentId ? store.agent(approval.agentId) : null;
@@ -31,7 +35,7 @@ export function changeComputerUse(engine: Engine, { card, approval }: OpenApprov
 
 /** Stores the card's grant for the chosen scope. Call in the decision's transaction. */
 export function rememberGrant(
-  engine: Engine,
+  engine: TasksEngine,
   { message, card: { grant }, approval: { taskId, agentId } }: OpenApproval,
   scope: GrantScope,
   actor: string,
@@ -55,7 +59,12 @@ export function rememberGrant(
 }
 
 /** Creates a trust rule for the host. A failure is only logged, because the approval itself remains valid. */
-function trustHost({ approvalRules, store }: Engine, person: string, agentId: string, host: string): void {
+function trustHost(
+  { approvalRules, store }: TasksEngine,
+  person: string,
+  agentId: string,
+  host: string,
+): void {
   try {
     const note = `${host} vertraut (Karte)`;
     const rule = approvalRules.create(person, { action: 'trust', target: host, agentId, note });

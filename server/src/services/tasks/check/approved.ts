@@ -3,10 +3,10 @@
 import { type Fields, isRecord } from '@norv/shared/json';
 import { editLosesSecret } from '#base/masking.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
-import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { displayText, fieldsOf, stable } from '#services/approval/policy/text.ts';
+import type { TasksEngine } from '../state.ts';
 import type { CheckResult } from '../types.ts';
 import { type Action, addCallStep, type Call, classifyInRun, denyBlocked, storedInput } from './call.ts';
 
@@ -22,7 +22,7 @@ const FORM_FIELD_TARGETS = { target: 'name' };
  * Looks for an approval that was given after its call had stopped waiting. The next call of the same tool then runs the
  * approved version.
  */
-export function earlierApproval(engine: Engine, call: Call): CheckResult | null {
+export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | null {
   const { store } = engine;
   const { run, tool, input, preset } = call;
   const approval = preset?.fresh ? null : store.openUpfrontApproval(run.taskId, tool);
@@ -52,7 +52,7 @@ export function earlierApproval(engine: Engine, call: Call): CheckResult | null 
  * Returns the action with another input. A preset classification is kept, because only the caller could make a new one.
  */
 export function withInput(
-  engine: Engine,
+  engine: TasksEngine,
   { run, tool, preset, classification }: Action,
   input: unknown,
 ): Action {
@@ -70,7 +70,7 @@ export function withInput(
  * now.
  */
 export function runApproved(
-  engine: Engine,
+  engine: TasksEngine,
   action: Action,
   approvalId: string,
   { addStep }: { addStep: boolean },

@@ -17,7 +17,7 @@ import type { Classification, GrantOffer } from '#services/approval/policy/recor
 import type { Trust } from '#services/approval/policy/targets.ts';
 import { displayText, fieldsOf, firstText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
 import { levelFor } from './levels.ts';
 
@@ -52,7 +52,7 @@ const SCRIPT_GRANT = 'automation|app:';
 export const SKILL_CHANGED = 'Skills mit eigenen Rechten gibt es in Norvd nicht.';
 
 export function judge(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   agent: Agent,
   tool: string,
@@ -86,7 +86,12 @@ export function judge(
 }
 
 /** Applies the policy's classification, and two additional rules for runs with a shell. */
-export function classifyInRun(engine: Engine, run: RunContext, tool: string, input: unknown): Classification {
+export function classifyInRun(
+  engine: TasksEngine,
+  run: RunContext,
+  tool: string,
+  input: unknown,
+): Classification {
   const { tasks } = engine;
   const classification = classify(tool, input, tasks.classContext(run.agentId, run.taskId));
   if (!run.containerShell || classification.blocked !== undefined) return classification;
@@ -120,7 +125,7 @@ export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Ac
  * Returns title and preview of the action. They are made from the masked input, because cutting could leave a part of a
  * secret that the masking would not recognise.
  */
-export function wording(engine: Engine, action: Action): Pick<Classification, 'title' | 'preview'> {
+export function wording(engine: TasksEngine, action: Action): Pick<Classification, 'title' | 'preview'> {
   const { run, tool, input, preset, classification } = action;
   if (preset) return classification;
   const stored = storedInput(engine, action);
@@ -129,7 +134,12 @@ export function wording(engine: Engine, action: Action): Pick<Classification, 't
 }
 
 /** Writes the action's title, followed by `suffix`, to the task's timeline. */
-export function addCallStep(engine: Engine, action: Action, suffix: string, decision: StepDecision): void {
+export function addCallStep(
+  engine: TasksEngine,
+  action: Action,
+  suffix: string,
+  decision: StepDecision,
+): void {
   const { run, tool, input, classification } = action;
   engine.tasks.step(
     run,
@@ -141,7 +151,7 @@ export function addCallStep(engine: Engine, action: Action, suffix: string, deci
   );
 }
 
-export function denyBlocked(engine: Engine, action: Action, reason: string): CheckResult {
+export function denyBlocked(engine: TasksEngine, action: Action, reason: string): CheckResult {
   const { run, tool } = action;
   addCallStep(engine, action, ` — gesperrt: ${reason}`, 'blocked');
   engine.store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason });

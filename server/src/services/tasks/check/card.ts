@@ -2,7 +2,6 @@
 
 import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Engine } from '#engine/index.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
@@ -10,6 +9,7 @@ import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
+import type { TasksEngine } from '../state.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
 import { runApproved, withInput } from './approved.ts';
@@ -17,7 +17,7 @@ import { type Call, deny, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
 /** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
-export async function askPerson(engine: Engine, call: Call, signal: AbortSignal): Promise<CheckResult> {
+export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSignal): Promise<CheckResult> {
   const { store, tasks } = engine;
   const { run, tool, input } = call;
   const { approvalId, messageId, decided } = postCard(engine, call, signal);
@@ -51,7 +51,7 @@ export async function askPerson(engine: Engine, call: Call, signal: AbortSignal)
 
 /** Stores approval, files, card and status in one transaction. The wait is registered before the events are emitted. */
 function postCard(
-  engine: Engine,
+  engine: TasksEngine,
   call: Call,
   signal: AbortSignal,
 ): { approvalId: string; messageId: string; decided: Promise<CardOutcome> } {

@@ -13,7 +13,6 @@
 
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { effectiveRule, isTooLarge, TOO_LARGE } from '#services/approval/policy/gate-order.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
@@ -21,19 +20,19 @@ import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
 import { browserObstacle } from '#services/computers/browser-obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
 import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
 import { askPerson } from './card.ts';
 
-type Step = (engine: Engine, call: Call) => CheckResult | null;
+type Step = (engine: TasksEngine, call: Call) => CheckResult | null;
 
 const STEPS: readonly Step[] = [blocked, earlierApproval, rememberedGrant, trustRule, allowedByLevel];
 
 export async function check(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   tool: string,
   input: unknown,
@@ -71,7 +70,7 @@ export async function check(
 }
 
 export async function checkGateway(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   tool: string,
   input: unknown,
@@ -91,7 +90,7 @@ export async function checkGateway(
  * external task does not wait.
  */
 export async function waitForScreen(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   signal: AbortSignal,
 ): Promise<string | null> {
@@ -112,7 +111,7 @@ export async function waitForScreen(
   return tasks.canContinue(run) ? null : CANCELLED;
 }
 
-function denyReservedName({ store, tasks }: Engine, run: RunContext, name: string): CheckResult {
+function denyReservedName({ store, tasks }: TasksEngine, run: RunContext, name: string): CheckResult {
   const tool = agentStepTool(name);
   store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason: 'reserved' });
   tasks.step(run, tool, 'internal', 'Werkzeugname, den Norvd selbst verwendet — gesperrt', 'blocked');
@@ -121,7 +120,7 @@ function denyReservedName({ store, tasks }: Engine, run: RunContext, name: strin
 
 /** Refuses a call that was aborted, or that may be obsolete because the person has added something to the task. */
 function interruption(
-  { tasks }: Engine,
+  { tasks }: TasksEngine,
   run: RunContext,
   tool: string,
   signal: AbortSignal,
@@ -135,7 +134,7 @@ function interruption(
 }
 
 async function browserRefusal(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   tool: string,
   signal: AbortSignal,
@@ -147,11 +146,11 @@ async function browserRefusal(
   return run.paused ? deny(PAUSE) : interruption(engine, run, tool, signal);
 }
 
-function blocked(engine: Engine, call: Call): CheckResult | null {
+function blocked(engine: TasksEngine, call: Call): CheckResult | null {
   return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
 }
 
-function rememberedGrant(engine: Engine, call: Call): CheckResult | null {
+function rememberedGrant(engine: TasksEngine, call: Call): CheckResult | null {
   const { store, tasks } = engine;
   const { run, agent, grant } = call;
   if (call.decision.kind !== 'ask' || !grant.scopes.includes('task')) return null;
@@ -163,25 +162,34 @@ function rememberedGrant(engine: Engine, call: Call): CheckResult | null {
   return isAlwaysAllowed ? allowApproved(engine, call, 'immer erlaubt') : null;
 }
 
-function trustRule(engine: Engine, call: Call): CheckResult | null {
+function trustRule(engine: TasksEngine, call: Call): CheckResult | null {
   const { run, tool, input, classification, trust } = call;
   if (call.decision.kind !== 'ask' || !trust || effectiveRule(call.rules) === 'ask') return null;
   if (!canBeTrusted(classification) || call.isForeign || !call.grant.scopes.includes('always')) return null;
   const { runId, taskId, agentId } = run;
   const targets = trustLabel(trust);
   const ruleId = trust.rules[0]?.id ?? '';
-  engine.store.logRuleApproval({ runId, taskId, agentId, tool, input, effect: classification.effect, ruleId, targets });
+  engine.store.logRuleApproval({
+    runId,
+    taskId,
+    agentId,
+    tool,
+    input,
+    effect: classification.effect,
+    ruleId,
+    targets,
+  });
   return allowApproved(engine, call, `Regel: ${targets}`);
 }
 
-function allowedByLevel(engine: Engine, call: Call): CheckResult | null {
+function allowedByLevel(engine: TasksEngine, call: Call): CheckResult | null {
   if (call.decision.kind !== 'allow') return null;
   // Reading calls and commands are recorded from the harness's events.
   if (call.classification.effect !== 'read' && call.tool !== 'Bash') addCallStep(engine, call, '', 'auto');
   return { behavior: 'allow', updatedInput: call.input };
 }
 
-function allowApproved(engine: Engine, call: Call, why: string): CheckResult {
+function allowApproved(engine: TasksEngine, call: Call, why: string): CheckResult {
   addCallStep(engine, call, ` (${why})`, 'approved');
   return { behavior: 'allow', updatedInput: call.input, approved: true };
 }

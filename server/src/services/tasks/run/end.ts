@@ -5,12 +5,12 @@ import { HARNESSES } from '@norv/shared/harness';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { externalHoldKey, queuePrompt, unmarkPreparing, writeWaitingPrompts } from '../prompts.ts';
+import type { TasksEngine } from '../state.ts';
 import { postLine } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
 import { storeSession } from './events.ts';
@@ -23,7 +23,7 @@ const HALF_CENT_EUR = 0.005;
 const RECENT_MESSAGES = 50;
 
 export async function endBeforeHarness(
-  engine: Engine,
+  engine: TasksEngine,
   attempt: Attempt,
   runId: string | null,
   early: EarlyEnd,
@@ -51,7 +51,7 @@ export async function endBeforeHarness(
  * Handles the end of a run whose harness has no quota left. If another harness can take over, closes this attempt's run
  * record and returns true. A run that wrote text or called a tool is never repeated, because it may have had an effect.
  */
-export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun): Promise<boolean> {
+export async function retriesOnNextHarness(engine: TasksEngine, finished: FinishedRun): Promise<boolean> {
   const { harnessOrder } = engine;
   const { run, end } = finished;
   const limit = end && limitOf(end);
@@ -72,7 +72,7 @@ export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun
 }
 
 /** Stores costs, run record, closing text and status in one transaction, and queues a follow-up run if one is due. */
-export async function endRun(engine: Engine, finished: FinishedRun): Promise<void> {
+export async function endRun(engine: TasksEngine, finished: FinishedRun): Promise<void> {
   const { run, end, closingText, session } = finished;
   const { taskId, runId, context } = run;
   const { followUp } = await retryUntilStored(() =>
@@ -90,7 +90,7 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
 }
 
 /** Keeps the prompt for the next run, because this harness failed before it used the prompt. */
-export function putPromptBack({ store }: Engine, { taskId, prompt, givenPrompt, from }: Attempt): void {
+export function putPromptBack({ store }: TasksEngine, { taskId, prompt, givenPrompt, from }: Attempt): void {
   if (store.task(taskId)?.status === 'cancelled') return;
   writeWaitingPrompts(store, taskId, [{ from: prompt === givenPrompt ? from : 'norv', text: prompt }]);
 }
@@ -99,7 +99,11 @@ export function putPromptBack({ store }: Engine, { taskId, prompt, givenPrompt, 
  * The steps that follow after the end was stored. A failing step is logged, and changes neither the task nor the
  * others.
  */
-export async function followUpOn(engine: Engine, { run }: FinishedRun, status: TaskStatus): Promise<void> {
+export async function followUpOn(
+  engine: TasksEngine,
+  { run }: FinishedRun,
+  status: TaskStatus,
+): Promise<void> {
   const { store, memory, learning } = engine;
   const { taskId } = run;
   // Read this before the artifact is created, which may post another message.
@@ -122,7 +126,7 @@ export async function followUpOn(engine: Engine, { run }: FinishedRun, status: T
   emitCosts(engine, run.project?.project.id);
 }
 
-function writeOutcome(engine: Engine, attempt: Attempt, outcome: Outcome): void {
+function writeOutcome(engine: TasksEngine, attempt: Attempt, outcome: Outcome): void {
   const { status, hint, step, planDone, line, followUp } = outcome;
   engine.tasks.setStatus(attempt.taskId, status, { hint, step, planDone });
   if (line) postLine(engine, attempt, line);
@@ -130,7 +134,7 @@ function writeOutcome(engine: Engine, attempt: Attempt, outcome: Outcome): void 
 }
 
 /** Returns the run's end event with costs: those that the harness reported, or else the last estimate. */
-function bookableEnd({ store }: Engine, finished: FinishedRun, defaultMessage: string): RunEnd {
+function bookableEnd({ store }: TasksEngine, finished: FinishedRun, defaultMessage: string): RunEnd {
   const { run, end, estimateUsd, session } = finished;
   if (end?.type === 'done') return end;
   const error = { ...end, type: 'error', message: end?.message || defaultMessage } as const;
@@ -139,7 +143,10 @@ function bookableEnd({ store }: Engine, finished: FinishedRun, defaultMessage: s
   return { ...error, usage: estimatedUsage(estimateUsd, run.agent.model), sessionRef };
 }
 
-function endFacts(engine: Engine, { run, end, closingText, pauseHint, budgetEur }: FinishedRun): EndFacts {
+function endFacts(
+  engine: TasksEngine,
+  { run, end, closingText, pauseHint, budgetEur }: FinishedRun,
+): EndFacts {
   const { store, tasks, harnessOrder } = engine;
   const { taskId, context } = run;
   const { harness } = run.agent;
@@ -164,7 +171,7 @@ function endFacts(engine: Engine, { run, end, closingText, pauseHint, budgetEur 
 }
 
 /** Turns the result's page into an artifact. Returns the absolute path of its source file, or null without one. */
-async function makeArtifact({ store, artifacts, tasks }: Engine, run: WorkRun): Promise<string | null> {
+async function makeArtifact({ store, artifacts, tasks }: TasksEngine, run: WorkRun): Promise<string | null> {
   const { taskId, chatId, agentId, context } = run;
   const card = store.resultCard(taskId);
   const source = card?.files?.length ? artifacts.resultSource(taskId, card.files) : null;
@@ -183,7 +190,7 @@ async function makeArtifact({ store, artifacts, tasks }: Engine, run: WorkRun): 
 }
 
 async function showOutputs(
-  { media }: Engine,
+  { media }: TasksEngine,
   run: WorkRun,
   messageId: string | null,
   skip: string | null,
@@ -196,7 +203,7 @@ async function showOutputs(
 }
 
 async function commitProject(
-  engine: Engine,
+  engine: TasksEngine,
   { project, agent, taskId, task }: WorkRun,
   status: TaskStatus,
 ): Promise<void> {
@@ -212,7 +219,7 @@ async function commitProject(
 }
 
 /** Brings the changes in a mirrored project back to its device. */
-async function writeBack(engine: Engine, run: WorkRun): Promise<void> {
+async function writeBack(engine: TasksEngine, run: WorkRun): Promise<void> {
   const { mirroredProjectId: projectId, taskId } = run;
   if (!projectId) return;
   const text = run.gitRun

@@ -24,6 +24,7 @@ import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
+import type { TasksEngine } from '../state.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
 
@@ -78,7 +79,7 @@ interface Registration {
 }
 
 /** Returns null if the run was stopped meanwhile. The end of the run revokes all access given here. */
-export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | null> {
+export async function equip(engine: TasksEngine, run: WorkRun): Promise<Equipment | null> {
   const { store, mcp, webLogins } = engine;
   const { context, chatId, taskId, location } = run;
   const person = store.taskOwner(taskId);
@@ -127,7 +128,7 @@ export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | n
   };
 }
 
-function writeSkills({ store, tasks, skills, config }: Engine, run: WorkRun): string[] {
+function writeSkills({ store, tasks, skills, config }: TasksEngine, run: WorkRun): string[] {
   const { agent, taskId, context } = run;
   const anchor = tasks.mountRoot(agent.id, context.runDir);
   if (!anchor) return [];
@@ -138,7 +139,7 @@ function writeSkills({ store, tasks, skills, config }: Engine, run: WorkRun): st
   });
 }
 
-function decideShell(engine: Engine, run: WorkRun, skills: string[]): void {
+function decideShell(engine: TasksEngine, run: WorkRun, skills: string[]): void {
   const { context, location, external, externalHarness } = run;
   const hasSkills = !externalHarness && skills.length > 0;
   context.containerShell = hasShell({
@@ -158,7 +159,7 @@ function decideShell(engine: Engine, run: WorkRun, skills: string[]): void {
 
 /** Starts the proxy that checks the browser calls of Codex and Grok, because these harnesses have no approval tool. */
 async function startBrowserProxy(
-  { computer, mcp, tasks }: Engine,
+  { computer, mcp, tasks }: TasksEngine,
   { context, location, externalHarness }: WorkRun,
   userId: string,
 ): Promise<Registration | null> {
@@ -186,7 +187,7 @@ async function startBrowserProxy(
  * resumed task would lose its tools.
  */
 async function waitForHelper(
-  { store, tasks, localDevice }: Engine,
+  { store, tasks, localDevice }: TasksEngine,
   { agent, taskId, external, stop }: WorkRun,
 ): Promise<void> {
   if (!localDevice || external || !isOwner(store.taskOwner(taskId))) return;
@@ -194,7 +195,7 @@ async function waitForHelper(
 }
 
 function offerComputerUse(
-  engine: Engine,
+  engine: TasksEngine,
   run: WorkRun,
   userId: string,
 ): { server: Registration; prompt: string } | null {
@@ -217,7 +218,7 @@ function offerComputerUse(
 }
 
 function computerUseHooks(
-  engine: Engine,
+  engine: TasksEngine,
   { agent, runId, taskId, context, stop }: WorkRun,
 ): Omit<ComputerUseRun, 'level' | 'userId'> {
   const { store, tasks, cfg } = engine;
@@ -273,7 +274,7 @@ function noComputerUseReason(
 }
 
 function registerApps(
-  { apps, tasks, media, mcp, computer }: Engine,
+  { apps, tasks, media, mcp, computer }: TasksEngine,
   { agentId, chatId, taskId, runId, context, location, project }: WorkRun,
   principal: string,
   userId: string,

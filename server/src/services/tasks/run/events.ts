@@ -2,10 +2,10 @@
 
 import { truncate } from '@norv/shared/text';
 import { skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
+import type { TasksEngine } from '../state.ts';
 import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
 import type { Reading, StartedHarness, WorkRun } from './record.ts';
 
@@ -29,7 +29,7 @@ const AFTER_CALL: ReadonlySet<RunEvent['type']> = new Set([
 
 /** Reads the stream to its end. An exception cancels the harness and becomes the run's error. */
 export async function readEvents(
-  engine: Engine,
+  engine: TasksEngine,
   run: WorkRun,
   { handle, timer, systemHash }: StartedHarness,
 ): Promise<Reading> {
@@ -72,7 +72,7 @@ export async function readEvents(
  * session then contains what only the round's creator may see.
  */
 export function storeSession(
-  { store, tasks }: Engine,
+  { store, tasks }: TasksEngine,
   { agentId, taskId, key }: WorkRun,
   session: NonNullable<Reading['session']>,
 ): void {
@@ -84,7 +84,7 @@ export function storeSession(
 }
 
 function readEvent(
-  engine: Engine,
+  engine: TasksEngine,
   run: WorkRun,
   reading: Reading,
   event: RunEvent,
@@ -131,13 +131,13 @@ function readEvent(
 }
 
 /** Records the text that the agent wrote before a tool call as a note in the timeline. */
-function writeNote(engine: Engine, { context, taskId }: WorkRun, text: string): void {
+function writeNote(engine: TasksEngine, { context, taskId }: WorkRun, text: string): void {
   const note = text.trim();
   if (note)
     engine.tasks.step(context, 'note', 'read', truncate(masked(engine, taskId, note), NOTE_MAX), 'auto');
 }
 
-function recordToolCall(engine: Engine, run: WorkRun, name: string, input: unknown): void {
+function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: unknown): void {
   const { store, tasks } = engine;
   const { context, taskId, agentId } = run;
   if (!UNCOUNTED_TOOLS.includes(name)) context.toolSteps = (context.toolSteps ?? 0) + 1;

@@ -10,9 +10,9 @@
 import type { Task } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { endOutsideTurn } from '../outside-turn.ts';
 import { composePrompt, unqueuePrompt, type WaitingPrompt } from '../prompts.ts';
+import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, failureText, isAssigned } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
 import { endBeforeHarness, endRun, followUpOn, putPromptBack, retriesOnNextHarness } from './end.ts';
@@ -24,7 +24,7 @@ import type { Attempt, EarlyEnd, FinishedRun, Holdings } from './record.ts';
 import { startHarness } from './start.ts';
 
 export async function work(
-  engine: Engine,
+  engine: TasksEngine,
   taskId: string,
   prompt: WaitingPrompt,
   queuedAt: number,
@@ -70,7 +70,7 @@ export async function work(
   if (hasEnded && !wasCancelledSince) engine.taskEnded(taskId);
 }
 
-function canRun({ store }: Engine, task: Task | null): task is AssignedTask {
+function canRun({ store }: TasksEngine, task: Task | null): task is AssignedTask {
   if (!isAssigned(task) || task.status === 'cancelled') return false;
   return store.agent(task.agentId) !== null && !store.archived(task.agentId);
 }
@@ -79,7 +79,7 @@ function canRun({ store }: Engine, task: Task | null): task is AssignedTask {
  * Runs the attempt, and further attempts on other harnesses if needed, and stores the end. Returns null if the last
  * attempt did not start a harness.
  */
-async function runAttempt(engine: Engine, attempt: Attempt): Promise<FinishedRun | null> {
+async function runAttempt(engine: TasksEngine, attempt: Attempt): Promise<FinishedRun | null> {
   const holdings: Holdings = { runId: null, location: null, onRelease: [] };
   let result: EarlyEnd | FinishedRun;
   try {
@@ -109,7 +109,7 @@ async function runAttempt(engine: Engine, attempt: Attempt): Promise<FinishedRun
 }
 
 async function runPhases(
-  engine: Engine,
+  engine: TasksEngine,
   attempt: Attempt,
   holdings: Holdings,
 ): Promise<EarlyEnd | FinishedRun> {
@@ -135,7 +135,7 @@ async function runPhases(
   }
 }
 
-async function failedStart(engine: Engine, attempt: Attempt, error: unknown): Promise<EarlyEnd> {
+async function failedStart(engine: TasksEngine, attempt: Attempt, error: unknown): Promise<EarlyEnd> {
   const { taskId } = attempt;
   console.error('[norvd] Arbeitslauf fehlgeschlagen', error);
   const active = engine.tasks.state.active.get(taskId);
@@ -152,7 +152,7 @@ async function failedStart(engine: Engine, attempt: Attempt, error: unknown): Pr
   };
 }
 
-function release(engine: Engine, taskId: string, { onRelease, location }: Holdings): void {
+function release(engine: TasksEngine, taskId: string, { onRelease, location }: Holdings): void {
   const { state } = engine.tasks;
   state.active.delete(taskId);
   state.pauseHints.delete(taskId);

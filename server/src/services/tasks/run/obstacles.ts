@@ -5,13 +5,13 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { isFolder } from '#services/projects/paths.ts';
 import { isMirrored, projectOf } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
 import { collectPrompt, externalHoldKey, markPreparing, unqueuePrompt } from '../prompts.ts';
+import type { TasksEngine } from '../state.ts';
 import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
 import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
@@ -30,7 +30,7 @@ export const WAIT_FOR_SHARE: EarlyEnd = {
 };
 
 /** The checks in their order. The first obstacle counts. */
-const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
+const OBSTACLES: ((engine: TasksEngine, run: ClearedRun) => EarlyEnd | null)[] = [
   noHarness,
   projectFolderMissing,
   macAway,
@@ -40,7 +40,7 @@ const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
     external && externalBudget.wouldWait(externalHoldKey(taskId)) ? WAIT_FOR_SHARE : null,
 ];
 
-export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
+export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
   const { stop } = attempt;
   const missionHint = await retryUntilStored(() => keepPrompt(engine, attempt));
   if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
@@ -62,7 +62,7 @@ export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<
  * Waits for the node that has the task's computer, because nodes need a moment to connect after a restart of the
  * daemon. Without the wait, the task would continue on another computer without its logins and open pages, or fail.
  */
-async function untilNodeIsBack(engine: Engine, { taskId, agentId, stop }: Attempt): Promise<void> {
+async function untilNodeIsBack(engine: TasksEngine, { taskId, agentId, stop }: Attempt): Promise<void> {
   const { computer, store, tasks } = engine;
   const isMissing = () =>
     process.uptime() < NODES_RETURN_S && !stop.aborted && !computer?.nodeOnline(tasks.key(agentId, taskId));
@@ -72,7 +72,7 @@ async function untilNodeIsBack(engine: Engine, { taskId, agentId, stop }: Attemp
   setCurrentStep(engine, taskId, null);
 }
 
-export function limitReached(engine: Engine, { task, chatId }: ClearedRun): EarlyEnd {
+export function limitReached(engine: TasksEngine, { task, chatId }: ClearedRun): EarlyEnd {
   const note = engine.norvLimitNote(chatId);
   return {
     ...blocked(thenResume(note), `„${task.title}“ startet nicht: ${note}`),
@@ -90,7 +90,7 @@ export function blocked(hint: string, systemLine?: string): EarlyEnd {
  * stores the prompt instead, and its hint is returned.
  */
 function keepPrompt(
-  { store, missions }: Engine,
+  { store, missions }: TasksEngine,
   { taskId, from, givenPrompt, stop }: Attempt,
 ): string | null {
   // A cancellation has dropped all prompts, so do not store a new one.
@@ -108,7 +108,7 @@ function keepPrompt(
   return hint;
 }
 
-function chooseHarness(engine: Engine, attempt: Attempt): ClearedRun {
+function chooseHarness(engine: TasksEngine, attempt: Attempt): ClearedRun {
   const { store, tasks, harnessOrder } = engine;
   const { taskId, agentId } = attempt;
   const found = store.agent(agentId);
@@ -131,7 +131,10 @@ function chooseHarness(engine: Engine, attempt: Attempt): ClearedRun {
   };
 }
 
-function noHarness(engine: Engine, { task, storedAgent, external, forOwner }: ClearedRun): EarlyEnd | null {
+function noHarness(
+  engine: TasksEngine,
+  { task, storedAgent, external, forOwner }: ClearedRun,
+): EarlyEnd | null {
   const obstacle = engine.runObstacle(storedAgent, forOwner);
   if (obstacle === null) return null;
   if (!external || storedAgent.configError) return cannotStart(task, obstacle);
@@ -141,13 +144,13 @@ function noHarness(engine: Engine, { task, storedAgent, external, forOwner }: Cl
 }
 
 /** A person may have moved the project's own folder. Starting the run would create an empty folder in its place. */
-function projectFolderMissing(engine: Engine, { task, taskId }: ClearedRun): EarlyEnd | null {
+function projectFolderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): EarlyEnd | null {
   const project = projectOf(engine, taskId);
   if (project?.location !== 'external' || isMirrored(project) || isFolder(project.path)) return null;
   return cannotStart(task, `Ordner fehlt: ${project.path}. Leg ihn wieder dorthin.`);
 }
 
-function macAway(engine: Engine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {
+function macAway(engine: TasksEngine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {
   if (agent.location !== 'mac' || serverOnly || external) return null;
   const key = engine.tasks.key(agent.id, task.id);
   if (engine.computer?.nodeOnline(key)) return null;
@@ -159,12 +162,15 @@ function macAway(engine: Engine, { task, agent, external, serverOnly }: ClearedR
   return waiting(task, WAITING_FOR_MAC, text);
 }
 
-function harnessWithoutApprovals(engine: Engine, { task, agent, external }: ClearedRun): EarlyEnd | null {
+function harnessWithoutApprovals(
+  engine: TasksEngine,
+  { task, agent, external }: ClearedRun,
+): EarlyEnd | null {
   if (!external || engine.checksApprovals(agent)) return null;
   return blocked(`${EXTERNAL_HARNESS_STOP}.`, `„${task.title}“ startet nicht: ${EXTERNAL_HARNESS_STOP}.`);
 }
 
-async function syncMirror(engine: Engine, run: ClearedRun): Promise<ClearedRun | EarlyEnd> {
+async function syncMirror(engine: TasksEngine, run: ClearedRun): Promise<ClearedRun | EarlyEnd> {
   const { store, projects, mirror } = engine;
   const { task, mirroredProjectId } = run;
   const deviceId = mirroredProjectId && store.project(mirroredProjectId)?.deviceId;

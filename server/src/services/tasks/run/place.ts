@@ -7,7 +7,6 @@ import { unlessStopped } from '#base/async/unless-stopped.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
@@ -16,7 +15,7 @@ import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../
 import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing } from '../prompts.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
 import { STOPPED } from './outcome.ts';
@@ -27,7 +26,7 @@ const OUTSIDE_WAIT_NOTE =
   'Wartet auf laufenden Auftrag von außen — der Computer für Aufträge von außen nimmt einen zur Zeit.';
 
 export async function takePlace(
-  engine: Engine,
+  engine: TasksEngine,
   run: ClearedRun,
   holdings: Holdings,
 ): Promise<WorkRun | EarlyEnd> {
@@ -99,7 +98,7 @@ function failed(reason: string, systemLine?: string): EarlyEnd {
 }
 
 /** Returns false if a link or file lies on the way to the folder. */
-function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): boolean {
+function makeRunFolder({ tasks }: TasksEngine, agentId: string, runDir: string): boolean {
   const anchor = tasks.mountRoot(agentId, runDir);
   if (anchor) return mkdirInside(runDir, anchor);
   // Folders without a mount root are not accessible to any container, so links are no danger there.
@@ -108,7 +107,7 @@ function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): bool
 }
 
 async function prepareOutputs(
-  { tasks, media }: Engine,
+  { tasks, media }: TasksEngine,
   { agentId, taskId }: ClearedRun,
   runDir: string,
 ): Promise<WorkRun['outputs']> {
@@ -121,7 +120,7 @@ async function prepareOutputs(
 
 /** Stores the run record, sets the task running and returns the run's id. */
 function beginRun(
-  engine: Engine,
+  engine: TasksEngine,
   { taskId, agentId, chatId, queuedAt }: ClearedRun,
   runtime: string,
 ): string {
@@ -142,7 +141,7 @@ function beginRun(
 
 /** Gets a computer for the run. Returns null if the run was stopped before the computer was ready. */
 async function getComputer(
-  engine: Engine,
+  engine: TasksEngine,
   run: ClearedRun,
   context: RunContext,
 ): Promise<RunLocation | null> {
@@ -168,7 +167,7 @@ async function getComputer(
 }
 
 async function reserveOutsideComputer(
-  engine: Engine,
+  engine: TasksEngine,
   context: RunContext,
   stop: AbortSignal,
 ): Promise<boolean> {
@@ -184,7 +183,12 @@ async function reserveOutsideComputer(
 }
 
 /** Informs the person if the run has no computer, or does not use its own harness. */
-function noteLocation(engine: Engine, run: ClearedRun, context: RunContext, location: RunLocation): void {
+function noteLocation(
+  engine: TasksEngine,
+  run: ClearedRun,
+  context: RunContext,
+  location: RunLocation,
+): void {
   const { store, tasks } = engine;
   const { taskId, agent, storedAgent } = run;
   if (store.task(taskId)?.step === COMPUTER_STARTS) setCurrentStep(engine, taskId, null);
@@ -197,7 +201,7 @@ function noteLocation(engine: Engine, run: ClearedRun, context: RunContext, loca
 }
 
 function fallbackText(
-  { harnessOrder }: Engine,
+  { harnessOrder }: TasksEngine,
   { agent, storedAgent, external, forOwner }: ClearedRun,
 ): string {
   const { harness, connectors } = storedAgent;

@@ -5,7 +5,6 @@ import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { skipDuringOutage } from '#db/outage.ts';
-import type { Engine } from '#engine/index.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
 import { sections } from '#prompts/text.ts';
@@ -23,6 +22,7 @@ import { browserServerFor } from '#services/computers/browser-server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { externalHoldKey, writeWaitingPrompts } from '../prompts.ts';
+import type { TasksEngine } from '../state.ts';
 import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import { WORK_TOOLS } from '../tool-defs.ts';
@@ -34,7 +34,7 @@ import type { HarnessStart, WorkRun } from './record.ts';
 const TOOL_TIMEOUT_MARGIN_MS = 120_000;
 
 /** Starts the harness. If its start fails, the result is a started harness whose only event is the error. */
-export async function startHarness(engine: Engine, run: WorkRun): Promise<HarnessStart> {
+export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<HarnessStart> {
   const { store, tasks, cfg } = engine;
   const { agent, taskId, runId, context } = run;
   const equipment = await equip(engine, run);
@@ -83,7 +83,7 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
   return { kind: 'started', handle: { events: harness.events, cancel }, timer, systemHash: hash, budgetEur };
 }
 
-function systemPrompt(engine: Engine, run: WorkRun, equipment: Equipment): string {
+function systemPrompt(engine: TasksEngine, run: WorkRun, equipment: Equipment): string {
   const { store, tasks, apps, skills } = engine;
   const { agent, taskId, chatId, external, project, context, location } = run;
   const computer = {
@@ -111,7 +111,7 @@ function systemPrompt(engine: Engine, run: WorkRun, equipment: Equipment): strin
 }
 
 /** Whether the run can read the work folders of the agent's colleagues. */
-function seesOtherFolders({ computer }: Engine, { external, location, context }: WorkRun): boolean {
+function seesOtherFolders({ computer }: TasksEngine, { external, location, context }: WorkRun): boolean {
   if (external) return false;
   const { execution } = location;
   return !execution || (!execution.completionAfterEnd && computer?.sharesRead(context.computerKey) === true);
@@ -121,7 +121,7 @@ function seesOtherFolders({ computer }: Engine, { external, location, context }:
  * Returns the run's prompt, for a new session with lessons and memories. The stored prompt stays without them, so that
  * a further attempt can add them again.
  */
-async function enrichedPrompt(engine: Engine, run: WorkRun, sessionRef: string | null): Promise<string> {
+async function enrichedPrompt(engine: TasksEngine, run: WorkRun, sessionRef: string | null): Promise<string> {
   const { store, tasks, memory, learning } = engine;
   const { agent, task, taskId, chatId } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
@@ -142,7 +142,7 @@ function fallbackNote({ agent, storedAgent }: WorkRun): string | null {
 }
 
 function launch(
-  engine: Engine,
+  engine: TasksEngine,
   run: WorkRun,
   equipment: Equipment,
   input: Omit<RunInput, 'tools'>,
@@ -154,7 +154,7 @@ function launch(
   }
 }
 
-function harnessTools(engine: Engine, run: WorkRun, equipment: Equipment): RuntimeTools {
+function harnessTools(engine: TasksEngine, run: WorkRun, equipment: Equipment): RuntimeTools {
   const { norvUrl, norvAllowed, appsUrl, computerUse, connectors } = equipment;
   const hasSkills = equipment.skills.length > 0;
   const browser = browserServer(engine, run, equipment);
@@ -181,7 +181,11 @@ function harnessTools(engine: Engine, run: WorkRun, equipment: Equipment): Runti
   };
 }
 
-function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipment): ExtraMcpServer | null {
+function browserServer(
+  engine: TasksEngine,
+  run: WorkRun,
+  { browserProxyUrl }: Equipment,
+): ExtraMcpServer | null {
   const { context, location, externalHarness } = run;
   // Codex and Grok get the browser only through the proxy, which is the only check of their calls.
   if (externalHarness) return browserProxyUrl ? { type: 'http', url: browserProxyUrl } : null;
@@ -197,7 +201,7 @@ function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipm
 /**
  * Removes the prompts and supplements that the harness has received. Later supplements are delivered with tool results.
  */
-function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): void {
+function markDelivered({ store }: TasksEngine, { taskId, supplements }: WorkRun): void {
   const delivered = new Set(supplements.map(({ id }) => id));
   skipDuringOutage(() =>
     store.transaction(() => {
@@ -209,7 +213,7 @@ function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): voi
   );
 }
 
-function restrictExternalRun(engine: Engine, run: WorkRun, cancel: () => void): void {
+function restrictExternalRun(engine: TasksEngine, run: WorkRun, cancel: () => void): void {
   const { store, tasks, publicLinks, cfg } = engine;
   const { agentId, key, context } = run;
   // Delete the agent's public links, because this external run could find links that are still valid in the person's

@@ -20,7 +20,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { addPendingStep, excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { SELF_ENDING_WAITS } from '../control.ts';
 import { callKey } from '../markers.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { type AssignedTask, isAssigned } from '../status.ts';
 import type { CallUtterance } from '../types.ts';
 import { type ForwardSource, readSupplements, type Supplement, writeSupplements } from './list.ts';
@@ -46,7 +46,7 @@ interface Forwarded {
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
 
 export function continueFromChat(
-  engine: Engine,
+  engine: TasksEngine,
   taskId: string,
   { agentId, chatId, messageId }: { agentId: string; chatId: string; messageId: string },
 ): string {
@@ -68,7 +68,7 @@ export function continueFromChat(
 }
 
 export function continueFromCall(
-  engine: Engine,
+  engine: TasksEngine,
   taskId: string,
   { agentId, chatId, utterance }: { agentId: string; chatId: string; utterance: CallUtterance },
 ): string {
@@ -109,7 +109,7 @@ export function takeSupplements(
   return note;
 }
 
-function forward(engine: Engine, taskId: string, words: Forwarded): string {
+function forward(engine: TasksEngine, taskId: string, words: Forwarded): string {
   const task = engine.store.task(taskId);
   if (!isAssigned(task) || !engine.tasks.reachable(task, words.agentId, words.chatId)) {
     return 'Fehler: Diesen Auftrag gibt es hier nicht — weitergeben kannst du nur an Aufträge aus diesem Gespräch, die du bearbeitest oder hier vergeben hast (id aus <open_tasks>).';
@@ -120,7 +120,7 @@ function forward(engine: Engine, taskId: string, words: Forwarded): string {
 }
 
 function replaceCards(
-  engine: Engine,
+  engine: TasksEngine,
   task: Task,
   cards: [InsteadMessage, ...InsteadMessage[]],
   words: Forwarded,
@@ -146,7 +146,7 @@ function replaceCards(
   return `Weitergegeben: ${titleOf(task)} macht jetzt mit der ${what} des Nutzers weiter (die ersetzte Karte ist erledigt).${rest} ${ANSWER_BRIEFLY}`;
 }
 
-function addWords(engine: Engine, task: AssignedTask, words: Forwarded): string {
+function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): string {
   const title = titleOf(task);
   const what = nounFor(words);
   if (task.status === 'paused' || task.status === 'blocked') {
@@ -188,7 +188,7 @@ function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
   return !isUnfinished(task) || tasks.state.active.get(task.id)?.context.result === true;
 }
 
-function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, words: Forwarded): void {
+function storeSupplement(engine: TasksEngine, { id: taskId, chatId }: AssignedTask, words: Forwarded): void {
   const { store, tasks } = engine;
   const { text, user, source, typed, messageId, runId } = words;
   const supplement: Supplement = {
@@ -231,7 +231,7 @@ function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, w
  * Records that the words were passed on. Call in the same transaction. Spoken words may have been misheard, so they
  * limit the task's level and revoke the permissions that cards gave for this task only.
  */
-function recordForwarding({ store, tasks }: Engine, taskId: string, { key, source }: Forwarded): void {
+function recordForwarding({ store, tasks }: TasksEngine, taskId: string, { key, source }: Forwarded): void {
   store.afterCommit(() => tasks.state.forwarded.set(key, taskId));
   if (source === 'chat') return;
   store.writeHeartbeat(callKey(taskId), '1');

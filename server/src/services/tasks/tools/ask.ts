@@ -10,7 +10,7 @@ import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
 import { insteadResult, PAUSE } from '../cards/texts.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import type { Verdict } from '../types.ts';
 
 /** The answer of a call whose run was stopped. */
@@ -20,7 +20,7 @@ const NO_ANSWER = 'Keine Antwort.';
 const SCROLL_NOTE =
   ' (Für den Ausschnitt ist die Seite womöglich gescrollt — sieh sie dir vor dem nächsten Klick neu an.)';
 
-export function askQuestionTool(engine: Engine, run: RunContext): McpToolDef {
+export function askQuestionTool(engine: TasksEngine, run: RunContext): McpToolDef {
   return {
     name: 'ask_question',
     description:
@@ -52,7 +52,7 @@ export function askQuestionTool(engine: Engine, run: RunContext): McpToolDef {
   };
 }
 
-export function requestAppTool(engine: Engine, run: RunContext): McpToolDef {
+export function requestAppTool(engine: TasksEngine, run: RunContext): McpToolDef {
   return {
     name: APP_REQUESTS_TOOL,
     description:
@@ -63,7 +63,7 @@ export function requestAppTool(engine: Engine, run: RunContext): McpToolDef {
 }
 
 async function askQuestion(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   args: Record<string, unknown>,
   signal: AbortSignal,
@@ -101,7 +101,7 @@ function questionAnswer(verdict: Verdict): string {
 }
 
 async function requestApp(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   args: Record<string, unknown>,
   signal: AbortSignal,

@@ -16,7 +16,7 @@ import {
 import { GONE, PAUSE } from '../cards/texts.ts';
 import { waitForScreen } from '../check/index.ts';
 import { callOrigin } from '../markers.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '../tool-defs.ts';
 import { waitForPerson } from './ask.ts';
 
@@ -41,7 +41,7 @@ const NO_LOGIN_FROM_OUTSIDE =
 const NO_LOGIN_FROM_CALL =
   'Aus einem Anruf oder Weckruf meldet sich niemand an. Sag dem Nutzer, dass dieser Schritt einen Login braucht.';
 
-export function computerTools(engine: Engine, run: RunContext): McpToolDef[] {
+export function computerTools(engine: TasksEngine, run: RunContext): McpToolDef[] {
   const { tasks } = engine;
   return [
     {
@@ -64,7 +64,7 @@ export function computerTools(engine: Engine, run: RunContext): McpToolDef[] {
  * logs the attempt.
  */
 export async function loginTool(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   site: string,
   signal: AbortSignal,
@@ -101,7 +101,7 @@ export async function loginTool(
 }
 
 async function requestTakeover(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   reason: string,
   signal: AbortSignal,
@@ -125,7 +125,7 @@ async function requestTakeover(
 }
 
 function loginRefusal(
-  { store, tasks }: Engine,
+  { store, tasks }: TasksEngine,
   { taskId, computerKey, external }: RunContext,
 ): string | null {
   if (isOutsideKey(computerKey) || external || tasks.externalOrigin(taskId)) return NO_LOGIN_FROM_OUTSIDE;

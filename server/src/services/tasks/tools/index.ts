@@ -13,7 +13,7 @@ import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import type { WorkRun } from '../run/record.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { withNote } from '../supplements/texts.ts';
 import { askQuestionTool, requestAppTool } from './ask.ts';
 import { officeTools } from './office.ts';
@@ -25,8 +25,8 @@ import { reportResultTool } from './result.ts';
 /** A group of tools that a run gets as a whole or not at all. */
 interface ToolGroup {
   /** Decides whether a run gets the group. Without this function, every run does. */
-  offered?(engine: Engine, run: WorkRun): boolean;
-  build(engine: Engine, run: WorkRun): McpToolDef[];
+  offered?(engine: TasksEngine, run: WorkRun): boolean;
+  build(engine: TasksEngine, run: WorkRun): McpToolDef[];
 }
 
 const TOOL_GROUPS: readonly ToolGroup[] = [
@@ -116,7 +116,7 @@ const PRE_APPROVED = [
 /** The tools of `PRE_APPROVED` that are named only if the run has them. */
 const OPTIONAL = ['create_pdf', 'project_note', 'public_link', 'announce', 'request_takeover', 'login'];
 
-export function runTools(engine: Engine, run: WorkRun): McpToolDef[] {
+export function runTools(engine: TasksEngine, run: WorkRun): McpToolDef[] {
   return TOOL_GROUPS.flatMap(({ offered, build }) =>
     !offered || offered(engine, run) ? build(engine, run) : [],
   );
@@ -144,7 +144,7 @@ export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool:
   };
 }
 
-function artifactTool({ artifacts, tasks }: Engine, run: WorkRun): McpToolDef[] {
+function artifactTool({ artifacts, tasks }: TasksEngine, run: WorkRun): McpToolDef[] {
   const { agentId, chatId, taskId, runId, external, context } = run;
   return artifacts.tool(agentId, {
     chatId,
@@ -159,7 +159,7 @@ function artifactTool({ artifacts, tasks }: Engine, run: WorkRun): McpToolDef[] 
   });
 }
 
-function showTool({ media }: Engine, run: WorkRun): McpToolDef[] {
+function showTool({ media }: TasksEngine, run: WorkRun): McpToolDef[] {
   const { agentId, chatId, taskId, external, context } = run;
   const { workDir, runDir } = context;
   const tool = media.tool(agentId, {

@@ -9,7 +9,7 @@ import type { Engine } from '#engine/index.ts';
 import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { asText } from '#services/text.ts';
 import { resultPath } from '../files.ts';
-import type { RunContext } from '../state.ts';
+import type { RunContext, TasksEngine } from '../state.ts';
 import { ABORTED } from './ask.ts';
 
 /** The result is checked before delivery if the run had more tool calls than this. */
@@ -18,7 +18,7 @@ const SHORT_TASK_STEPS = 6;
 /** The maximum number of files, and of links, in one result. Opening each file briefly blocks the event loop. */
 const LIST_MAX = 200;
 
-export function reportResultTool(engine: Engine, run: RunContext): McpToolDef {
+export function reportResultTool(engine: TasksEngine, run: RunContext): McpToolDef {
   return {
     name: 'report_result',
     description:
@@ -44,7 +44,7 @@ export function reportResultTool(engine: Engine, run: RunContext): McpToolDef {
 }
 
 async function reportResult(
-  engine: Engine,
+  engine: TasksEngine,
   run: RunContext,
   args: Record<string, unknown>,
   signal: AbortSignal,
@@ -105,7 +105,7 @@ function checkStep(check: CheckOutcome): string | null {
   }
 }
 
-function deliver(engine: Engine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
+function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
   const { store, tasks, media, artifacts } = engine;
   const { agentId, taskId, workDir } = run;
   const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });

@@ -16,6 +16,11 @@ export function isSafeLink(href: string | null | undefined): href is string {
   return url !== null && (OUTSIDE.has(url.protocol) || isInPage(url));
 }
 
+/** Whether a text is the address of a web page or service, which a browser may open. */
+export function isHttpUrl(text: string | null | undefined): text is string {
+  return /^https?:\/\//i.test(text ?? '');
+}
+
 /**
  * Handles a click on any link. Artifacts open in the viewer, and addresses of this page change the route. The browser
  * handles everything else, including clicks that open a new tab or window.

@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ListTreeIcon, MessagesSquareIcon, TagIcon, UserPlusIcon } from '../../ui/icons.ts';
+import { EndMark } from '../../ui/layout/end-mark.tsx';
 import {
   DepartmentIcon,
   type DepartmentView,
@@ -50,7 +51,7 @@ export function ChatList({ className }: { className?: string }) {
           <SearchInput label="Alle Chats durchsuchen" value={text} onChange={setText} />
         </div>
         {!query && view.view === 'tags' && <DepartmentChips filter={view.filter} />}
-        <div className="px-1.5 pt-1 pb-4">
+        <div className="relative px-1.5 pt-1 pb-4">
           {lines.slice(0, drawn).map((line) => (
             <ListLine key={line.id} line={line} today={today} />
           ))}
@@ -96,22 +97,6 @@ function usePlace(query: string) {
       if (!query && list.current) savedPosition.top = list.current.scrollTop;
     },
   };
-}
-
-/** Marks the end of the rendered lines, and calls `onNear` when it is less than a screen away. */
-function EndMark({ onNear }: { onNear: () => void }) {
-  const mark = useRef<HTMLDivElement>(null);
-  // Observe again after each render: an observer reports only changes, and the added lines may not fill the screen.
-  useEffect(() => {
-    if (!mark.current) return;
-    const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {
-      root: mark.current.closest('.overflow-auto'),
-      rootMargin: '0px 0px 100% 0px',
-    });
-    observer.observe(mark.current);
-    return () => observer.disconnect();
-  });
-  return <div ref={mark} className="h-px" />;
 }
 
 function Actions({ view }: { view: DepartmentView }) {

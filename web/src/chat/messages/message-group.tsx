@@ -32,7 +32,7 @@ export interface MessageGroupProps {
  * one of them has changed.
  */
 export const MessageGroup = memo(
-  function MessageStretch({ rows, placeholderHeight, today }: MessageGroupProps) {
+  function MessageGroup({ rows, placeholderHeight, today }: MessageGroupProps) {
     return (
       <div className="flow-root" style={{ height: placeholderHeight }}>
         {rows.map((row) => (

@@ -12,7 +12,7 @@ export interface GroupRange {
 }
 
 /**
- * Divides a list into groups. `groupKeys` stores the key of each message's group, and a message never changes its group,
+ * Divides a list into groups. `groupKeys` stores the key of each message's group. A message never changes its group,
  * wherever other messages are inserted: in another group its component would mount again and lose its state.
  */
 export function groupMessages(

@@ -9,11 +9,9 @@ import { type GroupRange, groupMessages } from './message-groups.ts';
 const RENDERED_AT_FIRST = 12;
 /** Number of newest messages that always stay rendered, so that the browser's own search finds them. */
 const ALWAYS_RENDERED = 60;
-/**
- * Distances from the visible area, in screen heights: groups nearer than the first are rendered, and groups beyond the second are
- * removed.
- */
+/** Groups nearer to the visible area than this are rendered. */
 const RENDER_WITHIN_SCREENS = 2;
+/** Groups farther away than this are replaced by a placeholder. */
 const REMOVE_BEYOND_SCREENS = 4;
 /** Estimated height in pixels of a message that was never rendered. */
 const MESSAGE_HEIGHT_PX = 120;
@@ -88,7 +86,7 @@ export function useRenderedGroups(
     return true;
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each new message there may be something to do
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message may change which groups are near
   useEffect(() => {
     const scroller = keeper?.current;
     const element = list.current;
@@ -136,7 +134,7 @@ export function useRenderedGroups(
     [groupKeys, keeper],
   );
 
-  // `showWanted` renders synchronously, which React does not allow inside an effect. It must not run after each render,
+  // `showRequestedMessage` renders synchronously, which React does not allow inside an effect. It must not run after each render,
   // because it would cause the next one itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the requested message may be among the new ones
   useEffect(() => queueMicrotask(showRequestedMessage), [messages.length, messages[0]?.id]);

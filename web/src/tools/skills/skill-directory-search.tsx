@@ -1,8 +1,9 @@
-import { errorText } from '@norv/shared/errors';
 import type { SkillsShHit } from '@norv/shared/records/skills';
 import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { useDebounced } from '../../client/use-debounced.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { ExternalLinkIcon, PlusIcon, SearchIcon } from '../../ui/icons.ts';
@@ -17,15 +18,6 @@ const SHORTEST_QUERY = 2;
 const TYPING_PAUSE_MS = 400;
 const MOST_HITS = 12;
 
-interface Answer {
-  q: string;
-  /** Null while loading. */
-  hits: readonly SkillsShHit[] | null;
-  error: string | null;
-}
-
-const NOTHING: Answer = { q: '', hits: null, error: null };
-
 export interface SkillDirectorySearchProps {
   /** Called with the id of the new skill in the library. */
   onAdded: (skillId: string) => void;
@@ -34,43 +26,20 @@ export interface SkillDirectorySearchProps {
 /** Searches the public skill directory and adds results to the library. All texts in the results are untrusted. */
 export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
   const [text, setText] = useState('');
-  const [answer, setAnswer] = useState(NOTHING);
+  /** The library's ids of the skills that were added here, by their id in the directory. */
+  const [added, setAdded] = useState<ReadonlyMap<string, string>>(new Map());
   const actions = useActions();
-  const q = text.trim();
-  const isSearching = q.length >= SHORTEST_QUERY;
-
-  useEffect(() => {
-    if (!isSearching) {
-      setAnswer(NOTHING);
-      return;
-    }
-    let isCurrent = true;
-    const settle = (result: Partial<Answer>) => {
-      if (isCurrent) setAnswer({ ...NOTHING, q, ...result });
-    };
-    const timer = setTimeout(() => {
-      settle({});
-      api.searchSkills(q).then(
-        (hits) => settle({ hits }),
-        (error: unknown) => settle({ hits: [], error: errorText(error) }),
-      );
-    }, TYPING_PAUSE_MS);
-    return () => {
-      isCurrent = false;
-      clearTimeout(timer);
-    };
-  }, [q, isSearching]);
+  const query = text.trim();
+  const isSearching = query.length >= SHORTEST_QUERY;
+  const searched = useDebounced<string | null>(isSearching ? query : null, TYPING_PAUSE_MS, null);
+  const { data: hits, error } = useLoaded(searched, () => api.searchSkills(searched ?? ''));
 
   const add = (hit: SkillsShHit) =>
     actions.run(hit.id, async () => {
-      const [added] = await api.skillsShImport(hit.id);
-      toast.success(`${added?.name ?? hit.name} hinzugefügt — schalte ihn im Agenten-Profil frei.`);
-      const skillId = added?.id ?? 'ok';
-      setAnswer((now) => ({
-        ...now,
-        hits: now.hits?.map((other) => (other.id === hit.id ? { ...other, skillId } : other)) ?? null,
-      }));
-      if (added) onAdded(added.id);
+      const [skill] = await api.skillsShImport(hit.id);
+      toast.success(`${skill?.name ?? hit.name} hinzugefügt — schalte ihn im Agenten-Profil frei.`);
+      setAdded((before) => new Map(before).set(hit.id, skill?.id ?? 'ok'));
+      if (skill) onAdded(skill.id);
     });
 
   return (
@@ -94,9 +63,16 @@ export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
     >
       {isSearching ? (
         <Hits
-          answer={answer}
+          query={searched ?? ''}
+          hits={hits}
+          error={error}
           row={(hit) => (
-            <Hit key={hit.id} hit={hit} button={actions.button(hit.id)} onAdd={() => void add(hit)} />
+            <Hit
+              key={hit.id}
+              hit={{ ...hit, skillId: hit.skillId ?? added.get(hit.id) ?? null }}
+              button={actions.button(hit.id)}
+              onAdd={() => void add(hit)}
+            />
           )}
         />
       ) : (
@@ -118,14 +94,21 @@ export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
   );
 }
 
-function Hits({ answer, row }: { answer: Answer; row: (hit: SkillsShHit) => ReactNode }) {
-  const { q, hits, error } = answer;
+interface HitsProps {
+  query: string;
+  /** Undefined while loading. */
+  hits: readonly SkillsShHit[] | undefined;
+  error: string | null;
+  row: (hit: SkillsShHit) => ReactNode;
+}
+
+function Hits({ query, hits, error, row }: HitsProps) {
   if (error) return <ErrorNote text={error} />;
   if (!hits) return <LoadingSkeleton />;
   if (hits.length === 0) {
     return (
       <DashedNote>
-        Nichts auf {SKILLS_SH_NAME} zu „{q}“.
+        Nichts auf {SKILLS_SH_NAME} zu „{query}“.
       </DashedNote>
     );
   }

@@ -1,9 +1,10 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
-import type { SecretInfo } from '@norv/shared/records/vault';
-import { useEffect, useReducer, useState } from 'react';
+import { useEffect, useReducer } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { desktopBridge } from '../../../client/http.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
+import { emptyList } from '../../../client/store.ts';
 import { useIsMounted } from '../../../client/use-is-mounted.ts';
 import { ClickGuard } from '../../../ui/click-guard.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
@@ -55,9 +56,11 @@ export function ConnectAppDialog(props: ConnectAppDialogProps) {
   const { app, template, onClose, onDone, offerClaude = true } = props;
   const isOwner = useIsOwner();
   const [form, dispatch] = useReducer(connectReducer, undefined, () => initialForm(app, template));
-  const secrets = useVaultSecrets((list) => {
-    if (app) dispatch({ type: 'preselect', app, secrets: list });
-  });
+  // After an error the person can still type values.
+  const { secrets = emptyList } = useLoaded('vault', api.vault).data ?? {};
+  useEffect(() => {
+    if (app) dispatch({ type: 'preselect', app, secrets });
+  }, [app, secrets]);
   const canImport = useCanImport(!app && isOwner && offerClaude);
   const takeover = useClaudeImport(canImport && form.kind === 'claude');
   const { phase, error, setError, connect } = useConnect(app, onDone);
@@ -227,42 +230,8 @@ function ImportButton({ state, onDone }: ImportButtonProps) {
   );
 }
 
-/** Loads the secrets to choose from. After an error the person can still type values. */
-function useVaultSecrets(onLoaded: (secrets: readonly SecretInfo[]) => void): readonly SecretInfo[] {
-  const [secrets, setSecrets] = useState<readonly SecretInfo[]>([]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens
-  useEffect(() => {
-    let isCurrent = true;
-    api.vault().then(
-      (answer) => {
-        if (!isCurrent) return;
-        setSecrets(answer.secrets);
-        onLoaded(answer.secrets);
-      },
-      () => {},
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, []);
-  return secrets;
-}
-
 /** Whether the desktop app can read the assistant's configuration. Asking reads nothing. */
 function useCanImport(isOffered: boolean): boolean {
-  const [canImport, setCanImport] = useState(false);
-  useEffect(() => {
-    if (!isOffered) return;
-    let isCurrent = true;
-    Promise.resolve(desktopBridge()?.claudeMcpAvailable?.()).then(
-      (answer) => {
-        if (isCurrent) setCanImport(answer === true);
-      },
-      () => {},
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [isOffered]);
-  return canImport;
+  const isAvailable = async () => (await desktopBridge()?.claudeMcpAvailable?.()) === true;
+  return useLoaded(isOffered ? 'import' : null, isAvailable).data === true;
 }

@@ -1,11 +1,11 @@
-import { errorText } from '@norv/shared/errors';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { emptyList } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { Alert } from '../../../ui/layout/card.tsx';
+import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { EnvVarEditor } from '../connect/env-var-editor.tsx';
 import { type EnvVariable, storedVariables, variablesInput } from '../connect/env-variables.ts';
 import { envProblem, envWarning } from './env-problems.ts';
@@ -18,33 +18,17 @@ export interface ConnectionEnvSectionProps {
 
 /** The environment variables of a custom local server. Edited values are kept when the connection loads again. */
 export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps) {
-  const [saved, setSaved] = useState<readonly EnvVariable[] | null>(null);
-  const [edited, setEdited] = useState<readonly EnvVariable[]>([]);
+  const load = useLoaded(`variables/${id}`, async () => storedVariables((await api.connectionEnv(id)).env));
+  const saved = load.data;
+  /** The variables as the person has changed them, or null without unsaved changes. */
+  const [changed, setChanged] = useState<readonly EnvVariable[] | null>(null);
   // Without the secrets to choose from, the person can still type values.
   const { secrets = emptyList } = useLoaded('vault', api.vault).data ?? {};
   const [isSaving, setSaving] = useState(false);
-  const { setError, act } = actions;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens
-  useEffect(() => {
-    let isCurrent = true;
-    api.connectionEnv(id).then(
-      ({ env }) => {
-        if (!isCurrent) return;
-        const variables = storedVariables(env);
-        setSaved(variables);
-        setEdited(variables);
-      },
-      (error: unknown) => {
-        if (isCurrent) setError(errorText(error));
-      },
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [id]);
-  if (!saved) return null;
+  if (!saved) return <LoadFailure {...load} />;
 
+  const edited = changed ?? saved;
   const input = variablesInput(edited);
   const isChanged = JSON.stringify(input) !== JSON.stringify(variablesInput(saved));
   const problem = envProblem(edited, saved);
@@ -52,11 +36,11 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
 
   async function save(): Promise<void> {
     setSaving(true);
-    await act(async () => {
+    await actions.act(async () => {
       const variables = storedVariables((await api.setConnectionEnv(id, input)).env);
-      setSaved(variables);
+      load.replace(variables);
       // Keep changes that were made while saving.
-      setEdited((now) => (now === edited ? variables : now));
+      setChanged((now) => (now === changed ? null : now));
     }, 'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.');
     setSaving(false);
   }
@@ -64,7 +48,7 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
   return (
     <section className="grid gap-2">
       <h3 className="text-ui font-medium">Umgebungsvariablen</h3>
-      <EnvVarEditor variables={edited} onChange={setEdited} secrets={secrets} />
+      <EnvVarEditor variables={edited} onChange={setChanged} secrets={secrets} />
       {isChanged && problem && (
         <p role="status" className="text-label text-blocked">
           {problem}
@@ -76,7 +60,7 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
         </Alert>
       )}
       <div className="flex flex-wrap justify-end gap-2">
-        <Button variant="ghost" disabled={!isChanged || isSaving} onClick={() => setEdited(saved)}>
+        <Button variant="ghost" disabled={!isChanged || isSaving} onClick={() => setChanged(null)}>
           Verwerfen
         </Button>
         <Button

@@ -1,8 +1,9 @@
 import type { ToolChanges } from '@norv/shared/api/apps';
 import type { Tool } from '@norv/shared/records/apps';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
+import { EndMark } from '../../../ui/layout/end-mark.tsx';
 import { ReadOnlyToolRow, ToolRow } from './tool-row.tsx';
 
 /** Number of rows that are added while scrolling, which is more than a screen full. */
@@ -46,18 +47,20 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
         </p>
       )}
       {tools.length > 0 && (
-        <ul className="relative overflow-hidden rounded-card border border-line">
-          {wanted
-            .slice(0, limit)
-            .map((tool) =>
-              onChange ? (
-                <ToolRow key={tool.id} tool={tool} onChange={onChange} />
-              ) : (
-                <ReadOnlyToolRow key={tool.id} tool={tool} />
-              ),
-            )}
-          {wanted.length > limit && <EndMark key={limit} onNear={() => setLimit(limit + STEP)} />}
-        </ul>
+        <div className="relative">
+          <ul className="overflow-hidden rounded-card border border-line">
+            {wanted
+              .slice(0, limit)
+              .map((tool) =>
+                onChange ? (
+                  <ToolRow key={tool.id} tool={tool} onChange={onChange} />
+                ) : (
+                  <ReadOnlyToolRow key={tool.id} tool={tool} />
+                ),
+              )}
+          </ul>
+          {wanted.length > limit && <EndMark onNear={() => setLimit(limit + STEP)} />}
+        </div>
       )}
       <p className="text-label text-pretty text-text-3">
         Links der Effekt: was das Werkzeug anrichten kann. Rechts die Regel: ob der Agent dafür fragen muss.
@@ -68,19 +71,4 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
       </p>
     </section>
   );
-}
-
-/** An invisible element over the last part of the list. Calls `onNear` when it becomes visible. */
-function EndMark({ onNear }: { onNear: () => void }) {
-  const mark = useRef<HTMLLIElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each step of the list has a mark of its own
-  useEffect(() => {
-    if (!mark.current) return;
-    const observer = new IntersectionObserver((changes) => {
-      if (changes.some(({ isIntersecting }) => isIntersecting)) onNear();
-    });
-    observer.observe(mark.current);
-    return () => observer.disconnect();
-  }, []);
-  return <li ref={mark} aria-hidden className="pointer-events-none absolute inset-x-0 bottom-0 h-[50rem]" />;
 }

@@ -2,6 +2,7 @@ import { fields } from '@norv/shared/json';
 import type { OAuthDeviceStart } from '@norv/shared/records/apps';
 import { api } from '../../../client/api/index.ts';
 import { RequestError } from '../../../client/http.ts';
+import { isHttpUrl } from '../../../widgets/links.ts';
 import { clearOAuthPopupMark, closeOAuthPopup, markOAuthPopup, writePopupPage } from './popup.ts';
 
 const CHANNEL = 'norv-oauth';
@@ -33,7 +34,7 @@ export async function signInConnection(
 
     // Allow only web addresses: the address comes from the provider, and a `javascript:` address would run with this
     // page's rights.
-    if (!isWebAddress(started.url)) throw new Error(NO_ADDRESS);
+    if (!isHttpUrl(started.url)) throw new Error(NO_ADDRESS);
     if (!popup || popup.closed) {
       clearOAuthPopupMark();
       location.assign(started.url);
@@ -147,7 +148,7 @@ export async function deviceSignIn(
 }
 
 function showCode(popup: Window, { userCode, verificationUri }: OAuthDeviceStart): void {
-  if (!isWebAddress(verificationUri)) throw new Error(NO_ADDRESS);
+  if (!isHttpUrl(verificationUri)) throw new Error(NO_ADDRESS);
   const isWritten = writePopupPage(popup, 'Anmelden', (document) => {
     const element = (tag: 'p' | 'a', text: string, style: string) => {
       const made = document.createElement(tag);
@@ -193,10 +194,6 @@ function aborted(signal: AbortSignal | undefined): Promise<never> {
   return new Promise((_, reject) => {
     signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
-}
-
-function isWebAddress(url: string): boolean {
-  return /^https?:\/\//i.test(url);
 }
 
 function sleep(ms: number, signal?: AbortSignal): Promise<void> {

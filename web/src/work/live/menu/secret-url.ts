@@ -7,7 +7,3 @@ export function maskSecretUrl(url: string): string {
     return '••••';
   }
 }
-
-export function isHttpUrl(text: string | null | undefined): text is string {
-  return /^https?:\/\//i.test(text ?? '');
-}

@@ -7,8 +7,9 @@ import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { CopyButton } from '../../../../widgets/copy-button.tsx';
 import { useActions } from '../../../../widgets/forms/use-actions.ts';
+import { isHttpUrl } from '../../../../widgets/links.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
-import { isHttpUrl, maskSecretUrl } from '../secret-url.ts';
+import { maskSecretUrl } from '../secret-url.ts';
 
 export interface ShareLinkRowProps {
   artifactId: string;

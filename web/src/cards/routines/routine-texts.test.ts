@@ -1,9 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { RoutineEvent } from '@norv/shared/records/routine';
-import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { expect, test } from 'vitest';
-import { isInstallable, skillHints, skillInstructions } from './proposals/skill-texts.ts';
-import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routines/routine-texts.ts';
+import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routine-texts.ts';
 
 test('event kinds and masked addresses are formatted for people', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
@@ -16,8 +14,6 @@ test('event kinds and masked addresses are formatted for people', () => {
       'https://norvd.example/hook/rtn_1/secr••••••••',
     ],
     [maskedUrl('https://norvd.example/hook/rtn_1/abc'), 'https://norvd.example/hook/rtn_1/abc'],
-    [skillInstructions('---\nname: x\n---\n\n## Ablauf\n---\nEnde'), '## Ablauf\n---\nEnde'],
-    [skillInstructions('## Ablauf'), '## Ablauf'],
   ];
   for (const [text, expected] of cases) expect(text).toBe(expected);
 });
@@ -45,29 +41,6 @@ test('a routine says what it costs, and warns when it runs very often', () => {
     ['4× pro Woche', false],
     ['1× pro Woche', false],
   ]);
-});
-
-test('a skill says who gets a shell through it, unless it was skipped', () => {
-  const item: SkillProposalItem = {
-    source: 'installed',
-    ref: 'skl_1',
-    name: 'Formulare',
-    description: '',
-    agentIds: [],
-    givesShell: true,
-    visibility: { from: 'private', to: 'team' },
-  };
-  const paula = [{ name: 'Paula' }];
-  expect(skillHints(item, paula, paula).map(({ warn }) => warn)).toEqual([false, true, true]);
-  expect(skillHints({ ...item, status: 'applied' }, paula, []).map(({ text, warn }) => [text, warn])).toEqual(
-    [
-      ['Alle Menschen im Team sehen und nutzen ihn.', false],
-      ['Paula hat damit jetzt eine Shell in seinem Computer', false],
-    ],
-  );
-  expect(skillHints({ ...item, status: 'skipped' }, paula, paula)).toEqual([]);
-  expect(isInstallable(item)).toBe(false);
-  expect(isInstallable({ ...item, source: 'catalog', status: 'skipped' })).toBe(true);
 });
 
 test.each([

@@ -4,7 +4,7 @@
  */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { replaceDurably } from '@norv/server/base/files/durable-file';
+import { replaceFile } from '@norv/server/base/files/durable-file';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 
 export interface ProfileFields {
@@ -195,7 +195,7 @@ export class Profile {
 
   save(): void {
     mkdirSync(dirname(this.#file), { recursive: true });
-    replaceDurably(this.#file, `${this.#file}.new`, JSON.stringify(this.#content, null, 2));
+    replaceFile(this.#file, `${this.#file}.new`, JSON.stringify(this.#content, null, 2));
   }
 
   #find(id: string | null): ProfileRecord | undefined {

@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { replaceDurably } from '@norv/server/base/files/durable-file';
+import { replaceFile } from '@norv/server/base/files/durable-file';
 import { moveLegacy } from '@norv/server/services/installation/legacy-data/move';
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord } from '@norv/shared/json';
@@ -116,7 +116,7 @@ function migrateJsonFile(
     log(`Migration: ${from} ist kein gültiges JSON (${reason}) — bleibt liegen`);
     return false;
   }
-  replaceDurably(to, `${to}.new`, JSON.stringify(change(value ?? {}), null, 2));
+  replaceFile(to, `${to}.new`, JSON.stringify(change(value ?? {}), null, 2));
   renameSync(from, join(dirname(from), `.${basename(from)}.migrated`));
   return true;
 }

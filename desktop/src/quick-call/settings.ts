@@ -3,7 +3,7 @@
  * computer.
  */
 import { readFileSync } from 'node:fs';
-import { replaceDurably } from '@norv/server/base/files/durable-file';
+import { replaceFile } from '@norv/server/base/files/durable-file';
 import { errorText } from '@norv/shared/errors';
 import type { QuickCallSettings, WakewordSettings } from '@norv/shared/installation/desktop-bridge';
 import { fields, parseJson } from '@norv/shared/json';
@@ -54,7 +54,7 @@ export function readSettings(file: string, platform: PlatformName): StoredSettin
 /** Writes the settings. A failure is only logged, and the settings in memory remain valid until the app quits. */
 export function writeSettings(file: string, settings: StoredSettings): void {
   try {
-    replaceDurably(file, `${file}.new`, JSON.stringify(settings, null, 2));
+    replaceFile(file, `${file}.new`, JSON.stringify(settings, null, 2));
   } catch (error) {
     console.warn('[norv-app] quick-call.json', errorText(error));
   }

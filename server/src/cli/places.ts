@@ -1,7 +1,7 @@
 /** Paths of an installation outside its base folder, and functions for replacing its files. */
 import { accessSync, constants, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { InstallKind } from '#services/installation/record.ts';
 
@@ -24,7 +24,7 @@ export function isWritable(file: string): boolean {
 
 /** Replaces a file that everybody may read. The replacement is atomic, even in a power cut. */
 export function replaceText(file: string, text: string): void {
-  replaceDurably(file, `${file}.${process.pid}.tmp`, text, 0o644);
+  replaceFile(file, `${file}.${process.pid}.tmp`, text, { mode: 0o644 });
 }
 
 /** Replaces a link atomically, so that it always has a valid target. */

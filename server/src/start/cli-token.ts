@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFile } from '#base/files/durable-file.ts';
 
 const FILE = 'cli.token';
 
@@ -14,12 +15,9 @@ export function newCliToken(): string {
  * daemon that cannot start does not replace the running one's token.
  */
 export function writeCliToken(dataDir: string, token: string): void {
-  const fresh = join(dataDir, `${FILE}.tmp`);
+  const file = join(dataDir, FILE);
   try {
-    // An existing file would keep its mode, which may allow others to read it.
-    rmSync(fresh, { force: true });
-    writeFileSync(fresh, token, { mode: 0o600, flag: 'wx' });
-    renameSync(fresh, join(dataDir, FILE));
+    replaceFile(file, `${file}.tmp`, token, { flush: false });
   } catch (error) {
     console.warn('[norvd] cli.token nicht schreibbar', error);
   }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { replaceDurably, replaceLarge } from './durable-file.ts';
+import { replaceFile, replaceFileAsync } from './durable-file.ts';
 
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'norv-durable-'));
@@ -19,7 +19,7 @@ it('replaces a file and its mode, whatever the umask is', () => {
     ['readable by all', 0o644],
     ['private', undefined],
   ] as const) {
-    replaceDurably(path, `${path}.new`, text, mode);
+    replaceFile(path, `${path}.new`, text, mode && { mode });
     expect(readFileSync(path, 'utf8')).toBe(text);
     expect(statSync(path).mode & 0o777).toBe(mode ?? 0o600);
   }
@@ -30,7 +30,7 @@ it('leaves no unfinished file when the replacement fails', async () => {
   const folder = newFolder();
   const path = join(folder, 'occupied');
   mkdirSync(join(path, 'content'), { recursive: true });
-  expect(() => replaceDurably(path, `${path}.new`, 'text')).toThrow();
-  await expect(replaceLarge(path, `${path}.new`, 'text')).rejects.toThrow();
+  expect(() => replaceFile(path, `${path}.new`, 'text')).toThrow();
+  await expect(replaceFileAsync(path, `${path}.new`, 'text')).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['occupied']);
 });

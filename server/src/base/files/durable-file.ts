@@ -2,27 +2,33 @@ import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFi
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-/**
- * Replaces a file atomically. It is first written as `unfinished`, which is removed if that fails. The content is
- * flushed to the disk before the rename, because the renamed file could otherwise be empty after a power cut. Without
- * a mode, only the owner may read the file.
- */
-export function replaceDurably(path: string, unfinished: string, text: string, mode?: number): void {
+interface FileOptions {
+  /** Without a mode, only the owner may read the file. */
+  mode?: number;
+  /**
+   * Whether to wait until the disk has stored the file. Without that, it could be empty after a power cut. False saves
+   * time for files that nobody needs after one.
+   */
+  flush?: boolean;
+}
+
+/** Replaces a file atomically. The text is first written to `unfinished`, which is removed if that fails. */
+export function replaceFile(path: string, unfinished: string, text: string, options: FileOptions = {}): void {
   try {
-    writeDurably(unfinished, text, mode);
+    writeNewFile(unfinished, text, options);
     renameSync(unfinished, path);
   } catch (error) {
     rmSync(unfinished, { force: true });
     throw error;
   }
-  flushFolder(dirname(path));
+  if (options.flush !== false) flushFolder(dirname(path));
 }
 
 /**
  * Replaces a large private file atomically, without blocking the event loop. After a power cut, the path holds either
  * the old text or the new one.
  */
-export async function replaceLarge(path: string, unfinished: string, text: string): Promise<void> {
+export async function replaceFileAsync(path: string, unfinished: string, text: string): Promise<void> {
   try {
     await rm(unfinished, { force: true });
     await writeFile(unfinished, text, { mode: 0o600, flush: true });
@@ -33,8 +39,8 @@ export async function replaceLarge(path: string, unfinished: string, text: strin
   }
 }
 
-/** Writes a file and flushes it to the disk. Replaces an existing file. Without a mode, only the owner may read it. */
-export function writeDurably(path: string, text: string, mode?: number): void {
+/** Writes a file, or replaces one that nobody reads meanwhile. Use `replaceFile` for all other files. */
+export function writeNewFile(path: string, text: string, { mode, flush = true }: FileOptions = {}): void {
   // A killed process may have left a file with another mode.
   rmSync(path, { force: true });
   const file = openSync(path, 'wx', 0o600);
@@ -42,7 +48,7 @@ export function writeDurably(path: string, text: string, mode?: number): void {
     writeFileSync(file, text);
     // The mode given to `openSync` would be restricted by the umask.
     if (mode !== undefined) fchmodSync(file, mode);
-    fsyncSync(file);
+    if (flush) fsyncSync(file);
   } finally {
     closeSync(file);
   }

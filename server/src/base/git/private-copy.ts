@@ -1,16 +1,8 @@
 import { createHash } from 'node:crypto';
-import {
-  closeSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { replaceFile } from '../files/durable-file.ts';
 import { fields } from './operations.ts';
 import { type GitCommand, GitFailed, git, type Repository } from './run.ts';
 import {
@@ -244,8 +236,7 @@ export class PrivateCopy {
     if (text === null) {
       rmSync(target, { force: true });
     } else if (!existsSync(target) || readFileSync(target, 'utf8') !== text) {
-      writeFileSync(`${target}.part`, text);
-      renameSync(`${target}.part`, target);
+      replaceFile(target, `${target}.part`, text, { flush: false });
     }
   }
 }

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, parseJson } from '@norv/shared/json';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { run } from '#services/installation/run-program.ts';
@@ -45,7 +45,7 @@ function writeNodeConfig(from: string, to: string): void {
     const config = { address, route, token, sk, deviceId, name };
     text = JSON.stringify(config, null, 2);
   }
-  replaceDurably(to, `${to}.new`, text);
+  replaceFile(to, `${to}.new`, text);
 }
 
 /**

@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeDurably } from '#base/files/durable-file.ts';
+import { writeNewFile } from '#base/files/durable-file.ts';
 import { findInstallation, type InstallKind } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { CliError } from '../output.ts';
@@ -61,6 +61,6 @@ export function keepOtherSettings(kind: InstallKind): void {
   const { kind: present, configFile } = findInstallation({});
   if (!configFile || present === kind) return;
   const kept = `${configFile}.bak-${new Date().toISOString().replace(/[:.]/g, '-')}`;
-  writeDurably(kept, readFileSync(configFile, 'utf8'));
+  writeNewFile(kept, readFileSync(configFile, 'utf8'));
   say.info(`Die bisherigen Einstellungen liegen in ${kept} — darin kann der Master-Key stehen.`);
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
-import { writeDurably } from '#base/files/durable-file.ts';
+import { writeNewFile } from '#base/files/durable-file.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { ensureServe, serveWarning, tailscale, tailscaleSelf } from '#services/installation/tailscale.ts';
 import { catchInterruption } from '../interruption.ts';
@@ -46,7 +46,7 @@ async function signIn(key: string): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'norv-setup-'));
   try {
     const file = join(folder, 'key');
-    writeDurably(file, key);
+    writeNewFile(file, key);
     const result = await tailscale(['up', `--authkey=file:${file}`, '--hostname=norv'], SIGN_IN_MS, signal);
     if (signal.aborted) throw new CliError('Tailscale-Anmeldung abgebrochen.');
     if (result?.code === 0) return;

@@ -1,7 +1,7 @@
 import { chmodSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { flushFolder, replaceDurably, writeDurably } from '#base/files/durable-file.ts';
+import { flushFolder, replaceFile, writeNewFile } from '#base/files/durable-file.ts';
 import { guardFileWrite } from '#db/outage.ts';
 
 /** Restricts a file to its owner. Some file systems refuse that, and then the mode stays as it is. */
@@ -13,13 +13,13 @@ export function makePrivate(path: string): void {
 
 /** Writes a file that only its owner may read. The replacement is atomic, even in a power cut. */
 export function replacePrivate(path: string, text: string): void {
-  guardFileWrite(() => replaceDurably(path, unfinishedName(path), text));
+  guardFileWrite(() => replaceFile(path, unfinishedName(path), text));
 }
 
 /** Like `replacePrivate`, but never replaces a file. Returns false if another process has created it first. */
 export function createPrivate(path: string, text: string): boolean {
   const unfinished = unfinishedName(path);
-  writeDurably(unfinished, text);
+  writeNewFile(unfinished, text);
   try {
     linkSync(unfinished, path);
     rmSync(unfinished);

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
+import { replaceFile } from '#base/files/durable-file.ts';
 
 /** The port of the bridge and the token that the helper needs to connect. */
 export interface HelperAccess {
@@ -14,14 +15,8 @@ export interface HelperAccess {
  */
 export function writeTokenFile(file: string, access: HelperAccess): void {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  const fresh = `${file}.${randomBytes(4).toString('hex')}.tmp`;
-  try {
-    writeFileSync(fresh, JSON.stringify(access), { mode: 0o600, flag: 'wx' });
-    renameSync(fresh, file);
-  } catch (error) {
-    rmSync(fresh, { force: true });
-    throw error;
-  }
+  const unfinished = `${file}.${randomBytes(4).toString('hex')}.tmp`;
+  replaceFile(file, unfinished, JSON.stringify(access), { flush: false });
 }
 
 /** Removes the file, unless another bridge has overwritten it. */

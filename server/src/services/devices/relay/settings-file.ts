@@ -4,7 +4,7 @@ import { chmodSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { parse, stringify } from 'yaml';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { readText } from '#db/text-files.ts';
 
@@ -49,6 +49,6 @@ export function readSettings(folder: string): string {
 export function replaceSettings(folder: string, text: string, temporaryName: string): void {
   guardFileWrite(() => {
     if (mkdirSync(folder, { recursive: true })) chmodSync(folder, 0o755);
-    replaceDurably(join(folder, FILE), join(folder, temporaryName), text, 0o644);
+    replaceFile(join(folder, FILE), join(folder, temporaryName), text, { mode: 0o644 });
   });
 }

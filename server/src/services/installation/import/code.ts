@@ -5,7 +5,7 @@ import { errorCode } from '@norv/shared/errors';
 import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { tokenHash } from '#base/encryption.ts';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { longCode } from '#services/devices/codes.ts';
 
@@ -74,7 +74,7 @@ function read(dataDir: string): CodeRecord | null {
 
 function write(dataDir: string, record: CodeRecord): void {
   const file = fileOf(dataDir);
-  replaceDurably(file, `${file}.neu`, JSON.stringify(record));
+  replaceFile(file, `${file}.neu`, JSON.stringify(record));
 }
 
 function remove(dataDir: string): void {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
 import type { SkippedLink } from '@norv/shared/installation/package-check';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 
 /**
  * - `staged`: the import waits for the next start
@@ -84,7 +84,7 @@ export function readMarker(dataDir: string): ImportMarker | null {
 export function writeMarker(dataDir: string, marker: ImportMarker): void {
   const file = markerFile(dataDir);
   mkdirSync(importDir(dataDir), { recursive: true, mode: 0o700 });
-  replaceDurably(file, `${file}.neu`, JSON.stringify(marker, null, 2));
+  replaceFile(file, `${file}.neu`, JSON.stringify(marker, null, 2));
 }
 
 /** Whether an import waits for the next start. */
@@ -99,7 +99,7 @@ export function lastImport(dataDir: string): LastImport | null {
 
 export function writeLastImport(dataDir: string, result: LastImport): void {
   const file = lastImportFile(dataDir);
-  replaceDurably(file, `${file}.neu`, JSON.stringify(result, null, 2));
+  replaceFile(file, `${file}.neu`, JSON.stringify(result, null, 2));
 }
 
 function lastImportFile(dataDir: string): string {

@@ -20,7 +20,7 @@ import {
 import { join, relative } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { moveInside, readInside, statusOf, TRASH, writeInside } from '#base/safe-fs/index.ts';
 import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './headers.ts';
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';
@@ -179,7 +179,7 @@ class Migration {
     const converted = text === null ? null : convert(text);
     // Rewriting text in another encoding would destroy its umlauts.
     if (converted === null || converted.includes('\ufffd')) return;
-    replaceFile(file, converted);
+    replaceText(file, converted);
     this.done.push(record);
   }
 
@@ -193,7 +193,7 @@ class Migration {
     }
     const converted = convert(value);
     if (converted === undefined) return;
-    replaceFile(file, `${JSON.stringify(converted, null, 2)}\n`);
+    replaceText(file, `${JSON.stringify(converted, null, 2)}\n`);
     this.done.push(`${name}: Felder englisch`);
   }
 
@@ -202,7 +202,7 @@ class Migration {
     if (!isFile(from) || exists(to)) return;
     const lines = readFileSync(from, 'utf8').split('\n');
     const converted = lines.map((line) => (line.trim() ? migrateFactLine(line) : line)).join('\n');
-    replaceDurably(to, `${to}.new`, converted, modeOf(from));
+    replaceFile(to, `${to}.new`, converted, { mode: modeOf(from) });
     renameSync(from, this.#path('memory/.fakten.jsonl.migrated'));
     this.#recordMove(from, to);
   }
@@ -219,7 +219,7 @@ class Migration {
       else this.#warnOfBoth(from, to);
       return;
     }
-    replaceDurably(to, `${to}.new`, converted, modeOf(from));
+    replaceFile(to, `${to}.new`, converted, { mode: modeOf(from) });
     rmSync(from);
     this.#recordMove(from, to);
   }
@@ -274,7 +274,7 @@ function modeOf(path: string): number {
 }
 
 /** Replaces a file atomically. For a link, replaces the file behind it. */
-function replaceFile(path: string, text: string): void {
+function replaceText(path: string, text: string): void {
   const file = realpathSync(path);
-  replaceDurably(file, `${file}.new`, text, modeOf(file));
+  replaceFile(file, `${file}.new`, text, { mode: modeOf(file) });
 }

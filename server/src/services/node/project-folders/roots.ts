@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { realPath } from '#base/safe-fs/index.ts';
 import { FolderError } from './types.ts';
 
@@ -109,5 +109,5 @@ function expandHome(path: string): string {
 function writeRoots(rootsFile: string, roots: readonly string[]): void {
   mkdirSync(dirname(rootsFile), { recursive: true });
   const unfinished = `${rootsFile}.${randomBytes(4).toString('hex')}`;
-  replaceDurably(rootsFile, unfinished, `${JSON.stringify([...roots].sort(), null, 2)}\n`);
+  replaceFile(rootsFile, unfinished, `${JSON.stringify([...roots].sort(), null, 2)}\n`);
 }

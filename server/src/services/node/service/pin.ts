@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 
 /** The file that stores the path of the hub's data folder, and the pairing to which it belongs. */
 export interface PinFile {
@@ -53,5 +53,5 @@ function readPin({ file, pairing }: PinFile): PinState {
 }
 
 function writePin({ file, pairing }: PinFile, { dataDir, locked }: Pin): void {
-  replaceDurably(file, `${file}.${process.pid}.tmp`, JSON.stringify({ pairing, dataDir, locked }));
+  replaceFile(file, `${file}.${process.pid}.tmp`, JSON.stringify({ pairing, dataDir, locked }));
 }

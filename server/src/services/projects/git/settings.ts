@@ -10,7 +10,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import type { NorvBranch } from '@norv/shared/records/project';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
-import { replaceDurably } from '#base/files/durable-file.ts';
+import { replaceFile } from '#base/files/durable-file.ts';
 import { removeTree } from '#base/git/work-files.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
@@ -73,7 +73,7 @@ export class GitSettings {
     guardFileWrite(() => {
       mkdirSync(home, { recursive: true });
       // An incomplete file would lose all branches.
-      replaceDurably(path, `${path}.part`, JSON.stringify(config, null, 2));
+      replaceFile(path, `${path}.part`, JSON.stringify(config, null, 2));
     });
     this.#engine.emit({ type: 'project.git', projectId });
   }

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { MirrorStatus } from '@norv/shared/records/project';
-import { replaceLarge } from '#base/files/durable-file.ts';
+import { replaceFileAsync } from '#base/files/durable-file.ts';
 import type { GitState } from '#services/node/project-folders/types.ts';
 import type { Baseline } from './decide.ts';
 
@@ -42,7 +42,7 @@ export function readState(path: string): MirrorState {
 /** Replaces the file atomically, because with an incomplete one the project would count as never mirrored. */
 export async function writeState(path: string, state: MirrorState): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  await replaceLarge(
+  await replaceFileAsync(
     path,
     `${path}.part`,
     JSON.stringify({ ...state, base: Object.fromEntries(state.base) }),

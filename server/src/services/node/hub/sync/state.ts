@@ -8,7 +8,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
-import { replaceLarge } from '#base/files/durable-file.ts';
+import { replaceFileAsync } from '#base/files/durable-file.ts';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
@@ -31,7 +31,7 @@ export async function readState(file: string): Promise<Manifest | null> {
 export async function writeState(file: string, files: Manifest, before: Manifest | null): Promise<void> {
   if (before && sameFiles(files, before)) return;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await replaceLarge(file, `${file}.part`, JSON.stringify({ files }));
+  await replaceFileAsync(file, `${file}.part`, JSON.stringify({ files }));
 }
 
 function sameFiles(one: Manifest, other: Manifest): boolean {

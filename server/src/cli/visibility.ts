@@ -68,7 +68,7 @@ function changedEntries(
   const wished = args.pos[1];
   const level = wished ? VISIBILITIES.find((known) => known === wished) : visibilityOf(present);
   if (!level) throw new CliError('norvd visibility open|hidden|invisible');
-  const openings = changedOpenings(publicPathsOf(present), str(args, 'open'), open, close);
+  const publicPaths = changedPublicPaths(publicPathsOf(present), str(args, 'open'), open, close);
   const guard = str(args, 'guard');
   if (guard && !/^[0-9a-f]{64}$/.test(guard)) {
     throw new CliError('--guard braucht den Pubkey (64 Hex-Zeichen), den norvd setup --relay-only ausgibt.');
@@ -85,7 +85,7 @@ function changedEntries(
   const entries: EnvEntries = {
     ...present,
     NORV_VISIBILITY: level,
-    NORV_OPEN_PATHS: openings.join(','),
+    NORV_OPEN_PATHS: publicPaths.join(','),
     COMPOSE_PROFILES: [...(withCaddy ? ['web'] : []), ...profiles].join(','),
     NORV_DIRECT_BASE_URL: level === 'open' && domain ? `https://${domain}` : undefined,
   };
@@ -103,13 +103,13 @@ function changedEntries(
   return entries;
 }
 
-function changedOpenings(
+function changedPublicPaths(
   present: readonly string[],
   typed: string | undefined,
   open: string | null,
   close: string | null,
 ): string[] {
-  const openings = new Set(present);
+  const publicPaths = new Set(present);
   if (open) {
     if (!/^(oauth|hook:[\w-]+)$/.test(open)) {
       throw new CliError('--open hook:<routine-id> oder --open oauth');
@@ -119,13 +119,13 @@ function changedOpenings(
         `Freigeschaltet wird ${open}, das Token wird nicht gespeichert. Nächstes Mal reicht --open ${open} — die URL samt Token steht sonst in der Shell-History.`,
       );
     }
-    openings.add(open);
+    publicPaths.add(open);
   }
-  if (close && !openings.delete(close)) {
-    const others = openings.size > 0 ? ` (freigeschaltet: ${[...openings].join(', ')})` : '';
+  if (close && !publicPaths.delete(close)) {
+    const others = publicPaths.size > 0 ? ` (freigeschaltet: ${[...publicPaths].join(', ')})` : '';
     throw new CliError(`„${close}“ ist nicht freigeschaltet${others}.`);
   }
-  return [...openings];
+  return [...publicPaths];
 }
 
 /**
@@ -137,6 +137,6 @@ async function allowCaddyPorts(before: EnvEntries, entries: EnvEntries): Promise
   for (const port of CADDY_PORTS) await run('ufw', ['allow', port]);
 }
 
-function opened(openings: readonly string[]): string {
-  return openings.length > 0 ? ` · freigeschaltet: ${openings.join(', ')}` : '';
+function opened(publicPaths: readonly string[]): string {
+  return publicPaths.length > 0 ? ` · freigeschaltet: ${publicPaths.join(', ')}` : '';
 }

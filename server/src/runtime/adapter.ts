@@ -170,6 +170,11 @@ export interface StartOptions {
   secretFile?: string;
 }
 
+/** How long a cancelled turn may take to end before its process is killed. */
+export const INTERRUPT_MS = 3000;
+/** How long a process may take to end by itself after its input was closed. */
+export const EXIT_MS = 2000;
+
 /** A started CLI. */
 export interface RuntimeProcess {
   readonly stdin: Writable;

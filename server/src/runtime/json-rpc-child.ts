@@ -1,9 +1,6 @@
 import { type Fields, fields, textOf } from '@norv/shared/json';
-import type { RuntimeProcess } from './adapter.ts';
+import { EXIT_MS, type RuntimeProcess } from './adapter.ts';
 import { collectStderr, exitText, logUnreadableLine, readCliLine, readLines } from './output.ts';
-
-/** How long a process may take to end by itself after its input was closed. */
-const LEAVE_MS = 2000;
 
 export type RpcReply = { result: unknown } | { error: { code: number; message: string } };
 
@@ -115,7 +112,7 @@ export function jsonRpcChild(
       if (!closed) {
         setTimeout(() => {
           if (!closed) child.cancel();
-        }, LEAVE_MS).unref();
+        }, EXIT_MS).unref();
       }
       return ended;
     },

@@ -5,6 +5,7 @@ import {
   EventQueue,
   failedRun,
   type History,
+  INTERRUPT_MS,
   type RunEnd,
   type RunEvent,
   type RunHandle,
@@ -14,9 +15,6 @@ import {
   withContext,
 } from './adapter.ts';
 import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
-
-/** How long a cancelled turn may take to end before its process is killed. */
-const INTERRUPT_MS = 3000;
 
 /** The CLI-specific part of the protocol: how sessions and turns are started. */
 export interface RpcDialect {

@@ -26,8 +26,8 @@ test('the next daemon ends the remaining command lines, and no other process wit
   expect(notes).toHaveLength(2);
 
   const ofStranger = join(dataDir, notes.find((name) => name.endsWith(`-${stranger.pid}`)) ?? '');
-  const mark = JSON.parse(readFileSync(ofStranger, 'utf8'));
-  writeFileSync(ofStranger, JSON.stringify({ ...mark, start: 'earlier' }));
+  const identity = JSON.parse(readFileSync(ofStranger, 'utf8'));
+  writeFileSync(ofStranger, JSON.stringify({ ...identity, start: 'earlier' }));
   writeFileSync(join(dataDir, `${notes[0]}0`), '{"pid":');
 
   await endLeftovers(dataDir);

@@ -51,26 +51,27 @@ export function noteProcess(pid: number | undefined): () => void {
 }
 
 async function endNoted(file: string): Promise<void> {
-  const mark = read(file);
-  if (mark && isCertainlyRunning(mark)) {
-    console.log(`[norvd] Agenten-CLI eines früheren norvd läuft noch (PID ${mark.pid}) — wird beendet`);
+  const identity = read(file);
+  if (identity && isCertainlyRunning(identity)) {
+    console.log(`[norvd] Agenten-CLI eines früheren norvd läuft noch (PID ${identity.pid}) — wird beendet`);
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      if (await ended(mark, signal)) break;
+      if (await ended(identity, signal)) break;
     }
   }
   // Keep the record of a process that can't be ended, so that the next start tries again.
-  if (mark && isCertainlyRunning(mark)) console.warn(`[norvd] PID ${mark.pid} lässt sich nicht beenden`);
+  if (identity && isCertainlyRunning(identity))
+    console.warn(`[norvd] PID ${identity.pid} lässt sich nicht beenden`);
   else remove(file);
 }
 
-async function ended(mark: ProcessIdentity, signal: NodeJS.Signals): Promise<boolean> {
+async function ended(identity: ProcessIdentity, signal: NodeJS.Signals): Promise<boolean> {
   try {
-    process.kill(mark.pid, signal);
+    process.kill(identity.pid, signal);
   } catch {
     // The process has just ended, or its id belongs to another user now.
   }
   for (const end = Date.now() + ORDERLY_END_MS; Date.now() < end; await wait(LOOK_MS)) {
-    if (!isCertainlyRunning(mark)) return true;
+    if (!isCertainlyRunning(identity)) return true;
   }
   return false;
 }
@@ -78,8 +79,8 @@ async function ended(mark: ProcessIdentity, signal: NodeJS.Signals): Promise<boo
 /** Reads a record. Null if it is incomplete because the disk was full. */
 function read(file: string): ProcessIdentity | null {
   try {
-    const mark: ProcessIdentity = JSON.parse(readFileSync(file, 'utf8'));
-    return Number.isInteger(mark.pid) && mark.pid > 1 ? mark : null;
+    const identity: ProcessIdentity = JSON.parse(readFileSync(file, 'utf8'));
+    return Number.isInteger(identity.pid) && identity.pid > 1 ? identity : null;
   } catch {
     return null;
   }

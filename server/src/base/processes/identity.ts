@@ -25,23 +25,23 @@ export function identifyProcess(pid: number): ProcessIdentity {
 
 /** Like `identifyProcess`, but on systems without `/proc` it also asks `ps`, which takes some milliseconds. */
 export function identifyProcessExactly(pid: number): ProcessIdentity {
-  const mark = identifyProcess(pid);
-  return { ...mark, start: mark.start ?? startByPs(pid) };
+  const identity = identifyProcess(pid);
+  return { ...identity, start: identity.start ?? startByPs(pid) };
 }
 
 /** Whether the process may still be running. True in case of doubt. */
-export function mayBeRunning(mark: ProcessIdentity): boolean {
-  const { pid, start } = mark;
-  if (!sameBoot(mark) || !exists(pid)) return false;
+export function mayBeRunning(identity: ProcessIdentity): boolean {
+  const { pid, start } = identity;
+  if (!sameBoot(identity) || !exists(pid)) return false;
   // Compare the start times, because containers reuse the same few process ids at each start.
   const now = startOf(pid);
   return start === undefined || now === undefined || now === start;
 }
 
 /** Whether the process is certainly still running. Only for identities from `identifyProcessExactly`. */
-export function isCertainlyRunning(mark: ProcessIdentity): boolean {
-  const { pid, start } = mark;
-  return Boolean(start) && sameBoot(mark) && exists(pid) && (startOf(pid) ?? startByPs(pid)) === start;
+export function isCertainlyRunning(identity: ProcessIdentity): boolean {
+  const { pid, start } = identity;
+  return Boolean(start) && sameBoot(identity) && exists(pid) && (startOf(pid) ?? startByPs(pid)) === start;
 }
 
 /** When the system was started, in seconds since 1970. */
@@ -53,9 +53,11 @@ export function bootTime(): number {
  * Compares boot ids if possible. The boot time changes when the clock is set, so a living process could then count as
  * ended.
  */
-function sameBoot(mark: ProcessIdentity): boolean {
+function sameBoot(identity: ProcessIdentity): boolean {
   const now = bootId();
-  return mark.bootId && now ? mark.bootId === now : Math.abs(mark.boot - bootTime()) <= SAME_BOOT_SEC;
+  return identity.bootId && now
+    ? identity.bootId === now
+    : Math.abs(identity.boot - bootTime()) <= SAME_BOOT_SEC;
 }
 
 function bootId(): string | undefined {

@@ -36,14 +36,14 @@ export function stackValues(entries: EnvEntries): StackValues {
     norvdHost: reachableHost(entries.NORV_HOST, BRIDGE_ADDRESS),
     port: Number(entries.NORV_PORT) || DEFAULT_PORT,
     relayPort: Number(entries.NORV_RELAY_PORT) || DEFAULT_RELAY_PORT,
-    hooks: publicPaths.filter((opening) => opening.startsWith('hook:')).map((opening) => opening.slice(5)),
+    hooks: publicPaths.filter((path) => path.startsWith('hook:')).map((path) => path.slice(5)),
     oauthOpen: publicPaths.includes('oauth'),
   };
 }
 
 /** The paths that are reachable although the server is hidden: `hook:<routine>` and `oauth`. */
 export function publicPathsOf(entries: EnvEntries): string[] {
-  return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((opening) => opening.trim() || []);
+  return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((path) => path.trim() || []);
 }
 
 export function visibilityOf(entries: EnvEntries): Visibility {

@@ -3,20 +3,14 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { LookupCache } from '../lookup-cache.ts';
 import type { DB } from '../open.ts';
 import { RowCache } from '../row-cache.ts';
-import {
-  ACTIVE_AGENT_ROWS,
-  AGENT_ROW,
-  type AgentRow,
-  agents,
-  COMPUTER_USE_ROW,
-  type ComputerUseRow,
-} from './agents.ts';
+import { ACTIVE_AGENT_ROWS, AGENT_ROW, type AgentRow, agents } from './agents.ts';
 import { approvals } from './approvals.ts';
 import { artifacts } from './artifacts.ts';
 import { attachments } from './attachments.ts';
 import { ceoChats } from './ceo-chats.ts';
 import { CHAT_DELETED, CHAT_ROWS, type ChatRow, chats } from './chats.ts';
 import { commitments } from './commitments.ts';
+import { COMPUTER_USE_ROW, type ComputerUseRow, computerUse } from './computer-use.ts';
 import { core, HEARTBEAT_ENTRY } from './core.ts';
 import { costs, NEWEST_BOOKING } from './costs.ts';
 import { cycles } from './cycles.ts';
@@ -40,6 +34,7 @@ const DOMAINS = {
   core,
   people,
   agents,
+  computerUse,
   chats,
   ceoChats,
   messages,
@@ -62,6 +57,7 @@ const DOMAINS = {
 type Operations = typeof core &
   typeof people &
   typeof agents &
+  typeof computerUse &
   typeof chats &
   typeof ceoChats &
   typeof messages &

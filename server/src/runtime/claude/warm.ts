@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import {
   abortedEnd,
   EventQueue,
+  EXIT_MS,
   failedRun,
+  INTERRUPT_MS,
   type RunEnd,
   type RunHandle,
   type RuntimeProcess,
@@ -11,11 +13,6 @@ import {
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { userMessage } from './args.ts';
 import { ClaudeTurn, type LiveCost } from './stream.ts';
-
-/** How long an interrupted turn may take to end before its process is killed. */
-const INTERRUPT_MS = 3000;
-/** How long a process may take to end by itself after its input was closed. */
-const LEAVE_MS = 2000;
 
 interface Turn {
   events: EventQueue;
@@ -100,7 +97,7 @@ export class ClaudeWarm implements WarmSession {
     if (stdin.writable) stdin.end();
     setTimeout(() => {
       if (!this.#exited) this.#process.cancel();
-    }, LEAVE_MS).unref();
+    }, EXIT_MS).unref();
   }
 
   /** Interrupts a turn and keeps the process, unless the process ignores the interrupt. */

@@ -54,13 +54,15 @@ import * as login from './place/login.ts';
 import * as ownership from './place/ownership.ts';
 import { runLocation } from './place/run-location.ts';
 import * as work from './place/work.ts';
+import * as agentProposals from './reception/agent-proposals.ts';
 import * as onboarding from './reception/onboarding.ts';
 import * as reception from './reception/reception.ts';
 import { Services } from './services.ts';
 import { askColleague } from './tools/ask-colleague.ts';
-import * as ceoRuns from './tools/ceo.ts';
 import * as handBack from './tools/hand-back.ts';
+import { startRound } from './tools/start-round.ts';
 import * as turnTools from './tools/turn-tools.ts';
+import { chatBuiltin } from './turn/builtin-tools.ts';
 import { chatSystem } from './turn/chat-system.ts';
 import * as costs from './turn/costs.ts';
 import { runAgent } from './turn/run-agent.ts';
@@ -223,7 +225,7 @@ export class Engine extends Services {
 
   /** Selects the harness's built-in tools for a chat run. */
   chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
-    return ceoRuns.chatBuiltin(this, agent, chat, group, gate);
+    return chatBuiltin(this, agent, chat, group, gate);
   }
 
   /** Whether a chat run on this computer gets a browser. */
@@ -622,7 +624,7 @@ export class Engine extends Services {
     args: Record<string, unknown>,
     context: CeoRunContext,
   ): ToolAnswer & { chat?: Chat } {
-    return ceoRuns.startRound(this, ceo, args, context);
+    return startRound(this, ceo, args, context);
   }
 
   // Reception and onboarding
@@ -658,7 +660,7 @@ export class Engine extends Services {
     proposals: AgentProposal[],
     departments: DepartmentProposal[],
   ): Message | null {
-    return ceoRuns.proposeAgentsCard(this, chat, agentId, proposals, departments);
+    return agentProposals.proposeAgentsCard(this, chat, agentId, proposals, departments);
   }
 
   acceptProposal(messageId: string, changes?: Partial<AgentProposal>, userId?: string): AgentWithChat {
@@ -674,7 +676,7 @@ export class Engine extends Services {
   }
 
   dismissProposal(messageId: string): Message {
-    return ceoRuns.dismissProposal(this, messageId);
+    return agentProposals.dismissProposal(this, messageId);
   }
 
   /** The default harness for a new agent. */

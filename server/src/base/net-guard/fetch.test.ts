@@ -1,9 +1,10 @@
 import type { RequestListener } from 'node:http';
 import { pipeline, Readable } from 'node:stream';
 import { describe, expect, it, vi } from 'vitest';
+import { deferred } from '../async/deferred.ts';
 import { isBlocked } from './blocked.ts';
 import { GUARD_MAX_BYTES, type GuardedFetch, guardedFetchWith } from './fetch.ts';
-import { deferred, resolvesTo, testInternet } from './testing.ts';
+import { resolvesTo, testInternet } from './testing.ts';
 
 const PUBLIC = resolvesTo('198.51.100.7');
 

@@ -1,8 +1,9 @@
 import { describe, expect, it, vi } from 'vitest';
+import { deferred } from '../async/deferred.ts';
 import { BlockedTarget, isBlocked } from './blocked.ts';
 import { blockedUrl, guardedLookupWith, publicTarget } from './lookup.ts';
 import { MemberSlots } from './member-slots.ts';
-import { deferred, resolvesTo } from './testing.ts';
+import { resolvesTo } from './testing.ts';
 
 describe('names in a connection', () => {
   const ask = (all: boolean, ...addresses: string[]) =>

@@ -37,18 +37,3 @@ export async function testInternet(
   });
   return { port: (server.address() as AddressInfo).port, connections: () => connections };
 }
-
-/** A promise that the test settles itself. */
-export function deferred<T>(): {
-  promise: Promise<T>;
-  resolve: (value: T) => void;
-  reject: (error: Error) => void;
-} {
-  let resolve: (value: T) => void = () => {};
-  let reject: (error: Error) => void = () => {};
-  const promise = new Promise<T>((yes, no) => {
-    resolve = yes;
-    reject = no;
-  });
-  return { promise, resolve, reject };
-}

@@ -11,6 +11,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { atMost } from '#base/async/at-most.ts';
+import { deferred } from '#base/async/deferred.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
@@ -129,12 +130,4 @@ class Call implements CallEngine {
     const agent = store.archived(this.#agentId) ? null : store.agent(this.#agentId);
     return agent && harnessOrder.effective(agent, this.#engine.forOwner(this.#chat.id));
   }
-}
-
-function deferred<T>(): { promise: Promise<T>; resolve: (value: T) => void } {
-  let resolve: (value: T) => void = () => {};
-  const promise = new Promise<T>((settle) => {
-    resolve = settle;
-  });
-  return { promise, resolve };
 }

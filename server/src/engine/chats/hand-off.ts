@@ -13,6 +13,7 @@ import { lines, sections } from '#prompts/text.ts';
 import { asText, oneLine } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
+import { chatWithSamePerson } from './project-chats.ts';
 
 /** How many agents may pass a request on before the next one has to answer it. */
 const CHAIN_MAX = 3;
@@ -47,7 +48,9 @@ export function handOff(
   const had = source.agent ? [...chain, source.agent.id] : chain;
   const obstacle = obstacleTo(source, target, chain, had);
   if (obstacle) return refused(obstacle);
-  const chat = targetChat(engine, source.chat, target);
+  const chat = target
+    ? chatWithSamePerson(engine, source.chat, target.id)
+    : engine.store.norvChat(null, engine.store.chatOwner(source.chat.id) ?? OWNER_ID);
   if (!chat) return refused('Ziel-Chat nicht gefunden.');
 
   const note: Note = {
@@ -114,18 +117,6 @@ function obstacleTo(
     return 'Die Bitte wurde schon mehrfach weitergereicht. Beantworte sie selbst, so gut du kannst.';
   }
   return null;
-}
-
-/** The target's chat with the same person. */
-function targetChat(engine: Engine, from: Chat, target: Agent | null): Chat | null {
-  const { store } = engine;
-  const person = store.chatOwner(from.id) ?? OWNER_ID;
-  if (!target) return store.norvChat(null, person);
-  // The CEO has no chats in projects.
-  if (from.projectId && target.id !== CEO_ID && !store.projectArchived(from.projectId)) {
-    return engine.projectChat(from.projectId, target.id, person);
-  }
-  return store.chatForAgent(target.id, person);
 }
 
 /** Posts the hand-off's cards in both chats. Returns the copy of the request in the target chat. */

@@ -4,7 +4,7 @@ import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
-import { isCeo } from '@norv/shared/team/people';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import type { Engine } from '../index.ts';
@@ -34,6 +34,20 @@ export function projectChat(engine: ProjectEngine, projectId: string, agentId: s
     engine.emit({ type: 'chat.updated', chat });
   }
   return chat;
+}
+
+/** The agent's chat with the same person as in `chat`. For a chat of a project, their chat in that project. */
+export function chatWithSamePerson(
+  engine: ProjectEngine,
+  { id, projectId }: Chat,
+  agentId: string,
+): Chat | null {
+  const { store } = engine;
+  const person = store.chatOwner(id) ?? OWNER_ID;
+  // The CEO has no chats in projects.
+  return projectId && !isCeo(agentId) && !store.projectArchived(projectId)
+    ? projectChat(engine, projectId, agentId, person)
+    : store.chatForAgent(agentId, person);
 }
 
 /** Sends a first message to the chosen agent, or else to the project's lead, its first member or the only agent. */

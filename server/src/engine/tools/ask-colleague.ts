@@ -1,10 +1,11 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { isCeo, OWNER_ID } from '@norv/shared/team/people';
+import { isCeo } from '@norv/shared/team/people';
 import { singleLine } from '@norv/shared/text';
 import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
+import { chatWithSamePerson } from '../chats/project-chats.ts';
 import type { Engine } from '../index.ts';
 import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
 import {
@@ -58,7 +59,7 @@ export function askColleague(
     return refused('title und brief fehlen — der Kollege sieht nur, was du ihm hier mitgibst.');
   }
   if (!next) return refused('then fehlt — was machst du mit dem Ergebnis? Ein Satz in Ich-Form.');
-  const workerChat = chatOf(engine, colleague, chat);
+  const workerChat = chatWithSamePerson(engine, chat, colleague.id);
   if (!workerChat) return refused(`${colleague.name} hat keinen Chat.`);
 
   const task = giveTask(engine, {
@@ -122,13 +123,4 @@ function whyNot(
     return `${colleague.name} hat dir die Bitte gerade weitergereicht — mach es selbst oder frag jemand anderen.`;
   }
   return workObstacle(engine, colleague, chat);
-}
-
-/** The colleague's chat with the same person, or in a project their chat in that project. */
-function chatOf(engine: Engine, colleague: Agent, { id, projectId }: Chat): Chat | null {
-  const { store } = engine;
-  const person = store.chatOwner(id) ?? OWNER_ID;
-  return projectId && !store.projectArchived(projectId)
-    ? engine.projectChat(projectId, colleague.id, person)
-    : store.chatForAgent(colleague.id, person);
 }

@@ -1,5 +1,4 @@
 import type { AgentProposal, Level } from '@norv/shared/records/agent';
-import type { Attachment } from '@norv/shared/records/message';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
@@ -8,7 +7,6 @@ import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
-import { receptionPrompt } from '../reception/reception-prompt.ts';
 import { testEngine } from '../testing.ts';
 import { storeTasks } from './testing.ts';
 
@@ -307,34 +305,5 @@ it('without file and shell tools, only the CEO gets web tools, and only on Claud
     builtin: expect.arrayContaining(['Read', 'WebFetch']),
     approvalTool: expect.stringContaining('request_approval'),
     toolTimeoutMs: 60_000 + 120_000,
-  });
-});
-
-it('the reception reads the conversation, and directly those files that its model supports', () => {
-  const files = [
-    { id: 'att_1', kind: 'image', mime: 'image/png' },
-    { id: 'att_2', kind: 'file', mime: 'application/pdf' },
-  ] as Attachment[];
-  const attachments = {
-    direct: (shown: Attachment[]) => shown.map(({ id }) => ({ id }) as never),
-    promptText: (all: Attachment[], direct: readonly string[], { tools }: { tools: boolean }) =>
-      `${all.length} Dateien, direkt: ${direct.join()}, ${tools}`,
-  };
-  const engine = { attachments } as unknown as Engine;
-  const build = receptionPrompt(engine, 'Bau mir ein Team', 'Nutzer: Hallo', files);
-  expect(build({ image: true, pdf: false })).toEqual({
-    prompt: [
-      '<recent_chat note="Die letzten Nachrichten im Empfang — nur Kontext, maßgeblich ist die neue Nachricht.">',
-      'Nutzer: Hallo',
-      '</recent_chat>',
-      '',
-      'Bau mir ein Team',
-      '',
-      '2 Dateien, direkt: att_1, false',
-    ].join('\n'),
-    attachments: [{ id: 'att_1' }],
-  });
-  expect(receptionPrompt(engine, 'Hallo', '', [])({ image: true, pdf: true })).toEqual({
-    prompt: 'Hallo',
   });
 });

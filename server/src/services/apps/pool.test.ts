@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { deferred } from '#base/net-guard/testing.ts';
+import { deferred } from '#base/async/deferred.ts';
 import { startToolServer, type ToolServerSettings } from '../../../../test/fakes/services/tool-server.ts';
 import { connectionScene, MIA } from './connections/testing.ts';
 import type { NewConnection } from './index.ts';

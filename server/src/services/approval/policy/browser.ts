@@ -1,12 +1,11 @@
 import { posix } from 'node:path';
 import type { Fields } from '@norv/shared/json';
-import type { TextPreview } from '@norv/shared/records/approval';
 import { hasOverlongHost, parseUrl } from '#base/url.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { displayText, fieldsOf, fieldsPreview, firstText, list, shorten } from './text.ts';
+import { displayText, fieldsOf, fieldsPreview, firstText, list, shorten, textPreview } from './text.ts';
 
 /** The ports of the browser's remote control. A page that reaches them could take over the browser. */
 const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);
@@ -53,10 +52,10 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
   navigate: (_title, { url }) => ({
     effect: 'read',
     title: `Öffnet ${shorten(displayText(url), 90)}`,
-    preview: text(displayText(url)),
+    preview: textPreview(displayText(url)),
     ...refused(urlBlocked(url)),
   }),
-  back: (title) => ({ effect: 'read', title, preview: text('') }),
+  back: (title) => ({ effect: 'read', title, preview: textPreview('') }),
   tabs: (title, input, ctx) => {
     const address = urlBlocked(input.url);
     return { ...onPage('read')(title, input, ctx), ...refused(address) };
@@ -75,7 +74,7 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
     return {
       effect: 'internal',
       title: `Lädt ${paths.length} Datei(en) hoch`,
-      preview: text(paths.join('\n')),
+      preview: textPreview(paths.join('\n')),
       ...refused(unreadable('Hochladen: ', paths, ctx)),
     };
   },
@@ -94,21 +93,21 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
     return {
       effect: 'internal',
       title,
-      preview: text(filename),
+      preview: textPreview(filename),
       ...refused(unreadable('Laden: ', [filename], ctx)),
     };
   },
   code: (title, input) => ({
     effect: 'production',
     title,
-    preview: text(firstText(input, 'code', 'filename')),
+    preview: textPreview(firstText(input, 'code', 'filename')),
     blocked:
       'Code im Playwright-Prozess lässt Norvd nicht zu — er liefe außerhalb des Browsers. Für die Seite: browser_evaluate.',
   }),
   dashboard: (title) => ({
     effect: 'internal',
     title,
-    preview: text(''),
+    preview: textPreview(''),
     blocked:
       'Das Playwright-Dashboard öffnete sich auf dem Rechner, auf dem Playwright läuft, nicht im Computer des Agenten.',
   }),
@@ -129,10 +128,6 @@ function onPage(effect: 'read' | 'internal', length = 60): Judge {
 function named(input: Fields, before: string, length: number): string {
   const element = firstText(input, 'element', 'ref');
   return element === '' ? '' : before + shorten(element, length);
-}
-
-function text(content: string): TextPreview {
-  return { kind: 'text', text: content };
 }
 
 function refused(reason: string | null): Pick<Classification, 'blocked'> {

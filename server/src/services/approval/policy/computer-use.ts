@@ -7,7 +7,7 @@ import { appAllowed, isMessagingBundle } from '@norv/shared/computer-use/apps';
 import { computerUseTool, NEEDS_APP_LIST, reachesLevel } from '@norv/shared/computer-use/tools';
 import type { Fields } from '@norv/shared/json';
 import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
-import { displayText, fieldsOf, fieldsPreview, firstText, shorten } from './text.ts';
+import { displayText, fieldsOf, fieldsPreview, firstText, shorten, textPreview } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 
@@ -40,7 +40,7 @@ export function classifyComputerUse(
     return {
       effect: 'internal',
       title: `AppleScript${HERE}`,
-      preview: text(''),
+      preview: textPreview(''),
       blocked: SCRIPT_TOO_LONG,
     };
   }
@@ -74,12 +74,12 @@ export function appleScriptTitle(script: string, app: string): string {
 
 /** The full text that would be executed or typed. */
 export function computerUsePreview(name: string, input: Fields): Classification['preview'] {
-  if (name === 'shell') return text(`${displayText(input.cwd)}\n$ ${displayText(input.command)}`);
+  if (name === 'shell') return textPreview(`${displayText(input.cwd)}\n$ ${displayText(input.command)}`);
   if (name === 'automation' && displayText(input.applescript) !== '') {
-    return text(displayText(input.applescript) + scriptWarnings(displayText(input.applescript)));
+    return textPreview(displayText(input.applescript) + scriptWarnings(displayText(input.applescript)));
   }
   if (name === 'type' || (name === 'clipboard' && input.action === 'write'))
-    return text(displayText(input.text));
+    return textPreview(displayText(input.text));
   return fieldsPreview(Object.fromEntries(Object.entries(input).filter(([key]) => !key.startsWith('_'))));
 }
 
@@ -256,10 +256,6 @@ function folderBlocked(cwd: string, folders: readonly string[]): string | null {
   return folders.length > 0
     ? `„${shorten(cwd, 60)}“ ist kein freigegebener Ordner (Profil → Mein Rechner).`
     : 'Die Shell braucht freigegebene Ordner (Profil → Mein Rechner).';
-}
-
-function text(content: string): Classification['preview'] {
-  return { kind: 'text', text: content };
 }
 
 function distinct(values: readonly string[]): string[] {

@@ -1,8 +1,7 @@
 import type { Fields } from '@norv/shared/json';
-import type { TextPreview } from '@norv/shared/records/approval';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { baseName, displayText, firstText, shorten } from './text.ts';
+import { baseName, displayText, firstText, shorten, textPreview } from './text.ts';
 
 /** Classifies a call of one of the harness's built-in tools. */
 export type Judge = (tool: string, input: Fields, ctx: ClassificationContext) => Classification;
@@ -22,12 +21,12 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
     (_tool, input) => ({
       effect: 'read',
       title: `Nutzt Skill: ${shorten(firstText(input, 'skill', 'command', 'name'), 60) || 'unbekannt'}`,
-      preview: text(displayText(input.args)),
+      preview: textPreview(displayText(input.args)),
     }),
   ],
   ['WebSearch', (_tool, { query }) => looksUp('Websuche', query)],
   ['WebFetch', (_tool, { url }) => looksUp('Seite lesen', url)],
-  ['TodoWrite', () => ({ effect: 'internal', title: 'Notizen aktualisieren', preview: text('') })],
+  ['TodoWrite', () => ({ effect: 'internal', title: 'Notizen aktualisieren', preview: textPreview('') })],
   ['Bash', shell],
   ['BashOutput', shell],
   ['KillShell', shell],
@@ -42,7 +41,7 @@ function reads(tool: string, input: Fields, ctx: ClassificationContext): Classif
   return {
     effect: 'read',
     title: `${tool}: ${shorten(path) || 'Arbeitsordner'}`,
-    preview: text(path),
+    preview: textPreview(path),
     ...(reason === null ? {} : { blocked: reason }),
   };
 }
@@ -115,7 +114,7 @@ function givenPaths(input: Fields): string[] {
 
 function looksUp(what: string, value: unknown): Classification {
   const target = displayText(value);
-  return { effect: 'read', title: `${what}: ${shorten(target)}`, preview: text(target) };
+  return { effect: 'read', title: `${what}: ${shorten(target)}`, preview: textPreview(target) };
 }
 
 function shell(tool: string, input: Fields, ctx: ClassificationContext): Classification {
@@ -124,7 +123,7 @@ function shell(tool: string, input: Fields, ctx: ClassificationContext): Classif
     return {
       effect: 'internal',
       title: `Befehl im Computer: ${shorten(command, 60) || tool}`,
-      preview: text(command),
+      preview: textPreview(command),
       // The permission covers every later command, so it can't be permanent.
       grant: { key: 'Bash', label: 'Befehle im Computer des Agenten', scopes: ['once', 'task'] },
     };
@@ -132,12 +131,8 @@ function shell(tool: string, input: Fields, ctx: ClassificationContext): Classif
   return {
     effect: 'production',
     title: 'Shell-Befehl',
-    preview: text(command),
+    preview: textPreview(command),
     blocked:
       'In diesem Lauf gibt es keine Shell: Sie gibt es nur im Computer des Agenten, nicht auf dem Host und nicht in Aufträgen von außen.',
   };
-}
-
-function text(content: string): TextPreview {
-  return { kind: 'text', text: content };
 }

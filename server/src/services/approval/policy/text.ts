@@ -1,5 +1,5 @@
 import type { Fields } from '@norv/shared/json';
-import type { FieldsPreview } from '@norv/shared/records/approval';
+import type { FieldsPreview, TextPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
 
 /** The arguments of a call. Input that is not an object has none. */
@@ -53,6 +53,11 @@ export function baseName(path: string): string {
       .filter((name) => name !== '')
       .at(-1) ?? path
   );
+}
+
+/** A preview that shows one text. */
+export function textPreview(text: string): TextPreview {
+  return { kind: 'text', text };
 }
 
 /** A preview that lists every argument with its value. */

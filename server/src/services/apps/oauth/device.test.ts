@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { deferred } from '#base/net-guard/testing.ts';
+import { deferred } from '#base/async/deferred.ts';
 import { REDIRECT, refusal, type ScriptedAnswer, scriptedFetch, testBroker, UNREACHABLE } from './testing.ts';
 
 const DEVICE = 'https://github.com/login/device/code';

@@ -1,6 +1,6 @@
 /** Tests the callback and the sessions with a scripted provider. `test/peers/oauth.test.ts` uses a real one. */
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { deferred } from '#base/net-guard/testing.ts';
+import { deferred } from '#base/async/deferred.ts';
 import { type OAuthReturn, type OAuthTarget, SignInRequired } from './index.ts';
 import { refusal, type ScriptedAnswer, scriptedFetch, testBroker, UNREACHABLE } from './testing.ts';
 

@@ -1,6 +1,6 @@
 /** Tests the start of a sign-in: discovery, the choice of client and the authorization URL. */
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { deferred } from '#base/net-guard/testing.ts';
+import { deferred } from '#base/async/deferred.ts';
 import type { OAuthTarget } from './index.ts';
 import { REDIRECT, refusal, type ScriptedAnswer, scriptedFetch, testBroker, UNREACHABLE } from './testing.ts';
 

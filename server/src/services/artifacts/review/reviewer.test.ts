@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, BrowserContext } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
-import { deferred } from '#base/net-guard/testing.ts';
+import { deferred } from '#base/async/deferred.ts';
 import { browserEnv, launchError, systemBrowser } from './launch.ts';
 import { BrowserReviewer, type ReviewerOptions } from './reviewer.ts';
 

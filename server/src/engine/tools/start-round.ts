@@ -1,45 +1,13 @@
-/** Starts rounds for the CEO, selects the harness's tools for chats, and posts and dismisses proposals of agents. */
-
 import { listOf } from '@norv/shared/json';
-import { type Agent, type AgentProposal, type DepartmentProposal, LEVELS } from '@norv/shared/records/agent';
+import { type Agent, LEVELS } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
-import { CEO_BUILTIN, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
-import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
-import type { ChatGate } from '#services/chat-tools/gate.ts';
-import type { GroupRun } from '#services/rounds/index.ts';
+import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import type { BuiltinTools, ToolAnswer } from '../types.ts';
+import type { ToolAnswer } from '../types.ts';
 import { agentsIn, levelNow, namedAgent, namesOf, refused } from './delegation.ts';
-
-/** How much longer a harness waits for an approval than the daemon waits for the person. */
-const APPROVAL_MARGIN_MS = 120_000;
-
-/** Selects the harness's built-in tools for a chat run. */
-export function chatBuiltin(
-  engine: Engine,
-  agent: Agent,
-  chat: Chat,
-  group: GroupRun | null,
-  gate: ChatGate | null,
-): BuiltinTools {
-  if (gate) {
-    return {
-      builtin: engine.chatRun.builtin(gate),
-      approvalTool: APPROVAL_TOOL,
-      toolTimeoutMs: engine.cfg.waitMs + APPROVAL_MARGIN_MS,
-    };
-  }
-  // Only Claude can offer single built-in tools. On the other harnesses they would include a full shell.
-  if (agent.harness === 'claude' && engine.ceoChat(agent, chat, group)) {
-    return { builtin: CEO_BUILTIN, builtinAllowed: CEO_BUILTIN };
-  }
-  return { builtin: [] };
-}
 
 /** Starts a round for the CEO, which sets the topic but never becomes a member. */
 export function startRound(
@@ -121,38 +89,4 @@ function aboveCeiling(members: readonly Agent[], level: Agent['level'], call: bo
 function textList(value: unknown): string[] {
   const items = listOf(value);
   return items.map((item) => asText(item).trim().toLowerCase()).filter((text) => text !== '');
-}
-
-/** Posts a card with proposed agents. Returns null if nothing is left to propose. A null `agentId` is the reception. */
-export function proposeAgentsCard(
-  engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage'>,
-  chat: Chat,
-  agentId: string | null,
-  proposals: AgentProposal[],
-  departments: DepartmentProposal[],
-): Message | null {
-  const team = normalizeTeam(proposals, departments, engine.departments.all());
-  const shown = team.proposals.map((proposal) => engine.withNewHarness(proposal));
-  const card = proposalCard({ ...team, proposals: shown });
-  if (!card) return null;
-  const message = engine.store.addMessage({
-    chatId: chat.id,
-    author: agentId ? 'agent' : 'system',
-    agentId,
-    card,
-  });
-  engine.emitMessage(message, true);
-  return message;
-}
-
-export function dismissProposal(engine: Pick<Engine, 'store' | 'emit'>, messageId: string): Message {
-  const card = engine.store.message(messageId)?.card;
-  if (card?.type !== 'agent-proposal' && card?.type !== 'team-proposal') {
-    throw new HttpError(404, 'Kein Vorschlag gefunden');
-  }
-  if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
-  const message = engine.store.updateMessage(messageId, { card: { ...card, status: 'dismissed' } });
-  if (!message) throw new HttpError(404, 'Kein Vorschlag gefunden');
-  engine.emit({ type: 'message.updated', message });
-  return message;
 }

@@ -195,7 +195,7 @@ export class CallClient {
         finishedTurns.add(message.turn);
         break;
       case 'continue':
-        this.#endPause(() => player.next());
+        this.#endPause(() => player.continue());
         break;
       case 'cancel':
         this.#endPause(() => player.stop(message.turn));

@@ -141,7 +141,7 @@ export class CallAudioPlayer {
   }
 
   /** Continues after `pause`, at full volume. */
-  next(): void {
+  continue(): void {
     this.#paused = false;
     this.duck(false);
     this.#wake();

@@ -1,8 +1,9 @@
 import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
-import { useMemo, useSyncExternalStore } from 'react';
+import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
+import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
 
 /** A file of a message that is still being written. */
@@ -42,21 +43,13 @@ export interface AttachmentQueue {
 }
 
 // The queues live outside the views because uploads continue while the person is in another chat.
-const queues = new Map<string, readonly QueueItem[]>();
+const queues = sharedMap<readonly QueueItem[]>(emptyList);
 const uploads = new Map<string, AbortController>();
-const listeners = new Set<() => void>();
 
 /** Replaces a queue with the result of `change`, and notifies its views. All changes go through this function. */
 export function updateQueue(key: string, change: (list: readonly QueueItem[]) => readonly QueueItem[]): void {
-  const list = change(queues.get(key) ?? emptyList);
-  if (list.length > 0) queues.set(key, list);
-  else queues.delete(key);
-  for (const notify of [...listeners]) notify();
-}
-
-export function subscribeQueues(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+  const list = change(queues.get(key));
+  queues.set(key, list.length > 0 ? list : emptyList);
 }
 
 /** The queue of a chat or thread, for code outside views. */
@@ -64,7 +57,7 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
   const key = queueKey(chatId, threadId);
   const listRef = {
     get current() {
-      return queues.get(key) ?? emptyList;
+      return queues.get(key);
     },
   };
   const takeOut = (itemKeys: readonly string[]) => {
@@ -90,8 +83,7 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
 /** The queue of a chat or thread as a hook: the view renders again when the queue changes. */
 export function useAttachmentQueue(chatId: string, threadId?: string): AttachmentQueue {
   const queue = useMemo(() => attachmentQueue(chatId, threadId), [chatId, threadId]);
-  const read = () => queue.listRef.current;
-  const list = useSyncExternalStore(subscribeQueues, read, read);
+  const list = useSharedEntry(queues, queueKey(chatId, threadId));
   return useMemo(() => ({ ...queue, list }), [queue, list]);
 }
 

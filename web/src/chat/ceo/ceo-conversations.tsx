@@ -1,14 +1,16 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID } from '@norv/shared/team/people';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic, groupChatsByDate } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useDebounced } from '../../client/use-debounced.ts';
 import { isTouchScreen, useAtLeast } from '../../client/viewport.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -184,20 +186,13 @@ const SHORTEST_SEARCH = 2;
  * for the current query has arrived.
  */
 function useSnippets(query: string): ReadonlyMap<string, string> | undefined {
-  const [answer, setAnswer] = useState<{ query: string; snippets: ReadonlyMap<string, string> }>();
-  useEffect(() => {
-    if (query.length < SHORTEST_SEARCH) return;
-    let left = false;
-    const timer = setTimeout(async () => {
-      const answer = api.searchCeoChats(query).then(listOf);
-      const hits = await answer.catch(() => []);
-      if (!left)
-        setAnswer({ query, snippets: new Map(hits.map(({ chatId, snippet }) => [chatId, snippet])) });
-    }, SEARCH_AFTER_MS);
-    return () => {
-      left = true;
-      clearTimeout(timer);
-    };
-  }, [query]);
-  return answer?.query === query ? answer.snippets : undefined;
+  const searched = useDebounced(query.length < SHORTEST_SEARCH ? null : query, SEARCH_AFTER_MS, null);
+  const { data } = useLoaded(searched, async () => {
+    const hits = await api
+      .searchCeoChats(searched ?? '')
+      .then(listOf)
+      .catch(() => []);
+    return new Map(hits.map(({ chatId, snippet }) => [chatId, snippet]));
+  });
+  return searched === query ? data : undefined;
 }

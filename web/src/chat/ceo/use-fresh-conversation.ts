@@ -34,19 +34,19 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer
   useEffect(() => {
     if (!isNeeded || (answer && writtenTo.current === answer.id)) return;
-    let left = false;
+    let isCancelled = false;
     const take = (next: Chat) => {
-      if (left) return;
+      if (isCancelled) return;
       setError(null);
       setAnswer(next);
       if (answer) moveDraft(answer.id, next.id);
     };
     const fail = (failure: Error) => {
-      if (!left) setError(failure.message);
+      if (!isCancelled) setError(failure.message);
     };
     askForOne().then(take, fail);
     return () => {
-      left = true;
+      isCancelled = true;
     };
   }, [isNeeded, ceoId]);
 

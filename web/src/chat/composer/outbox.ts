@@ -1,22 +1,23 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { useMemo, useSyncExternalStore } from 'react';
+import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { RequestError } from '../../client/http.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
+import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
 import { attachmentQueue, type QueueItem, updateQueue } from '../attachments/queue.ts';
 
 /** A chat, or a thread in it. */
-export interface Place {
+export interface ChatOrThread {
   chatId: string;
   threadId?: string | undefined;
 }
 
 /** A message on its way to the daemon. */
 interface PendingMessage {
-  place: Place;
+  place: ChatOrThread;
   /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
   /** The daemon has stored the message. */
@@ -40,8 +41,7 @@ const UNREACHABLE = 'Nicht gesendet — norvd war nicht erreichbar.';
 const ARRIVAL_MS = 3000;
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
-const outboxes = new Map<string, Outbox>();
-const listeners = new Set<() => void>();
+const outboxes = sharedMap(EMPTY);
 let previewCount = 0;
 
 /**
@@ -50,7 +50,7 @@ let previewCount = 0;
  * before any text that is there by then. Resolves to the stored message, or to undefined.
  */
 export function postMessage(
-  place: Place,
+  place: ChatOrThread,
   text: string,
   memo?: Promise<Attachment | undefined>,
 ): Promise<Message | undefined> {
@@ -62,25 +62,23 @@ export function postMessage(
     const entry: PendingMessage = { place, message, stored: false, arrived: false, memo: undefined, resolve };
     entry.memo = memo?.then((attachment) => {
       // Skip an entry that was returned to the composer meanwhile: its memo then stays in the attachment queue.
-      if (attachment && outboxOf(key).pending.includes(entry))
+      if (attachment && outboxes.get(key).pending.includes(entry))
         attachments.push(...takeReady(key, attachment));
       return attachment;
     });
-    const { pending } = outboxOf(key);
+    const { pending } = outboxes.get(key);
     setOutbox(key, { pending: [...pending, entry], error: null });
     if (pending.every(({ stored }) => stored)) void deliver(key);
   });
 }
 
 /** The unfinished messages of a chat or thread, and why the last one failed. */
-export function useOutbox({ chatId, threadId }: Place): Outbox {
-  const key = queueKey(chatId, threadId);
-  const read = () => outboxOf(key);
-  return useSyncExternalStore(subscribe, read, read);
+export function useOutbox({ chatId, threadId }: ChatOrThread): Outbox {
+  return useSharedEntry(outboxes, queueKey(chatId, threadId));
 }
 
 /** Messages that are being sent and are not in the chat's own list yet. */
-export function useOutgoing(place: Place): readonly Message[] {
+export function useOutgoing(place: ChatOrThread): readonly Message[] {
   const { pending } = useOutbox(place);
   return useMemo(() => {
     const missing = pending.filter(({ arrived }) => !arrived).map(({ message }) => message);
@@ -125,7 +123,7 @@ async function deliver(key: string): Promise<void> {
 }
 
 function nextOf(key: string): PendingMessage | undefined {
-  return outboxOf(key).pending.find(({ stored }) => !stored);
+  return outboxes.get(key).pending.find(({ stored }) => !stored);
 }
 
 /**
@@ -137,7 +135,7 @@ function watchArrival(key: string, entry: PendingMessage): () => void {
   const arrived = () => {
     unlisten();
     entry.arrived = true;
-    const { pending, error } = outboxOf(key);
+    const { pending, error } = outboxes.get(key);
     setOutbox(key, { pending: pending.filter((one) => !(one.stored && one.arrived)), error });
   };
   const unlisten = onServerEvent((event) => {
@@ -150,7 +148,7 @@ function watchArrival(key: string, entry: PendingMessage): () => void {
 }
 
 /** Builds the message that is shown until the stored one arrives. */
-function previewOf({ chatId, threadId }: Place, text: string, attachments: Attachment[]): Message {
+function previewOf({ chatId, threadId }: ChatOrThread, text: string, attachments: Attachment[]): Message {
   previewCount += 1;
   return {
     id: `${OUTGOING}${previewCount}`,
@@ -186,7 +184,7 @@ function takeReady(key: string, only?: Attachment): Attachment[] {
 
 /** Returns the texts and attachments of all unsent messages to the composer, in order. */
 function returnToComposer(key: string, error: string | null): void {
-  const { pending } = outboxOf(key);
+  const { pending } = outboxes.get(key);
   const returned = pending.filter(({ stored }) => !stored);
   setOutbox(key, { pending: pending.filter(({ stored }) => stored), error });
   updateQueue(key, (list) =>
@@ -196,17 +194,6 @@ function returnToComposer(key: string, error: string | null): void {
   for (const { resolve } of returned) resolve(undefined);
 }
 
-function outboxOf(key: string): Outbox {
-  return outboxes.get(key) ?? EMPTY;
-}
-
 function setOutbox(key: string, outbox: Outbox): void {
-  if (outbox.pending.length > 0 || outbox.error) outboxes.set(key, outbox);
-  else outboxes.delete(key);
-  for (const notify of [...listeners]) notify();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+  outboxes.set(key, outbox.pending.length > 0 || outbox.error ? outbox : EMPTY);
 }

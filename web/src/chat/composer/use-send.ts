@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { stopSpeaking } from '../../client/events/speaking.ts';
 import { endTyping } from '../../client/events/typing.ts';
-import { type Place, postMessage, useOutbox } from './outbox.ts';
+import { type ChatOrThread, postMessage, useOutbox } from './outbox.ts';
 
 /** Delay before "sending" is shown. Most messages are stored sooner. */
 const SLOW_MS = 500;
@@ -21,7 +21,7 @@ export interface Sending {
   slow: boolean;
 }
 
-export function useSend(place: Place, onSent: (message: Message) => void): Sending {
+export function useSend(place: ChatOrThread, onSent: (message: Message) => void): Sending {
   const { pending, error } = useOutbox(place);
   const slow = useSlow(pending.some(({ stored }) => !stored));
 

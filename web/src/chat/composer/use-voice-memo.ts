@@ -10,7 +10,7 @@ import {
   type VoiceRecorder,
   type VoiceRecording,
 } from '../attachments/use-voice-recorder.ts';
-import type { Place } from './outbox.ts';
+import type { ChatOrThread } from './outbox.ts';
 
 /** Shorter recordings are discarded as accidental presses. */
 const SHORTEST_MS = 700;
@@ -28,7 +28,7 @@ export interface VoiceMemo {
 
 /** Voice memos of the composer. `onMemo` sends one, together with what stands in the field at that moment. */
 export function useVoiceMemo(
-  place: Place,
+  place: ChatOrThread,
   onMemo: (memo: Promise<Attachment | undefined>) => void,
 ): VoiceMemo {
   const needsKey = useAppStore(({ app }) => !app?.speech?.ready);

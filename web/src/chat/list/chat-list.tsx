@@ -28,7 +28,7 @@ import { ListLine } from './list-line.tsx';
 const STEP = 40;
 
 /** Scroll position and number of rendered lines, restored when the person returns from a chat. */
-const savedPosition = { top: 0, drawn: STEP };
+const savedPosition = { top: 0, rendered: STEP };
 
 /** The list of all chats, for narrow windows without a sidebar. */
 export function ChatList({ className }: { className?: string }) {
@@ -41,7 +41,7 @@ export function ChatList({ className }: { className?: string }) {
     () => (query ? foundLines(records, query) : chatLines(records, view)),
     [records, view, query],
   );
-  const { drawn, drawMore, list, onScroll } = usePlace(query);
+  const { rendered, renderMore, list, onScroll } = useRenderedLines(query);
   const today = useToday();
   return (
     <div className={cx('flex min-h-0 flex-1 flex-col', className)}>
@@ -52,10 +52,10 @@ export function ChatList({ className }: { className?: string }) {
         </div>
         {!query && view.view === 'tags' && <DepartmentChips filter={view.filter} />}
         <div className="relative px-1.5 pt-1 pb-4">
-          {lines.slice(0, drawn).map((line) => (
+          {lines.slice(0, rendered).map((line) => (
             <ListLine key={line.id} line={line} today={today} />
           ))}
-          {drawn < lines.length && <EndMark onNear={drawMore} />}
+          {rendered < lines.length && <EndMark onNear={renderMore} />}
         </div>
       </div>
     </div>
@@ -77,22 +77,22 @@ function useListRecords(): ListRecords {
 }
 
 /** Controls how many lines are rendered and restores the scroll position. A search starts at the top. */
-function usePlace(query: string) {
+function useRenderedLines(query: string) {
   const list = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState({ query, drawn: savedPosition.drawn });
-  const drawn = place.query === query ? place.drawn : STEP;
+  const [place, setPlace] = useState({ query, rendered: savedPosition.rendered });
+  const rendered = place.query === query ? place.rendered : STEP;
 
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = query ? 0 : savedPosition.top;
   }, [query]);
   useEffect(() => {
-    if (!query) savedPosition.drawn = drawn;
-  }, [query, drawn]);
+    if (!query) savedPosition.rendered = rendered;
+  }, [query, rendered]);
 
   return {
     list,
-    drawn,
-    drawMore: () => setPlace({ query, drawn: drawn + STEP }),
+    rendered,
+    renderMore: () => setPlace({ query, rendered: rendered + STEP }),
     onScroll() {
       if (!query && list.current) savedPosition.top = list.current.scrollTop;
     },

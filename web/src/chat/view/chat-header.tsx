@@ -8,22 +8,22 @@ import { HEADINGS, type Heading } from './heading.tsx';
 import type { OpenChat } from './open-chat.ts';
 
 /** The header of the open chat, with its title and controls. */
-export function ChatHeader({ here }: { here: OpenChat }) {
+export function ChatHeader({ view }: { view: OpenChat }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
-  const heading = HEADINGS[here.kind](here, { agents, myId: useMyUserId() });
+  const heading = HEADINGS[view.kind](view, { agents, myId: useMyUserId() });
   // On small windows some controls move to the chat's menu, to leave room for the title.
   const controls = HEADER_CONTROLS.filter(
-    (control) => control.when(here) && (here.panels.beside || !control.Entry),
+    (control) => control.when(view) && (view.panels.beside || !control.Entry),
   );
   return (
     <PageHeader
       leading={heading.leading}
       title={heading.title}
       subtitle={heading.subtitle}
-      {...titleAction(heading, here)}
+      {...titleAction(heading, view)}
       onBack={() => navigateBack({ section: 'chats' })}
       backOnNarrowOnly
-      actions={controls.length > 0 && controls.map(({ key, Control }) => <Control key={key} {...here} />)}
+      actions={controls.length > 0 && controls.map(({ key, Control }) => <Control key={key} {...view} />)}
     />
   );
 }

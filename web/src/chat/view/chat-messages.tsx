@@ -19,8 +19,8 @@ import { type FirstPage, useFirstPage } from './use-first-page.ts';
 import { useNewMarker } from './use-new-marker.ts';
 
 /** The scrollable message list of the open chat. */
-export function ChatMessages({ here }: { here: OpenChat }) {
-  const { chat, agent, panels, moderatorLines } = here;
+export function ChatMessages({ view }: { view: OpenChat }) {
+  const { chat, agent, panels, moderatorLines } = view;
   const isGroup = chat.type === 'group';
   const loaded = useAppStore(({ messages }) => messages[chat.id]);
   const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
@@ -41,7 +41,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
   const newFrom = useNewMarker(chat, messages, page.ended);
 
-  if (!messages) return page.error === null ? <ChatSkeleton here={here} /> : <LoadError page={page} />;
+  if (!messages) return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
   if (loaded?.length === 0 && !beginning) {
     return (
       <div ref={focusableWhileScrolling} className="flex min-h-0 flex-1 overflow-auto">
@@ -51,7 +51,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   }
   return (
     // The code of a card may still be loading.
-    <Suspense fallback={<ChatSkeleton here={here} />}>
+    <Suspense fallback={<ChatSkeleton view={view} />}>
       <MessageScroller label="Nachrichten">
         <OlderMessages chatId={chat.id} />
         <MessageList
@@ -86,7 +86,7 @@ function LoadError({ page: { error, loading, retry } }: { page: FirstPage }) {
 }
 
 /** A placeholder with the outlines of three messages. */
-function ChatSkeleton({ here: { chat } }: { here: OpenChat }) {
+function ChatSkeleton({ view: { chat } }: { view: OpenChat }) {
   return (
     <div role="status" aria-label="Lädt" className="flex min-h-0 flex-1 flex-col justify-end overflow-hidden">
       <div className={`grid gap-7 pb-6 ${chatColumn(chat)}`}>

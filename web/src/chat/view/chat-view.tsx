@@ -31,11 +31,11 @@ export function ChatView({ chat }: { chat: Chat }) {
   const project = useAppStore((state) => selectProject(state, chat.projectId));
   const panels = usePanels();
   const moderatorLines = useModeratorLines();
-  const here: OpenChat = { chat, kind: chatKind(chat), agent, project, panels, moderatorLines };
+  const view: OpenChat = { chat, kind: chatKind(chat), agent, project, panels, moderatorLines };
 
   const addFiles = useAddFiles(chat.id);
   const { dragging, area } = useFileDrop(addFiles);
-  const target = recipientOf({ ...here, myId: useMyUserId(), empty: false });
+  const target = recipientOf({ ...view, myId: useMyUserId(), empty: false });
   useMarkSeen(chat);
   useCallShortcut(agent);
 
@@ -44,31 +44,31 @@ export function ChatView({ chat }: { chat: Chat }) {
       <section
         {...area}
         aria-label="Chat"
-        inert={isCovered(here)}
+        inert={isCovered(view)}
         className="relative flex min-h-0 min-w-0 flex-1 flex-col"
       >
-        <ChatHeader here={here} />
-        <ChatMessages here={here} />
+        <ChatHeader view={view} />
+        <ChatMessages view={view} />
         {agent && agent.computerUse !== 'off' && (
           <OverlayBoundary>
             <OwnComputerBanner agent={agent} />
           </OverlayBoundary>
         )}
-        <ChatComposer here={here} addFiles={addFiles} />
+        <ChatComposer view={view} addFiles={addFiles} />
         {dragging && <DropHint target={target} />}
       </section>
-      <SideArea here={here} />
+      <SideArea view={view} />
     </div>
   );
 }
 
 interface ChatComposerProps {
-  here: OpenChat;
+  view: OpenChat;
   addFiles: (files: readonly File[]) => void;
 }
 
 /** A component of its own: it subscribes to the messages, which change with every frame while an answer streams in. */
-function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
+function ChatComposer({ view: { chat, agent }, addFiles }: ChatComposerProps) {
   const running = useAppStore(
     ({ messages }) => messages[chat.id]?.some(({ status }) => status === 'streaming') ?? false,
   );

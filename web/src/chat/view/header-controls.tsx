@@ -32,7 +32,7 @@ import { RoundFromChatEntry, RoundFromChatMenu } from './round-from-chat.tsx';
 
 interface HeaderControl {
   key: string;
-  when: (here: OpenChat) => boolean;
+  when: (view: OpenChat) => boolean;
   Control: ComponentType<OpenChat>;
   /** Replaces the control on small windows, as an entry of the chat's menu. */
   Entry?: ComponentType<OpenChat>;
@@ -53,7 +53,7 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
   { key: 'moderator-lines', when: hasAgents, Control: ModeratorLinesToggle, Entry: ModeratorLinesEntry },
   {
     key: 'project-task',
-    when: (here) => hasAgent(here) && !here.chat.projectId,
+    when: (view) => hasAgent(view) && !view.chat.projectId,
     Control: ProjectTaskPill,
   },
   {
@@ -79,7 +79,7 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
   { key: 'computer', when: hasAgent, Control: ComputerButton },
   {
     key: 'panel',
-    when: (here) => here.panels.beside && (here.kind === 'round' || hasAgent(here)),
+    when: (view) => view.panels.beside && (view.kind === 'round' || hasAgent(view)),
     Control: PanelToggle,
   },
   { key: 'menu', when: ({ kind }) => kind === 'direct' || kind === 'round', Control: Menu },
@@ -216,19 +216,19 @@ function NewConversationButton() {
   );
 }
 
-function Menu(here: OpenChat) {
-  const folded = HEADER_CONTROLS.filter(({ Entry, when }) => Entry && when(here));
+function Menu(view: OpenChat) {
+  const folded = HEADER_CONTROLS.filter(({ Entry, when }) => Entry && when(view));
   return (
     <ChatMenu
-      chat={here.chat}
-      agent={here.agent}
+      chat={view.chat}
+      agent={view.agent}
       trigger={
         <IconButton label="Chat-Menü" side="bottom">
           <EllipsisIcon aria-hidden />
         </IconButton>
       }
     >
-      {!here.panels.beside && folded.map(({ key, Entry }) => Entry && <Entry key={key} {...here} />)}
+      {!view.panels.beside && folded.map(({ key, Entry }) => Entry && <Entry key={key} {...view} />)}
     </ChatMenu>
   );
 }

@@ -25,7 +25,7 @@ interface HeadingRecords {
 }
 
 /** The title of the chat header, for each kind of chat. */
-export const HEADINGS: Record<ChatKind, (here: OpenChat, records: HeadingRecords) => Heading> = {
+export const HEADINGS: Record<ChatKind, (view: OpenChat, records: HeadingRecords) => Heading> = {
   main: () => ({
     leading: <AgentAvatar norv />,
     title: RECEPTION_NAME,

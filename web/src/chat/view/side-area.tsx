@@ -13,16 +13,16 @@ const RoundMembersPanel = lazyView(
 );
 
 /** The panel that is open beside the chat: a thread, the round's members, or the agent. */
-export function SideArea({ here }: { here: OpenChat }) {
-  const { chat, agent, panels } = here;
+export function SideArea({ view }: { view: OpenChat }) {
+  const { chat, agent, panels } = view;
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
-  switch (shownPanel(here)) {
+  switch (shownPanel(view)) {
     case 'thread':
       // Each thread needs its own `key`, because its composer has a text and files of its own.
       return (
         panels.thread && (
           <Suspense fallback={<Loading />}>
-            <ThreadPanel key={panels.thread} here={here} parentId={panels.thread} />
+            <ThreadPanel key={panels.thread} view={view} parentId={panels.thread} />
           </Suspense>
         )
       );
@@ -57,8 +57,8 @@ export function SideArea({ here }: { here: OpenChat }) {
 }
 
 /** Whether a panel covers the chat, which must then be inert. */
-export function isCovered(here: OpenChat): boolean {
-  return !here.panels.beside && shownPanel(here) !== null;
+export function isCovered(view: OpenChat): boolean {
+  return !view.panels.beside && shownPanel(view) !== null;
 }
 
 function shownPanel({ chat, kind, agent, panels }: OpenChat): 'thread' | 'members' | 'agent' | null {

@@ -14,13 +14,13 @@ import { useAddFiles } from './use-add-files.ts';
 import { DropHint, useFileDrop } from './use-file-drop.tsx';
 
 export interface ThreadPanelProps {
-  here: OpenChat;
+  view: OpenChat;
   /** The message that the thread answers. */
   parentId: string;
 }
 
 /** The panel with a message of a round, the replies to it and a composer. */
-export function ThreadPanel({ here: { chat, panels }, parentId }: ThreadPanelProps) {
+export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelProps) {
   const messages = useAppStore<readonly Message[]>((state) => state.messages[chat.id] ?? emptyList);
   const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const drafts = useAttachmentQueue(chat.id, parentId);

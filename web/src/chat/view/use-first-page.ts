@@ -17,16 +17,16 @@ export function useFirstPage(chatId: string): FirstPage {
   const [outcome, setOutcome] = useState<{ attempt: number; error: string | null }>();
 
   useEffect(() => {
-    let left = false;
+    let isCancelled = false;
     const end = (error: string | null) => {
-      if (!left) setOutcome({ attempt, error });
+      if (!isCancelled) setOutcome({ attempt, error });
     };
     loadMessages(chatId).then(
       () => end(null),
       (error: unknown) => end(error instanceof RequestError ? error.message : UNREACHABLE),
     );
     return () => {
-      left = true;
+      isCancelled = true;
     };
   }, [chatId, attempt]);
 

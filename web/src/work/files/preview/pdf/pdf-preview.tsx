@@ -25,22 +25,22 @@ export function PdfPreview({ url, downloadUrl }: PdfPreviewProps) {
   const [error, setError] = useState<string | null>(null);
 
   useEffect(() => {
-    let left = false;
+    let isCancelled = false;
     let task: PDFDocumentLoadingTask | undefined;
     setOpened(null);
     setError(null);
 
     async function open(): Promise<void> {
       const renderer = await loadPdfRenderer();
-      if (left) return;
+      if (isCancelled) return;
       task = renderer.openPdf(freshUrl);
       const pdf = await task.promise;
       const { width, height } = (await pdf.getPage(1)).getViewport({ scale: 1 });
-      if (!left) setOpened({ renderer, pdf, firstPage: { width, height } });
+      if (!isCancelled) setOpened({ renderer, pdf, firstPage: { width, height } });
     }
-    open().catch((failure) => left || setError(pdfErrorText(failure)));
+    open().catch((failure) => isCancelled || setError(pdfErrorText(failure)));
     return () => {
-      left = true;
+      isCancelled = true;
       task?.destroy().catch(() => {});
     };
   }, [freshUrl]);

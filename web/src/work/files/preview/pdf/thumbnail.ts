@@ -91,13 +91,13 @@ export function usePdfThumb(url: string | undefined): [RefCallback<Element>, Pdf
 
   useEffect(() => {
     if (!url || !box) return;
-    let left = false;
+    let isCancelled = false;
     const observer = new IntersectionObserver(
       (changes) => {
         if (!changes.some(({ isIntersecting }) => isIntersecting)) return;
         observer.disconnect();
         pdfThumb(url).then(
-          (answer) => left || setThumb(answer),
+          (answer) => isCancelled || setThumb(answer),
           (error) => console.warn('[norv] Vorschaubild eines PDFs fehlgeschlagen', error),
         );
       },
@@ -105,7 +105,7 @@ export function usePdfThumb(url: string | undefined): [RefCallback<Element>, Pdf
     );
     observer.observe(box);
     return () => {
-      left = true;
+      isCancelled = true;
       observer.disconnect();
     };
   }, [url, box]);

@@ -53,4 +53,4 @@ export interface Exchange {
 }
 
 /** Whether a stage has answered the request. If not, the next stage gets it. */
-export type Taken = boolean | Promise<boolean>;
+export type IsAnswered = boolean | Promise<boolean>;

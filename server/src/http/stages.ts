@@ -7,7 +7,7 @@ import { migrateLegacyCookie } from './access/device-cookie.ts';
 import { pair } from './access/pairing.ts';
 import { isGuarded, writeGuard } from './access/write-guard.ts';
 import { json } from './answers.ts';
-import type { Exchange, HttpContext, Taken } from './context.ts';
+import type { Exchange, HttpContext, IsAnswered } from './context.ts';
 import { stackOf } from './failures.ts';
 import { importData } from './files/data-import.ts';
 import { rawFiles } from './files/raw-files.ts';
@@ -25,7 +25,7 @@ export interface Stage {
   method?: 'GET' | 'POST';
   path?: RegExp;
   /** Gets the groups of `path`. Returns whether the request was answered. */
-  take(exchange: Exchange, ...parts: string[]): Taken;
+  take(exchange: Exchange, ...parts: string[]): IsAnswered;
 }
 
 /**
@@ -56,7 +56,7 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
 
     {
       path: /^\/(api(?!\/(health|version)$)|computer)\//,
-      take: (exchange) => refuseStrangers(exchange, http),
+      take: (exchange) => refuseUnknownSenders(exchange, http),
     },
     // The same page again under `/api/`, which is all that the desktop app can reach on a hidden server.
     {
@@ -72,7 +72,9 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
     { path: /^\/api\//, take: (exchange) => taken(router.handleApi(exchange)) },
     {
       take: ({ response, path }) =>
-        options.webDir ? taken(serveStatic(response, options.webDir, path)) : noInterface(response),
+        options.webDir
+          ? taken(serveStatic(response, options.webDir, path))
+          : answerWithoutInterface(response),
     },
   ];
 }
@@ -88,12 +90,12 @@ function agentStages(engine: Engine): Stage[] {
     {
       path: /^\/mcp\/([\w-]+)$/,
       take: ({ request, response }, token = '') =>
-        forAgents('mcp', response, () => engine.mcp.handle(request, response, token)),
+        runAgentEndpoint('mcp', response, () => engine.mcp.handle(request, response, token)),
     },
     {
       path: /^\/llm\/anthropic\//,
       take: ({ request, response }) =>
-        forAgents('llm', response, () => engine.llm.handle(request, response, { hidden: isHidden() })),
+        runAgentEndpoint('llm', response, () => engine.llm.handle(request, response, { hidden: isHidden() })),
     },
   ];
 }
@@ -104,7 +106,11 @@ async function taken(answered: Promise<void>): Promise<true> {
 }
 
 /** Runs an endpoint for agents. If it fails halfway, the connection is cut, so that no answer seems complete. */
-async function forAgents(name: string, response: ServerResponse, handle: () => Promise<void>): Promise<true> {
+async function runAgentEndpoint(
+  name: string,
+  response: ServerResponse,
+  handle: () => Promise<void>,
+): Promise<true> {
   try {
     await handle();
   } catch (error) {
@@ -148,7 +154,7 @@ function refuseFrames({ request, response, path }: Exchange): boolean {
 }
 
 /** Refuses unknown senders. The interface shows its pairing screen if the answer contains `pair`. */
-function refuseStrangers({ request, response }: Exchange, { accessOf }: HttpContext): boolean {
+function refuseUnknownSenders({ request, response }: Exchange, { accessOf }: HttpContext): boolean {
   const access = accessOf(request);
   if (access?.kind === 'device') migrateLegacyCookie(request, response);
   if (access) return false;
@@ -157,7 +163,7 @@ function refuseStrangers({ request, response }: Exchange, { accessOf }: HttpCont
   return true;
 }
 
-function noInterface(response: ServerResponse): true {
+function answerWithoutInterface(response: ServerResponse): true {
   response.writeHead(404).end('Web-App nicht gebaut. Bauen: npm run build — zum Entwickeln: npm run dev');
   return true;
 }

@@ -116,8 +116,8 @@ export function updateAgent(
   }
 
   if (rest.level !== undefined) mustLevel(rest.level);
-  const change = given(rest, FIELDS);
-  const computerUse = given(rest, COMPUTER_USE_FIELDS);
+  const change = pickFields(rest, FIELDS);
+  const computerUse = pickFields(rest, COMPUTER_USE_FIELDS);
   if (isOwner(userId)) {
     return store.agentFor(config.change(agentId, { ...change, ...computerUse }, 'human').agent, userId);
   }
@@ -220,7 +220,7 @@ function wantedVisibility(value: unknown): AgentVisibility | undefined {
 }
 
 /** Returns those of the listed fields that the patch sets. */
-function given(patch: Record<string, unknown>, fields: readonly AgentField[]): AgentChange {
+function pickFields(patch: Record<string, unknown>, fields: readonly AgentField[]): AgentChange {
   return Object.fromEntries(
     fields.map((field) => [field, patch[field]]).filter(([, value]) => value !== undefined),
   );

@@ -27,7 +27,7 @@ export function voiceForNew(
   const { voices, config } = engine;
   const choose = async () => {
     const choice = await voices.forProposal(name, wish);
-    if (!choice || !isThere(engine, id)) return;
+    if (!choice || !isActiveAgent(engine, id)) return;
     // A person may have chosen a voice in the meantime.
     if (config.voice(id)?.voice) return;
     config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
@@ -93,7 +93,7 @@ export async function applyVoices(
     ({ agentId }) =>
       (agentIds.length === 0 || agentIds.includes(agentId)) &&
       !card.applied.includes(agentId) &&
-      isThere(engine, agentId) &&
+      isActiveAgent(engine, agentId) &&
       store.seesAgent(agentId, OWNER_ID),
   );
   const voices = chosen.map(
@@ -103,7 +103,9 @@ export async function applyVoices(
   // Read the card again, because another click may have changed it during the `await`.
   const latest = openCard(engine, messageId);
   const applied = [...new Set([...latest.applied, ...chosen.map(({ agentId }) => agentId)])];
-  const done = latest.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));
+  const done = latest.entries.every(
+    ({ agentId }) => applied.includes(agentId) || !isActiveAgent(engine, agentId),
+  );
   const message = changeCard(engine, messageId, { ...latest, applied, status: done ? 'done' : 'open' });
   store.audit('human', 'voices.taken_over', messageId, { agents: applied });
   return message;
@@ -116,6 +118,6 @@ function openCard({ store }: Engine, messageId: string): VoicesCard {
   return card;
 }
 
-function isThere({ store }: Engine, agentId: string): boolean {
+function isActiveAgent({ store }: Engine, agentId: string): boolean {
   return store.agent(agentId) !== null && store.archived(agentId) === null;
 }

@@ -17,7 +17,7 @@ export interface Channels {
 
 type Listener<C extends keyof Channels> = (message: Channels[C]) => void;
 
-const MANY = 100;
+const LISTENERS_MAX = 100;
 
 /** Delivers events synchronously to the listeners in this process, in the order of their subscription. */
 export class Bus {
@@ -28,8 +28,10 @@ export class Bus {
   on<C extends keyof Channels>(channel: C, listener: Listener<C>): () => void {
     const listeners: { [K in C]: readonly Listener<K>[] } = this.#listeners;
     listeners[channel] = [...listeners[channel], listener];
-    if (listeners[channel].length === MANY + 1) {
-      console.warn(`[norvd] Mehr als ${MANY} Zuhörer auf „${channel}“ — meldet sich jemand nicht ab?`);
+    if (listeners[channel].length === LISTENERS_MAX + 1) {
+      console.warn(
+        `[norvd] Mehr als ${LISTENERS_MAX} Zuhörer auf „${channel}“ — meldet sich jemand nicht ab?`,
+      );
     }
     return () => {
       listeners[channel] = listeners[channel].filter((other) => other !== listener);

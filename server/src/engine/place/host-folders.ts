@@ -194,9 +194,9 @@ export class HostFolders {
     return this.#engine.store.readHeartbeat(macFolderOkKey(folder.id))?.value === folder.host;
   }
 
-  /** Runs one pass at a time. Folders that a running pass leaves out stay outdated, so the next call probes them. */
+  /** Starts a probe unless one is running. Folders that the running one leaves out stay outdated, so the next call probes them. */
   #probe(folders: HostFolder[]): Promise<void> {
-    this.#probing ??= this.#pass(folders)
+    this.#probing ??= this.#runProbes(folders)
       .catch((error) => console.warn('[norvd] Mac-Ordner ließen sich nicht prüfen', error))
       .finally(() => {
         this.#probing = null;
@@ -204,10 +204,10 @@ export class HostFolders {
     return this.#probing;
   }
 
-  /** Probes the folders and stores all results together, so that a pass changes the mounts at most once. */
-  async #pass(folders: HostFolder[]): Promise<void> {
+  /** Probes the folders and stores all results together, so that the mounts change at most once. */
+  async #runProbes(folders: HostFolder[]): Promise<void> {
     const results = await Promise.all(
-      folders.map(async (folder) => ({ folder, probe: await this.#look(folder) })),
+      folders.map(async (folder) => ({ folder, probe: await this.#probeFolder(folder) })),
     );
     const at = this.#engine.now().getTime();
     let changed = false;
@@ -226,7 +226,7 @@ export class HostFolders {
   }
 
   /** Tries to read the folder from the daemon and then from a container. Null if the container gave no result. */
-  async #look({ id, host }: HostFolder): Promise<MacFolderProbe | null> {
+  async #probeFolder({ id, host }: HostFolder): Promise<MacFolderProbe | null> {
     const readable = await this.#readable(host);
     if (readable === null) return { readable: false, waiting: true, detail: MAC_WAITING_DETAIL };
     if (!readable) return { readable: false };

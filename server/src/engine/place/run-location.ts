@@ -17,7 +17,7 @@ import type { Engine } from '../index.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
 import { containerLogin, llmLease } from './login.ts';
 import { keyHuman } from './ownership.ts';
-import { onMainRuntime } from './work.ts';
+import { usesMainRuntime } from './work.ts';
 
 type LocationEngine = Pick<
   Engine,
@@ -46,7 +46,7 @@ export async function runLocation(
 
   const browser = wish.browser === true && agent.computer !== 'none';
   const inContainer =
-    !onMainRuntime(engine, agent.harness) || engine.claudeLocation().location === 'container';
+    !usesMainRuntime(engine, agent.harness) || engine.claudeLocation().location === 'container';
   if (!computer || (!browser && !inContainer)) return onHost;
   if (!computer.available) {
     return browser ? without(computer.status().hint || 'Kein Computer verfügbar.') : onHost;
@@ -97,7 +97,7 @@ function container(
   const { cfg, harness } = engine;
   const onNode = computer.norvUrlFor(key);
   const norvUrl = onNode ?? cfg.containerUrl ?? cfg.selfUrl;
-  if (!onMainRuntime(engine, agent.harness)) {
+  if (!usesMainRuntime(engine, agent.harness)) {
     return { norvUrl, execution: computer.execution(key, harness.loginEnv(agent.harness, agent.id)) };
   }
   if (onNode === null) {

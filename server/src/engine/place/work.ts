@@ -87,7 +87,7 @@ function harnessObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness'>,
   agent: Agent,
 ): string | null {
-  if (onMainRuntime(engine, agent.harness)) return null;
+  if (usesMainRuntime(engine, agent.harness)) return null;
   const { name, provider } = HARNESSES[agent.harness];
   if (!engine.moreRuntimes[agent.harness]) return `${name} ist in diesem norvd nicht eingebaut.`;
   if (!engine.computer?.available) {
@@ -108,7 +108,7 @@ export function runtimeFor(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes'>,
   { harness }: Pick<Agent, 'harness'>,
 ): RuntimeAdapter {
-  const runtime = onMainRuntime(engine, harness) ? engine.runtime : engine.moreRuntimes[harness];
+  const runtime = usesMainRuntime(engine, harness) ? engine.runtime : engine.moreRuntimes[harness];
   if (!runtime) throw new HttpError(409, `Harness ${harness} ist nicht eingebaut`);
   return runtime;
 }
@@ -125,6 +125,6 @@ export function checksApprovals(
 }
 
 /** Whether agents with this harness run on the main runtime. The mock runtime simulates every harness. */
-export function onMainRuntime({ runtime }: Pick<Engine, 'runtime'>, harness: Harness): boolean {
+export function usesMainRuntime({ runtime }: Pick<Engine, 'runtime'>, harness: Harness): boolean {
   return harness === 'claude' || runtime.name === 'mock';
 }

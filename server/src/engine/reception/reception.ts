@@ -26,7 +26,7 @@ import { userLabel, userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 import { isChatGone } from '../turn/checks.ts';
 import { endOnceStored } from '../turn/ending.ts';
-import { takeOut } from '../turn/turn.ts';
+import { removeStarting } from '../turn/turn.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
 import type { ActiveTurn, ReceptionOptions, StartingTurn } from '../types.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
@@ -63,7 +63,7 @@ export async function runConcierge(
   try {
     const { input, focus } = inputOf(engine, chat, request, options);
     const maxBudgetUsd = Math.min(MAX_BUDGET_USD, engine.maxBudgetUsd(left) ?? MAX_BUDGET_USD);
-    run = await think(engine, chat, bubble.id, { ...input, maxBudgetUsd });
+    run = await runModel(engine, chat, bubble.id, { ...input, maxBudgetUsd });
     const { runId, end } = run;
     if (end?.type !== 'done' || !runId) throw new Error(failureOf(run));
 
@@ -105,7 +105,7 @@ function inputOf(
   const person = personOf(engine, chat);
   const history = messageId ? engine.norvExcerpt(chat.id, messageId) : '';
   const agents = store.agentsFor(store.principalOf(chat.id));
-  const focus = namedIn(`${request}\n${history}`, agents);
+  const focus = agentsNamedIn(`${request}\n${history}`, agents);
   const asked = createAuto ? sections(FIRST_AGENT, `Was der Agent tun soll: ${request}`) : request;
   const input: HelperRunInput = {
     chatId: chat.id,
@@ -130,7 +130,7 @@ const FIRST_AGENT =
   'Der Nutzer richtet gerade seinen ersten Agenten ein. Schlage auf jeden Fall einen Agenten vor.';
 
 /** The agents whose names occur in the text as whole words. */
-function namedIn(text: string, agents: readonly Agent[]): string[] {
+function agentsNamedIn(text: string, agents: readonly Agent[]): string[] {
   const isNamed = ({ name }: Agent) => {
     const word = `(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`;
     return name !== '' && new RegExp(word, 'iu').test(text);
@@ -173,7 +173,7 @@ export function norvExcerpt(
 // The run
 
 /** Runs the model. `/stop` can cancel the run at any time, even before its process has started. */
-async function think(
+async function runModel(
   engine: Engine,
   chat: Chat,
   bubbleId: string,
@@ -208,7 +208,7 @@ async function think(
     if (signal.aborted && run.end) return { ...run, end: abortedEnd({ usage: run.end.usage }) };
     return run;
   } finally {
-    takeOut(engine, { chat, mark });
+    removeStarting(engine, { chat, mark });
     if (own && active.get(chat.id) === own) {
       active.delete(chat.id);
       if (other && store.runStatus(other.runId) === 'running') active.set(chat.id, other);

@@ -6,7 +6,7 @@ import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '
 import type { Engine } from '../index.ts';
 import { hasFolderOutside } from '../place/work.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
-import { type ReadyTurn, takeOut } from './turn.ts';
+import { type ReadyTurn, removeStarting } from './turn.ts';
 
 /** In a round, the agent is the current speaker; otherwise it is the chat's agent. */
 export function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null {
@@ -30,7 +30,7 @@ export function checkTurn(
   const { store } = engine;
   const { call, wakeCall } = options;
   const refuse = (refusal: Refusal) => {
-    takeOut(engine, { chat, mark });
+    removeStarting(engine, { chat, mark });
     reportRefusal(engine, chat, options, refusal);
     return null;
   };

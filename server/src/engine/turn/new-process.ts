@@ -4,7 +4,7 @@ import { toolHash } from '#prompts/context.ts';
 import { ownSession, withContext } from '#runtime/adapter.ts';
 import { callUtterance } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
-import { onMainRuntime } from '../place/work.ts';
+import { usesMainRuntime } from '../place/work.ts';
 import type { RunCounters, TurnTools } from '../types.ts';
 import { equip } from './equipment.ts';
 import type { Turn, TurnProcess } from './turn.ts';
@@ -27,7 +27,7 @@ export async function newProcess(
     counters,
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) =>
-      ownSession(sessionRef, onMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
+      ownSession(sessionRef, usesMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
       return runtime.start({
         ...startOptions,

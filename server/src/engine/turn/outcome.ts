@@ -8,7 +8,7 @@ import type { Engine } from '../index.ts';
 import type { Bubble, CallTurn } from '../types.ts';
 import { isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
-import { type Answer, type Turn, takeOut } from './turn.ts';
+import { type Answer, removeStarting, type Turn } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
@@ -16,7 +16,7 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;
   const { call, wakeCall, onOutcome } = options;
   const end: RunEnd = answer.end ?? { type: 'error', message: NO_RESULT };
-  takeOut(engine, turn);
+  removeStarting(engine, turn);
   try {
     if (bubble) {
       finishBubble(engine, turn, bubble, answer, end);
@@ -106,7 +106,7 @@ export function startFailed(engine: Engine, turn: Turn, error: unknown): void {
   const { store } = engine;
   const { agent, chat, runId, bubble, options } = turn;
   const message = `Start gescheitert: ${errorText(error)}`;
-  takeOut(engine, turn);
+  removeStarting(engine, turn);
   if (bubble) {
     engine.finish(runId, agent.id, bubble.messageId, '', { type: 'error', message });
   } else {

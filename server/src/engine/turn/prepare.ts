@@ -50,12 +50,13 @@ export async function prepare(
     call: call !== undefined,
     withTools: turn.withTools,
   });
-  const readHistory = () => beforeText(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
+  const readHistory = () =>
+    withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
   return { input, system, hash, sessionRef, readHistory, attachments, recalled };
 }
 
 /** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */
-export function beforeText(excerpt: string): string | null {
+export function withHistoryHeading(excerpt: string): string | null {
   return excerpt ? `${HISTORY_HEADING}\n${excerpt}` : null;
 }
 

@@ -4,7 +4,7 @@ import type { Engine } from '../index.ts';
 import type { RunAgentOptions, StartingTurn } from '../types.ts';
 import { agentIdOf, checkTurn, externalRun } from './checks.ts';
 import { begin, runAgentWithin } from './run.ts';
-import { takeOut } from './turn.ts';
+import { removeStarting } from './turn.ts';
 
 /** Runs a turn, retrying on other harnesses if a quota is exhausted. If it cannot start, reports that and rejects. */
 export async function runAgent(
@@ -31,13 +31,13 @@ export async function runAgent(
         return ready && begin(engine, ready);
       });
       if (!turn) {
-        takeOut(engine, { chat, mark });
+        removeStarting(engine, { chat, mark });
         if (attempt.retry) refreshAfterRefusedRetry(engine, chat, mark.agentId);
       }
       attempt = turn && (await runAgentWithin(engine, turn));
     }
   } finally {
-    takeOut(engine, { chat, mark });
+    removeStarting(engine, { chat, mark });
     // Release even if nothing was reserved: other external wake-ups wait for this call.
     if (reservationKey) engine.externalBudget.release(reservationKey);
   }

@@ -110,7 +110,7 @@ export function isStopped({ mark, options: { call } }: ReadyTurn): boolean {
 }
 
 /** Removes the turn from `engine.starting`, unless another turn has replaced it. Safe to call repeatedly. */
-export function takeOut(
+export function removeStarting(
   { starting }: Pick<Engine, 'starting'>,
   { chat, mark }: Pick<ReadyTurn, 'chat' | 'mark'>,
 ): void {

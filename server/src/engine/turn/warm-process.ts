@@ -5,7 +5,7 @@ import { withContext } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';
-import { beforeText } from './prepare.ts';
+import { withHistoryHeading } from './prepare.ts';
 import { isStopped, type Turn, type TurnProcess } from './turn.ts';
 
 /** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
@@ -39,7 +39,7 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       warm.turns += 1;
       if (!isFirstTurn || !warm.session.fresh) return warm.session.turn(input);
       // A process that was started for this turn has just read the same messages.
-      const history = warm === previousWarm ? readHistory() : beforeText(warm.before());
+      const history = warm === previousWarm ? readHistory() : withHistoryHeading(warm.before());
       return warm.session.turn(withContext(input, history));
     },
     release: () => {

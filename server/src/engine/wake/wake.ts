@@ -147,7 +147,9 @@ async function run(
   const { agentId, reason } = wakeUp;
   const { externalBudget } = engine;
   try {
-    const hold = engine.externalWake(reason) ? (externalHold ?? newHold(engine, reason)) : undefined;
+    const hold = engine.externalWake(reason)
+      ? (externalHold ?? newReservationKey(engine, reason))
+      : undefined;
     if (hold && externalBudget.reserve(hold) === null) {
       // Routines try again by themselves. For an artifact, the key keeps its place in the budget queue.
       if (reason.kind === 'artifact') {
@@ -171,7 +173,7 @@ async function run(
   }
 }
 
-function newHold(engine: Engine, reason: WakeReason): string {
+function newReservationKey(engine: Engine, reason: WakeReason): string {
   if (reason.kind === 'routine') return `routine:${reason.routineId}`;
   engine.externalWakes += 1;
   return `wake:${engine.externalWakes}`;

@@ -16,7 +16,7 @@ import type { Engine } from '../index.ts';
 import { tokenVersion } from '../place/login.ts';
 import { equip } from '../turn/equipment.ts';
 import { modelOf } from '../turn/new-process.ts';
-import { beforeText, EXCERPT_MESSAGES } from '../turn/prepare.ts';
+import { EXCERPT_MESSAGES, withHistoryHeading } from '../turn/prepare.ts';
 import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
 
 /** The number of warm processes to keep. When another one starts, those that have been idle longest are closed. */
@@ -160,7 +160,7 @@ export async function spawnWarm(
       model: modelOf(engine, agent),
       sessionRef: store.sessionRef(chat.id),
       maxBudgetUsd: engine.maxBudgetUsd(engine.norvRemaining()),
-      contextWithoutSession: () => beforeText(before()),
+      contextWithoutSession: () => withHistoryHeading(before()),
     });
     if (session) return { ...equipment, session, system, before };
   } catch (error) {

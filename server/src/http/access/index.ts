@@ -30,7 +30,7 @@ export function accessDecisions(
 
   function decide(request: IncomingMessage): Access | null {
     if (request.headers['x-norv-internal'] !== undefined) return relayAccess(engine, request);
-    if (fromCommandLine(request) || atTheMachine(request)) return { kind: 'local' };
+    if (fromCommandLine(request) || isLocalPerson(request)) return { kind: 'local' };
     const device = engine.devices.check(tokenOf(request), 'direct');
     return device && { kind: 'device', device, route: 'direct' };
   }
@@ -55,7 +55,7 @@ export function accessDecisions(
  * Whether the request comes from the person at this machine. A page on the internet can let its own host name point to
  * 127.0.0.1, so requests over loopback must also name a local host, even with authentication off.
  */
-function atTheMachine(request: IncomingMessage): boolean {
+function isLocalPerson(request: IncomingMessage): boolean {
   if (authOff() && (localHost(request) || !isLoopback(request))) return true;
   return loopbackAllowed() && isLoopback(request) && !forwarded(request) && localHost(request);
 }

@@ -11,7 +11,7 @@ import { injectBridge } from '#services/live/bridge/inject.ts';
 import { mustBePaired } from '../access/index.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw } from '../body.ts';
-import type { Exchange, HttpContext, Taken } from '../context.ts';
+import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
 import { answerError, stackOf } from '../failures.ts';
 import { foreignOrigin, header, queryOf } from '../request.ts';
 import { MIME } from './mime.ts';
@@ -43,7 +43,7 @@ const ENDPOINTS: FileEndpoint[] = [
 ];
 
 /** Answers the requests that send or receive files instead of JSON. */
-export function rawFiles(exchange: Exchange, http: HttpContext): Taken {
+export function rawFiles(exchange: Exchange, http: HttpContext): IsAnswered {
   const { request, path } = exchange;
   for (const endpoint of ENDPOINTS) {
     const match = endpoint.method === request.method && endpoint.path.exec(path);

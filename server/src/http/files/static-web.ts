@@ -19,7 +19,7 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     return;
   }
   const type = MIME[extname(file)] ?? 'application/octet-stream';
-  const isPacked = PACKED.test(type);
+  const isPacked = COMPRESSED_TYPES.test(type);
   const accepted = isPacked ? String(response.req.headers['accept-encoding']).match(/\b(br|gzip)\b/g) : null;
   const ready = accepted && (await findCompressed(file, accepted));
   const compress = !ready && accepted?.includes('gzip');
@@ -43,7 +43,7 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
 }
 
 /** The types that are sent compressed. This reduces them to a third, so that phones load the page faster. */
-const PACKED = /^text\/|javascript|json|svg|wasm/;
+const COMPRESSED_TYPES = /^text\/|javascript|json|svg|wasm/;
 
 interface CompressedFile {
   file: string;

@@ -121,10 +121,10 @@ interface ShareAddress extends Pick<ArtifactShareInfo, 'reach' | 'hint'> {
  */
 export function shareAddress(request: IncomingMessage): ShareAddress {
   const { base } = requestBase(request);
-  return { base, ...reachOf(base) };
+  return { base, ...reachabilityOf(base) };
 }
 
-function reachOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
+function reachabilityOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
   if (isRelayOnly()) {
     return {
       reach: 'unavailable',

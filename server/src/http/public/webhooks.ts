@@ -7,7 +7,7 @@ import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw, tooLarge } from '../body.ts';
-import type { Exchange, HttpContext, Taken } from '../context.ts';
+import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
 import { stackOf } from '../failures.ts';
 import { header } from '../request.ts';
 import { refuseUnread } from '../unread.ts';
@@ -20,7 +20,7 @@ export function receiveWebhook(
   { engine }: HttpContext,
   routineId: string,
   token: string,
-): Taken {
+): IsAnswered {
   const { store, routines } = engine;
   return answer(exchange, {
     name: 'webhook',
@@ -45,7 +45,7 @@ export function receiveArtifactWebhook(
   { engine }: HttpContext,
   artifactId: string,
   token: string,
-): Taken {
+): IsAnswered {
   const { share } = engine;
   const max = ARTIFACT_HOOK_LIMITS.bodyBytes;
   const isOpen = () => share.tokenMatches(artifactId, token);

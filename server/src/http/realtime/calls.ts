@@ -11,7 +11,7 @@ import type { Upgrade } from './upgrades.ts';
 const MESSAGE_MAX = 12 * 1024 * 1024;
 
 /** How long another device has to close a call that was taken over. A connection that is dead never does. */
-const LET_GO_MS = 1000;
+const TAKEOVER_CLOSE_MS = 1000;
 
 /** The participants of a call. */
 export interface Caller {
@@ -56,7 +56,7 @@ export class Calls {
     this.#realtime.belongsTo(socket, access);
     if (earlier) {
       earlier.close(4002, 'Anruf auf anderem Gerät übernommen');
-      const limit = setTimeout(() => earlier.terminate(), LET_GO_MS).unref();
+      const limit = setTimeout(() => earlier.terminate(), TAKEOVER_CLOSE_MS).unref();
       earlier.once('close', () => clearTimeout(limit));
     }
     this.#callPerAgent.set(key, socket);

@@ -94,7 +94,7 @@ function registerDecisions(route: Route, engine: Engine): void {
     requests.decide(
       params.id,
       {
-        decision: rejects(body) ? 'reject' : 'grant',
+        decision: isRejection(body) ? 'reject' : 'grant',
         connectionId: optionalText(body, 'connectionId'),
         scope: choice(body, 'scope', ACCESS_SCOPES),
         rationale: optionalText(body, 'rationale', SHORTENED),
@@ -113,7 +113,7 @@ function registerProposals(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
     skillProposals.decide(
       params.id,
-      { decision: rejects(body) ? 'reject' : 'apply', shared: isTrue(body, 'shared') },
+      { decision: isRejection(body) ? 'reject' : 'apply', shared: isTrue(body, 'shared') },
       user,
     ),
   );
@@ -130,7 +130,7 @@ function registerProposals(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/round', ({ params, body }) =>
     roundProposals.decide(params.id, {
-      decision: rejects(body) ? 'reject' : 'create',
+      decision: isRejection(body) ? 'reject' : 'create',
       title: optionalText(body, 'title', SHORTENED),
       members: textList(body, 'members'),
       leadId: nullableText(body, 'leadId'),
@@ -140,7 +140,7 @@ function registerProposals(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/project', ({ params, body, user }) => {
     const decision: ProjectDecision = {
-      decision: rejects(body) ? 'reject' : 'create',
+      decision: isRejection(body) ? 'reject' : 'create',
       name: optionalText(body, 'name', SHORTENED),
       goal: optionalText(body, 'goal', SHORTENED),
       briefing: optionalText(body, 'briefing', PROPOSED_BRIEFING),
@@ -156,7 +156,7 @@ function registerProposals(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {
     return routines.decide(params.id, {
-      decision: rejects(body) ? 'reject' : 'create',
+      decision: isRejection(body) ? 'reject' : 'create',
       title: optionalText(body, 'title', SHORTENED),
       schedule: optionalText(body, 'schedule'),
       text: optionalText(body, 'text', ROUTINE_TEXT),
@@ -202,7 +202,7 @@ function registerAgentProposals(route: Route, engine: Engine): void {
 /** The decision on a setting card, with the person's edits. */
 function settingDecision(body: unknown): SettingDecision {
   return {
-    decision: rejects(body) ? 'reject' : 'apply',
+    decision: isRejection(body) ? 'reject' : 'apply',
     fact: optionalText(body, 'fact', CHECKED_LATER),
     new: onlyTexts(field(body, 'new')),
     scope: choice(body, 'scope', SETTING_SCOPES),
@@ -251,6 +251,6 @@ function opensMacFolder(message: Message | null, { decision, parentId }: Project
   return !(parentId === undefined ? card.parentId : parentId);
 }
 
-function rejects(body: unknown): boolean {
+function isRejection(body: unknown): boolean {
   return field(body, 'decision') === 'reject';
 }

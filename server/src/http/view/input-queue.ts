@@ -31,8 +31,8 @@ export interface ViewHost {
   note(text: string, error?: boolean): void;
 }
 
-/** Who else handles a pressed key: the VNC client as usual, only the browser, or nobody. */
-export type KeyTaker = 'client' | 'browser' | 'nobody';
+/** The one that handles a pressed key: the VNC client as usual, only the browser, or nobody. */
+export type KeyHandler = 'client' | 'browser' | 'nobody';
 
 /**
  * Copies and pastes between the person's device and the computer. Input that follows a copy or paste waits until that
@@ -83,7 +83,7 @@ export function inputQueue(host: ViewHost) {
 
   // Keys.
 
-  function keyDown(press: KeyPress): KeyTaker {
+  function keyDown(press: KeyPress): KeyHandler {
     if (busy() && !MODIFIERS.includes(press.key)) {
       later(() => actOnKey(press), copiesBy(press));
       return 'nobody';

@@ -8,7 +8,7 @@ export const VIEW_COOKIE = 'norv_view';
 
 export const VIEW_SESSION_MS = 2 * 60 * 60_000;
 
-const MOST = 200;
+const SESSIONS_MAX = 200;
 
 interface ViewSession {
   deviceId: string;
@@ -36,7 +36,7 @@ export class ViewSessions {
     for (const [secret, { expires }] of this.#sessions) if (expires < now) this.#sessions.delete(secret);
     this.endViewSessions(deviceId, agent);
     for (const oldest of this.#sessions.keys()) {
-      if (this.#sessions.size < MOST) break;
+      if (this.#sessions.size < SESSIONS_MAX) break;
       this.#sessions.delete(oldest);
     }
     const secret = randomBytes(24).toString('base64url');

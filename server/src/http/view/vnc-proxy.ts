@@ -74,7 +74,7 @@ export function proxyUpgrade(upgrade: Upgrade, path: string, find: () => Contain
       // Write the headers with the encoding in which Node has read them, so that their bytes stay the same.
       socket.write(headers, 'latin1');
       if (head.length > 0) socket.write(head);
-      passAnswer(socket, connection, () => socket.destroy());
+      forwardAnswer(socket, connection, () => socket.destroy());
     });
   }
 }
@@ -86,7 +86,7 @@ const ANSWER_MAX = 16_384;
  * Forwards the container's answer and then all data. Only the headers of the WebSocket handshake are kept. An agent
  * could have written the others, and the browser would obey them as the daemon's own, for example by storing a cookie.
  */
-function passAnswer(container: Socket, connection: Duplex, refuse: () => void): void {
+function forwardAnswer(container: Socket, connection: Duplex, refuse: () => void): void {
   let received = Buffer.alloc(0);
   container.on('data', function read(piece: Buffer) {
     received = Buffer.concat([received, piece]);

@@ -194,14 +194,14 @@ export class ExternalBudget {
       // The limit is reached. Start all waiting runs, so that each of them reports that.
       const waiters = [...this.#queue.values()];
       this.#queue.clear();
-      for (const { retry } of waiters) callBack(retry);
+      for (const { retry } of waiters) callRetry(retry);
       return;
     }
     const held = this.#heldBeside(null);
     if (tooLittle(held, left - held)) return;
     const [key, { retry }] = next;
     this.#giveTurn(key, WAKE_GRACE_MS, false);
-    callBack(retry);
+    callRetry(retry);
   }
 }
 
@@ -215,7 +215,7 @@ function tooLittle(others: number, eur: number): boolean {
   return others > 0 && eur < MIN_SHARE_EUR;
 }
 
-function callBack(retry: () => void): void {
+function callRetry(retry: () => void): void {
   try {
     retry();
   } catch (error) {

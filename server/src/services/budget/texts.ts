@@ -35,7 +35,7 @@ export const EXTERNAL_TIME_STOP =
 /** The text that people read once the limit is reached. */
 export function norvLimitText(store: Store, forOwner: boolean): string {
   if (!forOwner) {
-    return `Die Kostengrenze ist erreicht. ${whoRaises(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
+    return `Die Kostengrenze ist erreicht. ${whoCanRaiseLimit(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur());
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
@@ -46,10 +46,10 @@ export function norvLimitText(store: Store, forOwner: boolean): string {
 export function raiseHint(store: Store, forOwner: boolean): string {
   return forOwner
     ? 'Erhöhe die Kostengrenze unter Einstellungen › Kosten'
-    : `${whoRaises(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
+    : `${whoCanRaiseLimit(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
 }
 
-function whoRaises(store: Store): string {
+function whoCanRaiseLimit(store: Store): string {
   return ownerName(store) ?? 'Der Besitzer';
 }
 

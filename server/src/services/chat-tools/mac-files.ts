@@ -104,13 +104,17 @@ function keepCopy(
   const place = join(folder, basename(mount), ...parts.slice(0, -1));
   const target = join(place, name);
   const anchor = tasks.mountRoot(agentId, folder);
-  if (!anchor || !made(place, anchor) || !tasks.writeIn(agentId, place, name, file.content, MAC_FILES_TOOL)) {
+  if (
+    !anchor ||
+    !makeFolder(place, anchor) ||
+    !tasks.writeIn(agentId, place, name, file.content, MAC_FILES_TOOL)
+  ) {
     return `Kopie in den Chat-Ordner fehlgeschlagen (${target}) — dort liegt eine Verknüpfung im Weg oder der Ordner ist nicht beschreibbar.`;
   }
   return `Kopie von ${label}/${parts.join('/')} liegt unter ${target} (${sizeText(file.size)}, geändert ${minuteText(file.modified)}). Lies sie mit Read (auch PDF und Bilder) oder Bash; das Original auf dem Mac bleibt unverändert.`;
 }
 
-function made(folder: string, anchor: string): boolean {
+function makeFolder(folder: string, anchor: string): boolean {
   try {
     return mkdirInside(folder, anchor);
   } catch {

@@ -124,7 +124,7 @@ export async function generateGoldset(
   const { store } = engine;
   const path = goldsetPath(memory.root);
   const assertFree = () => {
-    if (!overwrite && isThere(path)) throw new HttpError(409, 'goldset.json gibt es schon.');
+    if (!overwrite && fileExists(path)) throw new HttpError(409, 'goldset.json gibt es schon.');
   };
   assertFree();
   const sources = new Map([...taskSources(engine), ...factSources(memory)]);
@@ -161,7 +161,7 @@ export async function generateGoldset(
 /** Returns the number of questions in the goldset: null if there is no file, and 0 if it cannot be read. */
 export function goldsetCount(root: string): number | null {
   const path = goldsetPath(root);
-  if (!isThere(path)) return null;
+  if (!fileExists(path)) return null;
   try {
     return readGoldset(root).length;
   } catch {
@@ -171,7 +171,7 @@ export function goldsetCount(root: string): number | null {
 
 function readGoldset(root: string): Entry[] {
   const path = goldsetPath(root);
-  if (!isThere(path)) {
+  if (!fileExists(path)) {
     const example = '[{"question": "…", "expected": "<auftrag-/message-/fakt-id oder Textstück>"}]';
     throw new HttpError(404, `Kein Goldset — lege ${path} an: ${example}`);
   }
@@ -196,7 +196,7 @@ function goldsetPath(root: string): string {
   return join(root, 'goldset.json');
 }
 
-function isThere(path: string): boolean {
+function fileExists(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 

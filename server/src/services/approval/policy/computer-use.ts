@@ -105,8 +105,8 @@ const TITLES: ReadonlyMap<string, Title> = new Map<string, Title>([
   [
     'drag',
     (input, app) => {
-      const from = `${whole(input.from_x)}, ${whole(input.from_y)}`;
-      return `Zieht von ${from} nach ${whole(input.to_x)}, ${whole(input.to_y)}${inApp(app)}${HERE}`;
+      const from = `${coordinateText(input.from_x)}, ${coordinateText(input.from_y)}`;
+      return `Zieht von ${from} nach ${coordinateText(input.to_x)}, ${coordinateText(input.to_y)}${inApp(app)}${HERE}`;
     },
   ],
   ['ui_action', uiActionTitle],
@@ -134,7 +134,7 @@ function clickTitle(input: Fields, app: string): string {
   const kind = input.double ? 'Doppelklick' : input.button === 'right' ? 'Rechtsklick' : 'Klick';
   if (displayText(input.id) !== '' && displayText(input.x) === '')
     return `${kind} auf ein gefundenes Element${HERE}`;
-  return `${kind} bei ${whole(input.x)}, ${whole(input.y)}${inApp(app)}${HERE}`;
+  return `${kind} bei ${coordinateText(input.x)}, ${coordinateText(input.y)}${inApp(app)}${HERE}`;
 }
 
 function uiActionTitle(input: Fields, app: string): string {
@@ -150,7 +150,7 @@ function inApp(app: string): string {
 }
 
 /** Formats a coordinate for people. */
-function whole(value: unknown): string {
+function coordinateText(value: unknown): string {
   return typeof value === 'number' && Number.isFinite(value) ? String(Math.round(value)) : '?';
 }
 

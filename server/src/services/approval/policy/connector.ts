@@ -193,7 +193,7 @@ const WEIGHTY_RULES: readonly NameRule[] = [
 
 const NAME_RULES: readonly NameRule[] = [
   ...WEIGHTY_RULES,
-  { holds: (name) => generates(name) && !NOT_GENERATIVE.test(name), effect: 'internal' },
+  { holds: (name) => isGenerator(name) && !NOT_GENERATIVE.test(name), effect: 'internal' },
   { holds: (name) => /send|message|notify|comment|respond/.test(name), effect: 'communicate' },
   { holds: reads, effect: 'read' },
 ];
@@ -204,7 +204,7 @@ const ANY_CHANGE: NameRule = {
   sure: (name) => MODIFY_KNOWN.test(name) && !MODIFY_RISKY.test(name),
 };
 
-function generates(name: string): boolean {
+function isGenerator(name: string): boolean {
   // A chat tool may talk to a model or to people.
   return GENERATIVE.test(name) || (CHAT.test(name) && !TO_PEOPLE.test(name));
 }

@@ -24,8 +24,8 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
       preview: textPreview(displayText(input.args)),
     }),
   ],
-  ['WebSearch', (_tool, { query }) => looksUp('Websuche', query)],
-  ['WebFetch', (_tool, { url }) => looksUp('Seite lesen', url)],
+  ['WebSearch', (_tool, { query }) => webLookup('Websuche', query)],
+  ['WebFetch', (_tool, { url }) => webLookup('Seite lesen', url)],
   ['TodoWrite', () => ({ effect: 'internal', title: 'Notizen aktualisieren', preview: textPreview('') })],
   ['Bash', shell],
   ['BashOutput', shell],
@@ -54,7 +54,7 @@ function readReason(tool: string, input: Fields, ctx: ClassificationContext): st
     if (foreign !== null) return foreign;
   }
   const open = places.every((place) => readable(ctx, place, tool === 'Grep'));
-  return open && !climbsUnseen(pattern) ? null : readBlocked(ctx.readScope);
+  return open && !leavesFolderLate(pattern) ? null : readBlocked(ctx.readScope);
 }
 
 /** The folder before a pattern's first wildcard, if it may be outside the folder in which the search starts. */
@@ -68,7 +68,7 @@ function globPlaces(pattern: string, path: string, ctx: ClassificationContext): 
 }
 
 /** Whether a pattern leaves its folder with ".." after the first wildcard. Braces can also combine to "..". */
-function climbsUnseen(pattern: string): boolean {
+function leavesFolderLate(pattern: string): boolean {
   if (!/[{}]/.test(pattern)) {
     const wildcard = pattern.search(/[*?[]/);
     return wildcard >= 0 && pattern.slice(wildcard).split('/').includes('..');
@@ -112,7 +112,7 @@ function givenPaths(input: Fields): string[] {
   return PATH_FIELDS.map((name) => displayText(input[name])).filter((path) => path !== '');
 }
 
-function looksUp(what: string, value: unknown): Classification {
+function webLookup(what: string, value: unknown): Classification {
   const target = displayText(value);
   return { effect: 'read', title: `${what}: ${shorten(target)}`, preview: textPreview(target) };
 }

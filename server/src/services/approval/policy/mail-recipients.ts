@@ -9,7 +9,7 @@ const OTHER_EMAIL = /@\s*[^\s@,;<>"/]*\.\p{L}{2,}/gu;
 
 /** Fields that contain no recipients, although their texts may contain addresses, such as a signature or a sender. */
 const WITHOUT_RECIPIENTS: ReadonlySet<MailRole | null> = new Set(['body', 'header', 'thread']);
-const DEEPEST = 6;
+const DEPTH_MAX = 6;
 
 /** Every address in the input to which the call could send something, no matter what the argument is called. */
 export function inputRecipients(input: unknown): string[] {
@@ -38,7 +38,7 @@ function otherAddressesIn(text: string): string[] {
 
 /** All texts in the input that could contain a recipient. */
 export function addressLeaves(input: unknown, depth = 0): string[] {
-  if (depth > DEEPEST || input === undefined || input === null) return [];
+  if (depth > DEPTH_MAX || input === undefined || input === null) return [];
   if (typeof input !== 'object') return [String(input)];
   if (Array.isArray(input)) return input.flatMap((entry) => addressLeaves(entry, depth + 1));
   return Object.entries(input).flatMap(([name, value]) => {

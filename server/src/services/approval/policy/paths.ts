@@ -53,7 +53,7 @@ export function isWithin(folder: string, path: string): boolean {
 /** Whether a path is part of the daemon's configuration in a run folder. */
 export function runConfig(folder: string, path: string): boolean {
   if (!isWithin(folder, path)) return false;
-  const [first = ''] = below(folder, posix.resolve('/', folder, path));
+  const [first = ''] = relativeParts(folder, posix.resolve('/', folder, path));
   return RUN_CONFIG.has(foldName(first));
 }
 
@@ -119,11 +119,11 @@ function realRoots(ctx: ClassificationContext): string[] {
 
 function inReadRoot(roots: readonly string[], path: string): boolean {
   const root = roots.find((folder) => isWithin(folder, path));
-  return root !== undefined && !below(root, path).some((name) => name.startsWith('.'));
+  return root !== undefined && !relativeParts(root, path).some((name) => name.startsWith('.'));
 }
 
 /** The parts of a path relative to a folder that contains it. */
-function below(folder: string, path: string): string[] {
+function relativeParts(folder: string, path: string): string[] {
   return posix.relative(posix.resolve('/', folder), path).split('/');
 }
 
@@ -172,25 +172,25 @@ function followed(ctx: ClassificationContext, path: string): string | null {
       at = posix.join(at, name);
       continue;
     }
-    const real = realEnd(ctx, at);
+    const real = resolvedPath(ctx, at);
     if (real === null) return null;
     at = posix.dirname(real);
   }
-  return realEnd(ctx, at);
+  return resolvedPath(ctx, at);
 }
 
 /** The real path. If it does not exist yet, the real path of the deepest existing folder plus the remaining names. */
-function realEnd(ctx: ClassificationContext, path: string): string | null {
+function resolvedPath(ctx: ClassificationContext, path: string): string | null {
   const realpath = ctx.realpath ?? FILES_ON_DISK.realpath;
   for (let at = path; ; at = posix.dirname(at)) {
     const real = realpath(at);
     if (real !== null) return posix.join(real, posix.relative(at, path));
-    if (at === '/' || standsThere(at)) return null;
+    if (at === '/' || nameExists(at)) return null;
   }
 }
 
 /** Whether something has this name, even a link to a missing file. Writing to such a link would create its target. */
-function standsThere(path: string): boolean {
+function nameExists(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
   } catch (error) {

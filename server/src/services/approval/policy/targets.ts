@@ -28,11 +28,15 @@ export interface Trust<Rule = ApprovalRule> {
 }
 
 /** The part of a classification that determines the targets. */
-type Judged = Pick<Classification, 'effect' | 'preview'>;
+type TargetSource = Pick<Classification, 'effect' | 'preview'>;
 
 const NO_TARGETS: ActionTargets = { kind: 'none', targets: [], unreadable: false };
 
-export function actionTargets(tool: string, input: unknown, { effect, preview }: Judged): ActionTargets {
+export function actionTargets(
+  tool: string,
+  input: unknown,
+  { effect, preview }: TargetSource,
+): ActionTargets {
   const { url } = fieldsOf(input);
   switch (tool) {
     case 'WebFetch':
@@ -92,12 +96,12 @@ interface Addresses {
 
 const NOBODY: Addresses = { addresses: [], readable: true };
 const UNREADABLE: Addresses = { addresses: [], readable: false };
-const DEEPEST = 3;
+const DEPTH_MAX = 3;
 
 function readAddresses(value: unknown, depth = 0): Addresses {
   if (value === undefined || value === null || value === '') return NOBODY;
   if (typeof value === 'string') return joined(entriesOf(value).map(readEntry));
-  if (typeof value !== 'object' || depth >= DEEPEST) return UNREADABLE;
+  if (typeof value !== 'object' || depth >= DEPTH_MAX) return UNREADABLE;
   if (Array.isArray(value)) return joined(value.map((entry) => readAddresses(entry, depth + 1)));
   const fields = fieldsOf(value);
   const address = fields.emailAddress ?? fields.email ?? fields.address ?? fields.mail;

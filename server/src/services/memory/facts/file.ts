@@ -126,10 +126,12 @@ function readLine(line: unknown): StoredFact | null {
     userId: optional('userId', idOf),
     review: given.review === true,
   };
-  return isWhole(checked) ? checked : null;
+  return hasAllValues(checked) ? checked : null;
 }
 
-function isWhole<T extends object>(values: T): values is { [Key in keyof T]: Exclude<T[Key], undefined> } {
+function hasAllValues<T extends object>(
+  values: T,
+): values is { [Key in keyof T]: Exclude<T[Key], undefined> } {
   return Object.values(values).every((value) => value !== undefined);
 }
 

@@ -49,7 +49,7 @@ export async function retrospective(
   const existing = learning.lessons(agent.id, principal, EXISTING_LESSONS);
   const result = await modelJob(engine, {
     chatId: task.chatId,
-    system: retroSystem(audience(engine, principal)),
+    system: retroSystem(peopleText(engine, principal)),
     prompt: retroPrompt(engine, finished, lines, existing),
     schema: RETRO_SCHEMA,
     maxBudgetUsd: LEARNING_BUDGET_USD,
@@ -73,7 +73,7 @@ export async function retrospective(
 }
 
 /** The people for whom the agent works, in the accusative. */
-function audience({ store, groups }: LearningEngine, principal: string): string {
+function peopleText({ store, groups }: LearningEngine, principal: string): string {
   if (isUserId(principal)) return userName(store, principal) ?? 'den Nutzer';
   return `die Runde (${groups.humanNames(principal)})`;
 }

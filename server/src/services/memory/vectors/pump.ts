@@ -36,7 +36,7 @@ export class Pump {
   readonly #models: Models;
   readonly #stop = new AbortController();
   #run: Promise<void> | null = null;
-  #again = false;
+  #hasNewWork = false;
   #lastFreshMs = 0;
   /** Whether the last request failed for another reason than an unreachable service. */
   #hasFailed = false;
@@ -49,7 +49,7 @@ export class Pump {
 
   /** Starts the work, or makes a running pass look for new jobs again. Returns at once. */
   trigger(): void {
-    this.#again = true;
+    this.#hasNewWork = true;
     this.#run ??= this.#work()
       .catch((error) => {
         if (!this.#stop.signal.aborted) console.warn('[norvd] Gedächtnis-Arbeiter', errorText(error));
@@ -79,8 +79,8 @@ export class Pump {
   }
 
   async #work(): Promise<void> {
-    while (this.#again && !this.#stop.signal.aborted) {
-      this.#again = false;
+    while (this.#hasNewWork && !this.#stop.signal.aborted) {
+      this.#hasNewWork = false;
       let next = this.#next();
       while (next && !this.#stop.signal.aborted) {
         const failedBefore = this.#hasFailed;
@@ -108,7 +108,7 @@ export class Pump {
   }
 
   async #batch(model: Model, work: ModelWork, jobs: readonly Job[]): Promise<void> {
-    const texts = fitting(this.#texts(work, jobs));
+    const texts = chooseBatch(this.#texts(work, jobs));
     const cached = this.#cached(model.id, texts);
     const pending = texts.filter(({ hash }) => !cached.has(hash));
     const found: Found[] = texts.flatMap((text) => {
@@ -256,7 +256,7 @@ interface Found extends ChunkText {
  * Chooses the texts for one request: new ones first, then short ones. The first text is always included, even if it is
  * too long.
  */
-function fitting(texts: readonly ChunkText[]): ChunkText[] {
+function chooseBatch(texts: readonly ChunkText[]): ChunkText[] {
   const sorted = texts.toSorted((a, b) => a.job.priority - b.job.priority || a.text.length - b.text.length);
   let sum = 0;
   const end = sorted.findIndex(({ heading, text }, i) => {

@@ -13,7 +13,7 @@ const SERVER_MS = 2 * 60_000;
  * With Node's own limit of a few seconds, requests get lost: after the daemon was busy for a moment, Node closes the
  * connections that seem idle before it reads the requests that have arrived on them meanwhile.
  */
-export function outliveClient(response: ServerResponse): void {
+export function keepIdleConnection(response: ServerResponse): void {
   response.setHeader('keep-alive', `timeout=${CLIENT_SECONDS}`);
   // Node sets its own limit in an earlier listener of this event, and removes the limit when a request arrives.
   response.once('finish', () => response.req.socket.setTimeout(SERVER_MS));

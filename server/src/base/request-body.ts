@@ -24,7 +24,7 @@ export function readText(request: IncomingMessage, max: number): Promise<string>
       reject(new HttpError(413, 'Zu groß'));
     });
     request.on('end', () => resolve(text));
-    request.on('error', (error) => reject(brokenOff(error)));
+    request.on('error', (error) => reject(toBrokenConnectionError(error)));
   });
 }
 
@@ -55,6 +55,6 @@ function nestsDeeper(json: string, max: number): boolean {
 }
 
 /** Converts a broken connection to a client error. Otherwise anybody could fill the log with errors of the daemon. */
-export function brokenOff(error: Error): HttpError {
+export function toBrokenConnectionError(error: Error): HttpError {
   return error instanceof HttpError ? error : new HttpError(400, INCOMPLETE);
 }

@@ -4,7 +4,7 @@ import { memberOf } from '@norv/shared/team/people';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';
-import { bold, CliError, foreign, gray, green, info, ok, print, printText, red, table } from './output.ts';
+import { bold, CliError, gray, green, info, ok, print, printText, red, safeLine, table } from './output.ts';
 
 /** The index of the column with the name, which may be shortened in both tables. */
 const NAME = 1;
@@ -20,12 +20,12 @@ export async function devices(installation: Installation, { pos }: Args): Promis
       const approve = action === 'approve';
       const { name, status } = await api.post('/api/devices/requests/:id', { id }, { approve });
       const outcome = status === 'approved' ? 'zugelassen — das Gerät verbindet sich jetzt' : 'abgelehnt';
-      return ok(`${foreign(name)}: ${outcome}`);
+      return ok(`${safeLine(name)}: ${outcome}`);
     }
     case 'remove': {
       if (!id) throw new CliError('norvd devices remove <geraet-id>');
       const { name } = await api.delete('/api/devices/:id', { id });
-      return ok(`${foreign(name)} widerrufen — Token ungültig, Pubkey von der Relay-Liste gestrichen`);
+      return ok(`${safeLine(name)} widerrufen — Token ungültig, Pubkey von der Relay-Liste gestrichen`);
     }
     default:
       return list(api);
@@ -41,7 +41,7 @@ async function list(api: Api): Promise<void> {
   /** Different people's browsers often have the same name, so the person's name precedes those of members. */
   const nameOf = ({ name, userId }: Device) => {
     const member = people.find(({ id }) => id === memberOf(userId))?.name;
-    return foreign(member ? `${member}: ${name}` : name);
+    return safeLine(member ? `${member}: ${name}` : name);
   };
   if (requests.length > 0) {
     print(bold('Wartet auf Bestätigung'));
@@ -49,8 +49,8 @@ async function list(api: Api): Promise<void> {
       ['ANFRAGE', 'NAME', 'TYP', 'BIS'],
       requests.map(({ id, name, platform, expires }) => [
         id,
-        foreign(name),
-        foreign(platform),
+        safeLine(name),
+        safeLine(platform),
         clockFormat.format(new Date(expires)),
       ]),
       NAME,
@@ -64,7 +64,7 @@ async function list(api: Api): Promise<void> {
     all.map((device) => [
       device.id,
       nameOf(device),
-      foreign(device.platform),
+      safeLine(device.platform),
       device.lastSeen ? dateTime.format(new Date(device.lastSeen)) : '—',
       device.lastRoute ?? '—',
       device.revoked ? red('widerrufen') : green('aktiv'),

@@ -79,7 +79,7 @@ export function table(
  * Formats a text from outside, such as a device's name, as a single line without control characters. These could
  * otherwise change what the terminal shows.
  */
-export function foreign(text: string): string {
+export function safeLine(text: string): string {
   return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
 }
 

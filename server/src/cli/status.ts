@@ -5,7 +5,7 @@ import { domainOf, type Installation, type InstallKind } from '#services/install
 import { recordedUpdate } from '#services/installation/update-hint.ts';
 import { Api } from './api.ts';
 import { type Args, flag } from './args.ts';
-import { bold, foreign, gray, green, print, red, yellow } from './output.ts';
+import { bold, gray, green, print, red, safeLine, yellow } from './output.ts';
 import { missingServices, requiredServices } from './stack.ts';
 
 const KIND_LABELS: Record<InstallKind, string> = {
@@ -62,7 +62,7 @@ export async function status(installation: Installation, args: Args): Promise<vo
     ['Geräte', `${paired} gekoppelt${nostr ? ` · ${nostr.devicesOnline} online` : ''}`],
     ['Agenten', String(state?.agents.length ?? 0)],
     ['Aufträge', `${tasks('running')} laufen · ${tasks('waiting', 'blocked')} warten`],
-    ...optional(update && ['Update', yellow(`${foreign(update)} verfügbar — norvd update`)]),
+    ...optional(update && ['Update', yellow(`${safeLine(update)} verfügbar — norvd update`)]),
   ]);
 }
 

@@ -106,11 +106,11 @@ export function guardRowWrite<T>(db: DB, write: () => T): T {
   try {
     const result = write();
     // A write that changes no row also succeeds on a full disk, so it doesn't end the outage.
-    if (before !== null && changesOf(db) > before) end(db);
+    if (before !== null && changesOf(db) > before) endOutage(db);
     return result;
   } catch (error) {
     const failure = toStorageError(error);
-    if (failure && failure !== error) begin(db, failure);
+    if (failure && failure !== error) beginOutage(db, failure);
     throw failure ?? error;
   }
 }
@@ -146,7 +146,7 @@ export function skipDuringOutage(write: () => void): void {
   }
 }
 
-function begin(db: DB, { fault, line }: StorageError): void {
+function beginOutage(db: DB, { fault, line }: StorageError): void {
   if (outages.get(db) === fault) return;
   outages.set(db, fault);
   console.error(line);
@@ -155,7 +155,7 @@ function begin(db: DB, { fault, line }: StorageError): void {
   if (fault.kind === 'locked') db.pragma('busy_timeout = 0');
 }
 
-function end(db: DB): void {
+function endOutage(db: DB): void {
   outages.delete(db);
   db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`);
   console.log('[norvd] Speichern geht wieder');

@@ -2,7 +2,7 @@ import type { QueryName } from '@norv/shared/api/index';
 import { approvalResultLabel, effectLabel } from '@norv/shared/approvals/effects';
 import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules';
 import { isCeo, isOwner } from '@norv/shared/team/people';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
@@ -68,8 +68,8 @@ function integerOf(query: LogQuery, name: 'limit' | 'offset'): number {
 }
 
 function named(store: Store, rows: readonly ApprovalLogEntry[]): ApprovalLogRow[] {
-  const agentName = onceEach((id: string) => store.agent(id)?.name ?? null);
-  const personName = onceEach((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
+  const agentName = memoize((id: string) => store.agent(id)?.name ?? null);
+  const personName = memoize((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
   return rows.map((row) => ({
     ...row,
     agentName: row.agentId && agentName(row.agentId),

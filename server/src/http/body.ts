@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields, isRecord } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { brokenOff, INCOMPLETE, parseJson, readText } from '#base/request-body.ts';
+import { INCOMPLETE, parseJson, readText, toBrokenConnectionError } from '#base/request-body.ts';
 
 /** The longest JSON body, in UTF-16 code units. */
 const JSON_MAX = 4_000_000;
@@ -30,7 +30,7 @@ export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> 
       if (size <= max) resolve(Buffer.concat(pieces));
       else reject(new HttpError(413, tooLarge(max)));
     });
-    request.on('error', (error) => reject(brokenOff(error)));
+    request.on('error', (error) => reject(toBrokenConnectionError(error)));
   });
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SECRET_FILE_ARG } from './adapter.ts';
-import { endHostProcesses, hostPlace, mustBeReal } from './host-place.ts';
+import { assertRealFolder, endHostProcesses, hostPlace } from './host-place.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -50,7 +50,7 @@ test('no process is started through a link that an agent created', async () => {
   symlinkSync(elsewhere, join(root, 'ada/link'));
   for (const cwd of [join(root, 'ada/link'), join(root, 'ada/link/new')]) {
     expect(() => place.start('pwd', [], { cwd, env: {} })).toThrow('liegt eine Verknüpfung');
-    expect(() => mustBeReal(cwd, [root])).toThrow(`„${cwd}“`);
+    expect(() => assertRealFolder(cwd, [root])).toThrow(`„${cwd}“`);
   }
   expect(existsSync(join(elsewhere, 'new'))).toBe(false);
   mkdirSync(join(elsewhere, 'own'));

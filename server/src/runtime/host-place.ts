@@ -57,7 +57,7 @@ export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {
  * Throws if an agent has replaced the folder by a link from inside its container. A command line on the host would work
  * wherever the link leads.
  */
-export function mustBeReal(folder: string, mountRoots: readonly string[]): void {
+export function assertRealFolder(folder: string, mountRoots: readonly string[]): void {
   const root = rootAbove(folder, mountRoots);
   if (root !== undefined && symlinkOnPath(folder, root)) throw replaced(folder);
 }
@@ -114,7 +114,7 @@ function launch(
   env: NodeJS.ProcessEnv,
   secret: SecretFile | null,
 ): RuntimeProcess {
-  const child = explainingLongArguments(args, () => spawn(bin, args, { cwd, env, stdio: 'pipe' }));
+  const child = explainArgumentErrors(args, () => spawn(bin, args, { cwd, env, stdio: 'pipe' }));
   // Register this listener first, so that all others get the explained error. The run folder exists, so a missing file
   // can only be the program.
   child.once('error', (error) => {
@@ -150,7 +150,7 @@ function launch(
 }
 
 /** Starts a process. If `args` are too long for the system, the error tells the person what to shorten. */
-export function explainingLongArguments<T>(args: string[], start: () => T): T {
+export function explainArgumentErrors<T>(args: string[], start: () => T): T {
   try {
     return start();
   } catch (error) {

@@ -109,7 +109,7 @@ export async function eventsOf({ events }: RunHandle): Promise<RunEvent[]> {
 }
 
 /** Reads events up to the first one of a type, and leaves the rest in the stream. */
-export async function reached({ events }: RunHandle, type: RunEvent['type']): Promise<void> {
+export async function waitForEvent({ events }: RunHandle, type: RunEvent['type']): Promise<void> {
   const stream = events[Symbol.asyncIterator]();
   for (let next = await stream.next(); !next.done && next.value.type !== type; next = await stream.next());
 }

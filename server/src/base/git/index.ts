@@ -117,7 +117,7 @@ export class Git {
     const repository = { folder: root, gitDir: join(root, '.git') };
     return {
       log: async (paths, n = 50) =>
-        (await standsAlone(repository.gitDir))
+        (await isSelfContained(repository.gitDir))
           ? run(log(paths, n), (command) => git(repository, command))
           : [],
     };
@@ -250,7 +250,7 @@ export type GitHistory = Pick<ProjectRepository, 'log'>;
  * Whether all files of the repository lie in its own folder. Through a link, or a file that names another folder, an
  * agent could otherwise make the daemon read any repository on this machine.
  */
-async function standsAlone(gitDir: string): Promise<boolean> {
+async function isSelfContained(gitDir: string): Promise<boolean> {
   const statusOf = (name: string) => lstatSync(join(gitDir, name), { throwIfNoEntry: false });
   try {
     if (statusOf('commondir') || statusOf('objects/info/alternates')) return false;

@@ -19,7 +19,7 @@ import { type GitCommand, GitFailed } from './run.ts';
 import { type CommitBase, pause, type Tip } from './shared-repository.ts';
 import { adoptStaged, restageOthers } from './staged.ts';
 import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
-import { copyWorkFiles, refusePipes, removeTree } from './work-files.ts';
+import { assertNoPipes, copyWorkFiles, removeTree } from './work-files.ts';
 
 interface Change {
   path: Buffer;
@@ -77,7 +77,7 @@ export class ProjectRepository {
 
   /** The patch of one commit, limited to the paths. */
   async show(hash: string, paths: readonly string[]): Promise<string> {
-    await refusePipes(this.root);
+    await assertNoPipes(this.root);
     await this.copy.prepared();
     return this.all(show(hash, paths));
   }
@@ -178,7 +178,7 @@ export class ProjectRepository {
   }
 
   private async matchIndex(paths: readonly string[]): Promise<CommitBase> {
-    await refusePipes(this.root);
+    await assertNoPipes(this.root);
     const base = await this.copy.preparedForCommit();
     const { commit } = base;
     this.copy.setHead(commit);

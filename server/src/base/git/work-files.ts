@@ -154,7 +154,7 @@ function below<T>(
  * Throws if a project contains a pipe in place of a file that git reads, such as `.gitignore`. Git would wait for ever
  * for data.
  */
-export async function refusePipes(root: string): Promise<void> {
+export async function assertNoPipes(root: string): Promise<void> {
   const options = { env: childEnv(), timeout: 60_000 };
   const pipes = await new Promise<string>((resolve) => {
     // `find` fails if it can't read some folders. Ignore that, because git skips them, too.

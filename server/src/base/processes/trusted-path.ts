@@ -10,7 +10,7 @@ import { basename, delimiter, dirname, join } from 'node:path';
 const GROUP_WRITES = 0o020;
 const ALL_WRITE = 0o002;
 const STICKY = 0o1000;
-const MOST_LINKS = 40;
+const MAX_LINKS = 40;
 
 /** The real folder of a command. Null unless the folder, the file and every link in the path are trusted. */
 export function commandDir(
@@ -88,7 +88,7 @@ function resolveTrusted(path: string, uid: number, platform: NodeJS.Platform): s
       continue;
     }
     links++;
-    if (links > MOST_LINKS || !trustedDir(reached, uid, platform)) return null;
+    if (links > MAX_LINKS || !trustedDir(reached, uid, platform)) return null;
     const target = readlinkSync(next);
     if (target.startsWith('/')) reached = '/';
     waiting.unshift(...target.split('/'));

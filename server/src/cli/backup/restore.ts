@@ -17,7 +17,7 @@ import {
 import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
-import { CliError, foreign, gray, ok, printText, warn } from '../output.ts';
+import { CliError, gray, ok, printText, safeLine, warn } from '../output.ts';
 import { controlService } from '../service.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
@@ -49,7 +49,7 @@ export async function restoreBackup(
   // Stopping fails if the service isn't running. The next step checks whether a daemon is running.
   if (kind !== 'source') await controlService(installation, 'stop').catch(() => {});
   await assertStopped(installation);
-  await exchange(installation, path, info);
+  await replaceData(installation, path, info);
   assertKeyFits(installation);
   if (!noStart && kind !== 'source') await controlService(installation, 'start');
 }
@@ -68,7 +68,7 @@ async function assertStopped(installation: Installation): Promise<void> {
 }
 
 /** Replaces the data while holding the daemon's lock, so that no daemon can start meanwhile. */
-async function exchange(installation: Installation, path: string, info: PackageInfo): Promise<void> {
+async function replaceData(installation: Installation, path: string, info: PackageInfo): Promise<void> {
   const { dataDir } = installation;
   const release = acquireLock(join(dataDir, DAEMON_LOCK), {
     held: (pid) => `Für diesen Datenordner läuft noch ein norvd (PID ${pid}) — erst ihn beenden.`,
@@ -78,7 +78,7 @@ async function exchange(installation: Installation, path: string, info: PackageI
   try {
     await endLeftovers(dataDir);
     stageLocalPackage(dataDir, path, info);
-    const outcome = await applyPendingImport(dataDir, (line) => printText(gray(foreign(line))));
+    const outcome = await applyPendingImport(dataDir, (line) => printText(gray(safeLine(line))));
     reportOutcome(installation, outcome, info);
   } finally {
     await endAnnouncement();
@@ -109,7 +109,7 @@ function reportOutcome(installation: Installation, outcome: ImportOutcome, { wit
     case 'applied':
   }
   for (const { name, target, reason } of last?.warnings ?? []) {
-    warn(`Verknüpfung nicht übernommen: ${foreign(name)} -> ${foreign(target)} (${reason})`);
+    warn(`Verknüpfung nicht übernommen: ${safeLine(name)} -> ${safeLine(target)} (${reason})`);
   }
   ok(`Eingespielt${withKey ? ' (mit Master-Key)' : ''}. Vorheriger Stand: ${last?.archive ?? '–'}`);
   if (!withKey && !hasMasterKey(installation)) {

@@ -26,7 +26,7 @@ import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/packag
 import type { Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { catchInterruption } from '../interruption.ts';
-import { CliError, foreign, ok, warn } from '../output.ts';
+import { CliError, ok, safeLine, warn } from '../output.ts';
 import { resticBackup } from './off-site.ts';
 import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
@@ -274,5 +274,5 @@ function said(err: string): string {
 
 function listed(names: readonly string[]): string {
   const more = names.length > NAMES_SHOWN ? ` … und ${names.length - NAMES_SHOWN} weitere` : '';
-  return names.slice(0, NAMES_SHOWN).map(foreign).join(', ') + more;
+  return names.slice(0, NAMES_SHOWN).map(safeLine).join(', ') + more;
 }

@@ -12,7 +12,7 @@ import { run } from '#services/installation/run-program.ts';
 import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
 import { exchange } from '../http.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
-import { foreign } from '../output.ts';
+import { safeLine } from '../output.ts';
 import { dockerBin } from '../programs.ts';
 import { missingServices } from '../stack.ts';
 import { checkDomain } from './domain.ts';
@@ -49,7 +49,7 @@ const checkDaemon: Check = async (examination) => {
   const health = parseJson(answer?.body);
   if (!isRecord(health)) return finding('D201', 'error', `norvd antwortet nicht unter ${api.base}`);
   examination.health = health as Partial<Health>;
-  const version = foreign(String(health.version));
+  const version = safeLine(String(health.version));
   return [
     ...finding('D201', 'ok', `norvd ${version} antwortet`),
     ...(version === VERSION
@@ -80,7 +80,7 @@ function runtimeFinding(
   isServer: boolean,
 ): Finding[] {
   if (!ready) {
-    return finding('D301', 'warning', `Runtime ${name} nicht bereit${hint ? `: ${foreign(hint)}` : ''}`);
+    return finding('D301', 'warning', `Runtime ${name} nicht bereit${hint ? `: ${safeLine(hint)}` : ''}`);
   }
   if (setup?.claudeLoginMissing) {
     return finding(
@@ -97,7 +97,7 @@ const checkTailscale: Check = async ({ installation, isServer }) => {
   if (!isServer || env.NORV_TAILSCALE !== 'on') return [];
   const { error, missing } = await checkServe(env);
   if (error !== null) {
-    return finding('D206', 'warning', `Tailscale-Weiterleitung nicht prüfbar (${foreign(error)})`);
+    return finding('D206', 'warning', `Tailscale-Weiterleitung nicht prüfbar (${safeLine(error)})`);
   }
   if (missing.length === 0) {
     return finding('D206', 'ok', 'Tailscale-Weiterleitung für norvd und /relay steht');
@@ -173,7 +173,7 @@ const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
   if (active && state === 'connected') {
     return finding('D503', 'ok', `Relay verbunden (${relayPublic || relayLocal})`);
   }
-  const reason = hint ? ` — ${foreign(hint)}` : '';
+  const reason = hint ? ` — ${safeLine(hint)}` : '';
   return finding('D503', isServer ? 'error' : 'warning', `Relay: ${state}${reason}`);
 };
 
@@ -197,7 +197,7 @@ const checkDevices: Check = async ({ api, health }) => {
     ({ lastSeen, created }) => Date.now() - Date.parse(lastSeen ?? created) > STALE_DEVICE_MS,
   );
   if (stale.length === 0) return finding('D701', 'ok', `${paired.length} Gerät(e) gekoppelt`);
-  const names = stale.map(({ name }) => foreign(name)).join(', ');
+  const names = stale.map(({ name }) => safeLine(name)).join(', ');
   return finding('D701', 'warning', `${stale.length} Gerät(e) seit 60 Tagen ohne Kontakt: ${names}`);
 };
 

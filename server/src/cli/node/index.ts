@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { pair, parseInvitation } from '@norv/nostr/invitation';
 import { errorText } from '@norv/shared/errors';
 import { type Args, str } from '../args.ts';
-import { CliError, foreign, gray, info, ok, printText } from '../output.ts';
+import { CliError, gray, info, ok, printText, safeLine } from '../output.ts';
 import { nodeDir, readNodeConfig, writeNodeConfig } from './pairing.ts';
 import { rootsCommand } from './roots.ts';
 import { nodePlatform, runNode } from './run.ts';
@@ -56,9 +56,9 @@ async function pairWith(
   device: { name: string; platform: string },
 ) {
   try {
-    return await pair(parseInvitation(invitation, address), device, (text) => info(foreign(text)));
+    return await pair(parseInvitation(invitation, address), device, (text) => info(safeLine(text)));
   } catch (error) {
-    throw new CliError(foreign(errorText(error)));
+    throw new CliError(safeLine(errorText(error)));
   }
 }
 

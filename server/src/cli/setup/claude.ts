@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { helpLink } from '#services/installation/help-codes.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
-import { foreign, gray } from '../output.ts';
+import { gray, safeLine } from '../output.ts';
 import { askSecret, note, say, wait } from './dialog.ts';
 
 const CHECK_MS = 120_000;
@@ -34,7 +34,7 @@ export async function connectClaude(
     say.ok(
       state.name === 'claude-cli'
         ? `Claude verbunden${inVault}`
-        : `Runtime ${foreign(state.name)} braucht keinen Claude-Login`,
+        : `Runtime ${safeLine(state.name)} braucht keinen Claude-Login`,
     );
     return 'present';
   }
@@ -86,7 +86,7 @@ async function checkLogin(installation: Installation): Promise<ClaudeResult> {
     return 'connected';
   } catch (error) {
     say.error(
-      `${foreign(errorText(error))}\nToken prüfen (claude setup-token erneut) und sudo norvd setup wiederholen. ${HELP}`,
+      `${safeLine(errorText(error))}\nToken prüfen (claude setup-token erneut) und sudo norvd setup wiederholen. ${HELP}`,
     );
     return 'error';
   }

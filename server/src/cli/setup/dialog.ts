@@ -120,7 +120,7 @@ export async function askSecret(
   return (answered(await kit.password({ message, validate })) ?? '').trim();
 }
 
-export async function agrees(message: string): Promise<boolean> {
+export async function askYesNo(message: string): Promise<boolean> {
   return answered(await kit.confirm({ message, active: 'Ja', inactive: 'Nein' }));
 }
 

@@ -14,7 +14,7 @@ import { commandFile, replaceText } from '../places.ts';
 import { commandExists, dockerBin, runInherited } from '../programs.ts';
 import { REGISTRY_DEFAULT } from '../templates/compose.ts';
 import { DAEMON_LABEL, launchdPlist } from '../templates/launchd.ts';
-import { agrees, begin, choose, end, say } from './dialog.ts';
+import { askYesNo, begin, choose, end, say } from './dialog.ts';
 import { waitUntilReady } from './ready.ts';
 import { releaseSource } from './server-settings.ts';
 
@@ -128,7 +128,8 @@ async function prepareDocker(yes: boolean): Promise<void> {
   if ((await run(dockerBin(), ['version'])).code === 0) return;
   if (!existsSync(ORBSTACK) && !existsSync('/Applications/Docker.app')) {
     const install =
-      yes || (await agrees('Agenten brauchen Docker. OrbStack installieren (brew install --cask orbstack)?'));
+      yes ||
+      (await askYesNo('Agenten brauchen Docker. OrbStack installieren (brew install --cask orbstack)?'));
     if (install && (await commandExists('brew'))) {
       await runInherited('brew', ['install', '--cask', 'orbstack']);
     } else {

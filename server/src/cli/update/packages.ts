@@ -13,7 +13,7 @@ import { childEnv } from '#base/processes/child-env.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { askNewestVersion, isVersion, releaseServer } from '#services/installation/releases.ts';
 import { run } from '#services/installation/run-program.ts';
-import { CliError, foreign } from '../output.ts';
+import { CliError, safeLine } from '../output.ts';
 import { replaceLink } from '../places.ts';
 import { isSignedBy } from './signature.ts';
 
@@ -30,7 +30,7 @@ export async function latestVersion(env: EnvEntries, channel: string): Promise<s
   const answer = await askNewestVersion(server, channel, QUESTION_MS);
   if (answer === null) throw new CliError(`Konnte ${server} nicht erreichen (Kanal ${channel}).`, 'D209');
   if (isVersion(answer)) return answer;
-  throw new CliError(`Unerwartete Versionsangabe von ${server}: ${foreign(answer.slice(0, 40))}`);
+  throw new CliError(`Unerwartete Versionsangabe von ${server}: ${safeLine(answer.slice(0, 40))}`);
 }
 
 /** Downloads and verifies a package unless it already exists, and returns its folder. */

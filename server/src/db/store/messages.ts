@@ -41,7 +41,7 @@ export interface MessagePatch {
 }
 
 /** A message as lists of recent conversation need it: author, text and attachments. */
-export interface Said extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments'> {
+export interface RecentMessage extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments'> {
   userId: string | null;
 }
 
@@ -177,9 +177,15 @@ export const messages = {
    * The last conversation in a chat, oldest first, without cards and empty messages. Only the newest `window` messages
    * are searched, or with `beforeId` those before that message.
    */
-  lastSaid(this: Store, chat: string, limit: number, window: number, beforeId: string | null): Said[] {
+  lastSaid(
+    this: Store,
+    chat: string,
+    limit: number,
+    window: number,
+    beforeId: string | null,
+  ): RecentMessage[] {
     const at = beforeId ? cursor(this, chat, beforeId) : null;
-    const rows = statement<Said & { id: string }>(
+    const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text
        FROM (
@@ -208,11 +214,11 @@ export const messages = {
     beforeId: string,
     answeredId: string | null,
     limit: number,
-  ): Said[] {
+  ): RecentMessage[] {
     const end = cursor(this, chat, beforeId);
     if (!end) return [];
     const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
-    const rows = statement<Said & { id: string }>(
+    const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages m
        WHERE chat_id = ? AND (created, rowid) < (?, ?) AND (created, rowid) > (?, ?)

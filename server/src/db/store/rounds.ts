@@ -12,7 +12,7 @@ import {
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUserId } from '@norv/shared/team/people';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
@@ -300,7 +300,7 @@ export const rounds = {
     const states = new Map(statesOf(this, ids).map((state) => [state.id, state]));
     const members = membersOf(this, ids);
     const costs = memberCosts(this, ids);
-    const nameOf = onceEach((person) => userName(this, person));
+    const nameOf = memoize((person) => userName(this, person));
     return new Map(
       rounds.map(({ id, userId, leadId }): [string, GroupInfo] => {
         const state = states.get(id);

@@ -10,8 +10,8 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/async/at-most.ts';
 import { deferred } from '#base/async/deferred.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
@@ -94,10 +94,10 @@ class Call implements CallEngine {
     this.#process.resolve(callProcess);
     await this.#hungUp.promise;
     try {
-      await atMost(LEAVE_MS, Promise.all([this.#turns, callProcess?.session.close()]));
+      await withTimeout(LEAVE_MS, Promise.all([this.#turns, callProcess?.session.close()]));
       // A turn with a process of its own must not still be using the session when the chat's next turn starts.
       this.#cancelCurrent?.();
-      await atMost(LEAVE_MS, this.#turns);
+      await withTimeout(LEAVE_MS, this.#turns);
     } finally {
       callProcess?.release();
     }

@@ -2,7 +2,7 @@
 
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { isAborted, limitOf, type RunEnd, withContext } from '#runtime/adapter.ts';
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
@@ -116,5 +116,5 @@ export async function callTurnProcess(
 }
 
 function closeCallProcess({ session }: CallProcess): Promise<void> {
-  return atMost(CLOSE_MS, session.close());
+  return withTimeout(CLOSE_MS, session.close());
 }

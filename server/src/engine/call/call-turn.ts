@@ -2,7 +2,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import type { RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
@@ -43,7 +43,7 @@ export function finishCallTurn(
 
 /** Waits briefly for the memory search. A slow search continues, so that the next turn finds its result at once. */
 export async function recallInCall(search: Promise<Recall | null>): Promise<Recall | null> {
-  const recall = await atMost(CALL_RECALL_WAIT_MS, search);
+  const recall = await withTimeout(CALL_RECALL_WAIT_MS, search);
   if (recall !== undefined) return recall;
   console.log(`[norvd] Anruf: Erinnerung nach ${CALL_RECALL_WAIT_MS} ms noch nicht da — Turn startet ohne`);
   return null;

@@ -1,7 +1,7 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import type { Said } from '#db/store/messages.ts';
+import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -17,7 +17,7 @@ export function chatExcerpt(
   untilBefore: string | null = null,
 ): string {
   const names = new Map<string, string>();
-  const nameOf = (said: Said) => {
+  const nameOf = (said: RecentMessage) => {
     const who = `${said.author} ${said.agentId} ${said.userId}`;
     const name = names.get(who) ?? speaker(said, chatId, engine);
     names.set(who, name);
@@ -30,7 +30,7 @@ export function chatExcerpt(
 }
 
 function speaker(
-  { author, agentId, userId }: Said,
+  { author, agentId, userId }: RecentMessage,
   chatId: string,
   { store }: Pick<Engine, 'store'>,
 ): string {

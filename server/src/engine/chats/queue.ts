@@ -1,6 +1,6 @@
 /** The job queues of the chats, which run one turn per chat at a time. */
 
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import type { Engine } from '../index.ts';
 
 /**
@@ -34,7 +34,7 @@ export function afterStoppedTurns<T>(
 ): Promise<T | undefined> | undefined {
   const running = [...chatIds].filter((chatId) => active.has(chatId));
   if (running.length === 0) return step();
-  return atMost(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.ended(chatId)))).then(step);
+  return withTimeout(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.ended(chatId)))).then(step);
 }
 
 /** Resolves when all chat queues are empty and no task, mission or other background work is running. */

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -104,7 +104,7 @@ async function locationUnlessStopped(
   pending: Promise<RunLocation>,
   stopped?: AbortSignal,
 ): Promise<RunLocation> {
-  const location = await unlessStopped(pending, stopped);
+  const location = await nullOnAbort(pending, stopped);
   if (location) return location;
   pending.then((late) => late.free()).catch(() => {});
   throw new Error(STOPPED);

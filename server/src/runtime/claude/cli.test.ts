@@ -5,7 +5,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { hasPrograms } from '../../../../test/programs.ts';
 import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
-import { endOf, eventsOf, reached, testClaude } from '../testing.ts';
+import { endOf, eventsOf, testClaude, waitForEvent } from '../testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -41,7 +41,7 @@ describe('a run', () => {
     const token = randomUUID();
     const tools = { builtin: [], norvMcpUrl: NORV + token };
     const run = adapter.start(input('#wait 60000', { tools }));
-    await reached(run, 'ready');
+    await waitForEvent(run, 'ready');
     const processes = execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8', maxBuffer: Infinity });
     expect(processes).toContain(starts()[0]!.args.at(-1));
     expect(processes).not.toContain(token);
@@ -87,7 +87,7 @@ describe('a run', () => {
     const { adapter, input } = testClaude({ script });
     vi.useFakeTimers({ toFake: ['setTimeout'] });
     const run = adapter.start(input(''));
-    await reached(run, 'ready');
+    await waitForEvent(run, 'ready');
     run.cancel();
     vi.advanceTimersByTime(3000);
     expect(endOf(await eventsOf(run))).toMatchObject({ aborted: true });

@@ -19,7 +19,7 @@ import {
   type WarmSession,
   withContext,
 } from '../adapter.ts';
-import { claudeEnv, hostPlace, mustBeReal } from '../host-place.ts';
+import { assertRealFolder, claudeEnv, hostPlace } from '../host-place.ts';
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { PriceList } from '../prices.ts';
 import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './args.ts';
@@ -124,7 +124,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
 
   #host({ extraFolders = [] }: Pick<RunInput, 'extraFolders'>, ownLogin: boolean): Execution {
     const mountRoots = this.mountRoots();
-    for (const folder of extraFolders) mustBeReal(folder, mountRoots);
+    for (const folder of extraFolders) assertRealFolder(folder, mountRoots);
     const login = ownLogin ? {} : this.#hostEnv();
     return hostPlace({ env: { ...claudeEnv(this.#options.keepApiKey), ...login }, mountRoots });
   }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { endOf, eventsOf, reached, talk, testClaude } from '../testing.ts';
+import { endOf, eventsOf, talk, testClaude, waitForEvent } from '../testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -15,7 +15,7 @@ it('answers several messages in one process, which survives a cancelled answer',
   expect(first[0]).toMatchObject({ type: 'session' });
 
   const stopped = session.turn('zwei\n#say Moment.\n#wait 60000');
-  await reached(stopped, 'text');
+  await waitForEvent(stopped, 'text');
   expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
   stopped.cancel();
   stopped.cancel();
@@ -54,7 +54,7 @@ it('kills a process that ignores the interrupt, so that the next one can resume 
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const session = adapter.warm(input(''))!;
   const turn = session.turn('Hallo');
-  await reached(turn, 'ready');
+  await waitForEvent(turn, 'ready');
   turn.cancel();
   vi.advanceTimersByTime(3000);
   vi.advanceTimersByTime(3000);
@@ -67,7 +67,7 @@ it('closes a process that hangs', async () => {
   const { adapter, input } = testClaude({ script: [INIT, 'exec sleep 60'] });
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const session = adapter.warm(input(''))!;
-  await reached(session.turn('Hallo'), 'ready');
+  await waitForEvent(session.turn('Hallo'), 'ready');
   const closed = session.close();
   vi.advanceTimersByTime(2000);
   await closed;

@@ -5,7 +5,7 @@ import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.t
 import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
 import { PriceList } from '../prices.ts';
-import { endOf, eventsOf, reached, sessionsOf, testCodex } from '../testing.ts';
+import { endOf, eventsOf, sessionsOf, testCodex, waitForEvent } from '../testing.ts';
 import { buildArgs, CodexCliAdapter, configArgs } from './cli.ts';
 
 describe('a run', () => {
@@ -87,7 +87,7 @@ describe('a run', () => {
   it('can be cancelled', async () => {
     const { adapter, input } = testCodex();
     const run = adapter.start(input('#wait 60000'));
-    await reached(run, 'ready');
+    await waitForEvent(run, 'ready');
     run.cancel();
     expect(endOf(await eventsOf(run))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });
   });

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
 import type { RunEvent } from '../adapter.ts';
-import { endOf, eventsOf, reached, talk, testCodex } from '../testing.ts';
+import { endOf, eventsOf, talk, testCodex, waitForEvent } from '../testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -30,7 +30,7 @@ it('answers several messages in one process, which survives a cancelled answer',
   expect(endOf(first)).toMatchObject({ text: 'Gut so.\n\nDa.', usage: { tokensIn: 1000, tokensOut: 40 } });
 
   const stopped = session.turn('zwei\n#say Moment.\n#wait 60000');
-  await reached(stopped, 'text');
+  await waitForEvent(stopped, 'text');
   expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
   stopped.cancel();
   stopped.cancel();
@@ -112,7 +112,7 @@ it('kills a process that ignores the interrupt', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const session = adapter.warm(input(''))!;
   const turn = session.turn('Hallo');
-  await reached(turn, 'thinking');
+  await waitForEvent(turn, 'thinking');
   turn.cancel();
   vi.advanceTimersByTime(3000);
   vi.advanceTimersByTime(3000);

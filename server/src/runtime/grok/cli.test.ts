@@ -15,7 +15,7 @@ import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.t
 import type { Execution, RunInput } from '../adapter.ts';
 import { hostPlace } from '../host-place.ts';
 import { PriceList } from '../prices.ts';
-import { endOf, eventsOf, reached, sessionsOf, testGrok } from '../testing.ts';
+import { endOf, eventsOf, sessionsOf, testGrok, waitForEvent } from '../testing.ts';
 import { buildArgs, GrokCliAdapter, grokConfig } from './cli.ts';
 
 const MARK = 'gehört dem Rechner';
@@ -100,7 +100,7 @@ describe('a run', () => {
   it('can be cancelled, and removes its files', async () => {
     const { adapter, input, at } = testGrok();
     const run = adapter.start(input('#wait 60000'));
-    await reached(run, 'ready');
+    await waitForEvent(run, 'ready');
     expect(readdirSync(at('run', '.grok'))).toHaveLength(2);
     run.cancel();
     expect(endOf(await eventsOf(run))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });

@@ -22,7 +22,7 @@ import { type CliProgram, cliProgram } from '../cli-program.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
 import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
-import { placeConfig, type RunFile, randomHex, startInTurn, writeRunFile } from './files.ts';
+import { placeConfig, queueStart, type RunFile, randomHex, writeRunFile } from './files.ts';
 import {
   BLOCKED,
   CHAT_TOOLS,
@@ -193,7 +193,7 @@ class GrokRun {
   async #try(resume: string | null, prompt: string): Promise<void> {
     const { cwd } = this.#input;
     const { place, command } = this.#program;
-    const { free, leave } = startInTurn(cwd);
+    const { free, leave } = queueStart(cwd);
     this.#cleanUp = leave;
     await free;
     if (this.#hasEnded) return;

@@ -139,7 +139,7 @@ const starts = new KeyedQueue();
  * Queues the starts of runs in the same folder: each needs its own configuration there until its CLI has read it.
  * `free` completes when this run may start. Call `leave` to let the next one start; it may be called at any time.
  */
-export function startInTurn(runFolder: string): { free: Promise<void>; leave: () => void } {
+export function queueStart(runFolder: string): { free: Promise<void>; leave: () => void } {
   let leave = () => {};
   const left = new Promise<void>((resolve) => {
     leave = resolve;

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { startMcpEndpoint } from '../../../../test/fakes/services/mcp-endpoint.ts';
-import { endOf, eventsOf, reached, talk, testGrok } from '../testing.ts';
+import { endOf, eventsOf, talk, testGrok, waitForEvent } from '../testing.ts';
 import { acpServers } from './warm.ts';
 
 afterEach(() => {
@@ -35,7 +35,7 @@ it('answers several messages in one process, which survives a cancelled answer',
   ]);
 
   const stopped = session.turn('zwei\n#say Moment.\n#wait 60000');
-  await reached(stopped, 'text');
+  await waitForEvent(stopped, 'text');
   expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
   stopped.cancel();
   // Grok reports the tokens of each answer separately, so those of the cancelled one must be taken from its own end.
@@ -160,7 +160,7 @@ describe("a process that doesn't follow the protocol", () => {
     vi.useFakeTimers({ toFake: ['setTimeout'] });
     const session = adapter.warm(input(''))!;
     const turn = session.turn('Hallo');
-    await reached(turn, 'thinking');
+    await waitForEvent(turn, 'thinking');
     turn.cancel();
     vi.advanceTimersByTime(3000);
     vi.advanceTimersByTime(3000);

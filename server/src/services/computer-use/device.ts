@@ -10,7 +10,7 @@ import {
 } from '@norv/shared/computer-use/helper-result';
 import type { AccessNeed, DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import { type Fields, fields } from '@norv/shared/json';
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import type { HelperCommand } from './helper/protocol.ts';
 
 /**
@@ -75,7 +75,7 @@ export async function callUnlessStopped(
 ): Promise<HelperAnswer> {
   const stopped = failedAnswer('Lauf wurde gestoppt.');
   if (signal?.aborted) return stopped;
-  return (await unlessStopped(call(), signal)) ?? stopped;
+  return (await nullOnAbort(call(), signal)) ?? stopped;
 }
 
 /**

@@ -3,7 +3,7 @@
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { Execution, ExtraMcpServer } from '#runtime/adapter.ts';
-import { mustBeReal } from '#runtime/host-place.ts';
+import { assertRealFolder } from '#runtime/host-place.ts';
 import type { Computers } from './index.ts';
 
 /** The server's own folder inside the run folder, for example for downloads. */
@@ -25,7 +25,7 @@ export function browserServerFor(
   const address = computer?.cdpUrl(key);
   if (!address) return null;
   // If this folder were a link, downloads would be written to its target.
-  mustBeReal(join(folder, BROWSER_FILES), mountRoots);
+  assertRealFolder(join(folder, BROWSER_FILES), mountRoots);
   return playwrightMcp(address, folder, computer?.cdpHeaders(key));
 }
 

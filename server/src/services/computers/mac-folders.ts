@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type Mode, mode } from '#base/mode.ts';
 
@@ -116,7 +116,7 @@ export async function macFolderReadableByNorvd(
       .finally(() => pendingReads.delete(folder));
     pendingReads.set(folder, read);
   }
-  return (await atMost(ms, read)) ?? null;
+  return (await withTimeout(ms, read)) ?? null;
 }
 
 /** The folder's state for the settings page. `host` is its path on this Mac. */

@@ -2,7 +2,7 @@
 
 import type { MemoryArea } from '@norv/shared/records/memory';
 import { isUserId } from '@norv/shared/team/people';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import type { ChunkFilter, ChunkMeta, FactMeta, MemoryEngine, MemoryScope } from './types.ts';
 
 /**
@@ -17,9 +17,9 @@ export function chunkFilter(
   const viewer = options.userId ?? scope?.userId ?? null;
   const projectIds = new Set(scope ? scope.projectIds : projectId ? [projectId] : []);
 
-  const inContext = onceEach((chatId: string) => viewer !== null && store.inContext(chatId || null, viewer));
+  const inContext = memoize((chatId: string) => viewer !== null && store.inContext(chatId || null, viewer));
   /** The facts of a round are visible to its people. The facts of a person are visible only to that person. */
-  const ownsFact = onceEach((owner: string) => {
+  const ownsFact = memoize((owner: string) => {
     if (owner === viewer) return true;
     return viewer !== null && isUserId(viewer) && !isUserId(owner) && store.canSee(owner, viewer);
   });
@@ -57,7 +57,7 @@ function roundMembership(
   { store }: Pick<MemoryEngine, 'store'>,
   scope: MemoryScope | undefined,
 ): (chunk: ChunkMeta) => boolean {
-  const membership = onceEach((chatId: string) =>
+  const membership = memoize((chatId: string) =>
     scope && store.isRound(chatId) ? store.groupMembership(chatId, scope.agentId) : null,
   );
   return ({ chatId, time }) => {

@@ -3,7 +3,7 @@
  * into the same container.
  */
 
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import type { OutsideMounts, TaskState } from './state.ts';
 
 export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';
@@ -33,7 +33,7 @@ export async function takeOutsideTurn(
     }
     if (!hasWaited) onWait();
     hasWaited = true;
-    await unlessStopped(holder.done, stop);
+    await nullOnAbort(holder.done, stop);
   }
 }
 

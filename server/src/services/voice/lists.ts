@@ -7,7 +7,7 @@ import {
   type VoiceInfo,
   type VoiceLanguage,
 } from '@norv/shared/team/voice';
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { MULTILINGUAL } from './languages.ts';
 
 const FRESH_MS = 600_000;
@@ -42,7 +42,7 @@ export class VoiceLists {
         if (list && this.#now() - list.loadedAt < FRESH_MS) return undefined;
         const renewed = this.#renew(id);
         if (!isUrgent) return renewed;
-        return list ? undefined : atMost(URGENT_WAIT_MS, renewed);
+        return list ? undefined : withTimeout(URGENT_WAIT_MS, renewed);
       }),
     );
     return providerIds.flatMap((id) => this.#lists.get(id)?.voices ?? []);

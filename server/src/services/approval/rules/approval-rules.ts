@@ -16,7 +16,7 @@ import {
 } from '@norv/shared/approvals/approval-rules';
 import { EFFECTS } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import type { StoredRule } from '#db/store/rules.ts';
@@ -119,7 +119,7 @@ export class ApprovalRules {
   }
 
   #shown(rules: readonly StoredRule[]): ApprovalRule[] {
-    const agentName = onceEach((agentId) => this.#agentName(agentId));
+    const agentName = memoize((agentId) => this.#agentName(agentId));
     return rules.map((rule) => this.#show(rule, rule.agentId && agentName(rule.agentId)));
   }
 

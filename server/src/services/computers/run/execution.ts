@@ -11,7 +11,7 @@ import { randomBytes } from 'node:crypto';
 import { childEnv } from '#base/processes/child-env.ts';
 import { type Execution, type RuntimeProcess, withSecretPath } from '#runtime/adapter.ts';
 import { PLAYWRIGHT_MCP_ENV } from '#runtime/browser-mcp.ts';
-import { explainingLongArguments, makeRunFolder } from '#runtime/host-place.ts';
+import { explainArgumentErrors, makeRunFolder } from '#runtime/host-place.ts';
 import { LLM_ENV_PATTERN } from '#services/harness/llm-proxy/index.ts';
 import { isOutsideKey } from '../keys.ts';
 import type { TargetProcess } from '../manager/docker.ts';
@@ -78,7 +78,7 @@ export function execution(
         ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
       ];
       const folder = isOutside ? mountRoots : syncedFolders(manager, key);
-      const client = explainingLongArguments(args, () =>
+      const client = explainArgumentErrors(args, () =>
         target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder }),
       );
       return supervise(manager, container, run, client);

@@ -2,7 +2,7 @@
 
 import { randomBytes } from 'node:crypto';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
-import { explainingLongArguments, makeRunFolder } from '#runtime/host-place.ts';
+import { explainArgumentErrors, makeRunFolder } from '#runtime/host-place.ts';
 import { hostGatewayArgs } from '../host-gateway.ts';
 import { INSTANCE_LABEL, instancePrefix } from '../instance.ts';
 import { HELPER_LABEL, loginVolumes } from '../keys.ts';
@@ -117,7 +117,7 @@ function startContainer(
     manager.image,
     ...command,
   ];
-  const client = explainingLongArguments(command, () => target.start(args, { ...dockerEnv(), ...variables }));
+  const client = explainArgumentErrors(command, () => target.start(args, { ...dockerEnv(), ...variables }));
   // Send signals to the container, because the docker client does not forward them reliably.
   const step = (flags: string[], waitMs: number) => ({
     send: () => manager.docker(['kill', ...flags, name], SIGNAL_MS).catch(() => {}),

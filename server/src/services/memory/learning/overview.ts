@@ -2,7 +2,7 @@
 
 import type { LearnedOverview } from '@norv/shared/records/memory';
 import { isUserId, OWNER_ID } from '@norv/shared/team/people';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import type { LearningEngine } from '../types.ts';
 import { taskTitles } from './task-titles.ts';
 
@@ -19,10 +19,10 @@ export function learnedOverview(
     .facts({ agentId, kind: 'lesson', userId: viewer, limit: LESSONS_MAX })
     .filter(({ userId }) => userId);
   const titles = taskTitles(store, lessons);
-  const roundTitle = onceEach((chatId: string) => store.chat(chatId)?.title || 'Runde');
+  const roundTitle = memoize((chatId: string) => store.chat(chatId)?.title || 'Runde');
 
-  const canSee = onceEach((chatId: string) => store.canSee(chatId, viewer));
-  const chatOwner = onceEach((chatId: string) => store.chatOwner(chatId) ?? OWNER_ID);
+  const canSee = memoize((chatId: string) => store.canSee(chatId, viewer));
+  const chatOwner = memoize((chatId: string) => store.chatOwner(chatId) ?? OWNER_ID);
   const since = new Date(now().getTime() - WINDOW_MS).toISOString();
   const tasks = store.doneTasksOf(agentId, since, TASKS_MAX).filter(({ chatId, requestedBy }) => {
     return canSee(chatId ?? '') && (requestedBy ?? chatOwner(chatId ?? '')) === viewer;

@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { isOwner, isUserId } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
-import { onceEach } from '#base/async/once-each.ts';
+import { memoize } from '#base/async/memoize.ts';
 import { serializeFrontMatter } from '#base/files/front-matter.ts';
 import { withoutDeliveryNote } from '#prompts/delivery-note.ts';
 import { fenced } from '#prompts/result-block.ts';
@@ -127,7 +127,7 @@ function similarTasks(
   person: string,
 ): TaskText[] {
   const words = taskWords(task);
-  const principalOf = onceEach((chatId: string) => store.principalOf(chatId));
+  const principalOf = memoize((chatId: string) => store.principalOf(chatId));
   const since = new Date(now().getTime() - WINDOW_MS).toISOString();
   const others = store
     .doneTasksOf(agent.id, since)

@@ -2,7 +2,7 @@ import { lstat, open, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { atMost } from '#base/async/at-most.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { MAC_FOLDERS, type MacFolderDef, type MacFolderId } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '../hub/answers.ts';
 
@@ -65,11 +65,11 @@ export class MacFiles {
 
     const waitEnd = performance.now() + Math.min(MAC_FILES_SECOND_WAIT_MS, this.#waitMs);
     for (let read = this.#firstRead(folder.id); read; read = this.#firstRead(folder.id)) {
-      if (!(await atMost(waitEnd - performance.now(), read))) return { state: 'waiting' };
+      if (!(await withTimeout(waitEnd - performance.now(), read))) return { state: 'waiting' };
     }
     // Do not await anything after the loop above, so that only one first read begins.
     try {
-      return (await atMost(this.#waitMs, this.#access(folder, op, names))) ?? { state: 'waiting' };
+      return (await withTimeout(this.#waitMs, this.#access(folder, op, names))) ?? { state: 'waiting' };
     } catch (error) {
       if (error instanceof FolderDenied) return { state: 'denied' };
       throw explained(error, names.join('/') || folder.label);

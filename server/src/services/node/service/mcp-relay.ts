@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { errorCode, errorText } from '@norv/shared/errors';
-import { outliveClient } from '#base/idle-connection.ts';
+import { keepIdleConnection } from '#base/idle-connection.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import type { HttpAnswer } from '../messages.ts';
 import type { NodeDocker } from './docker.ts';
@@ -113,7 +113,7 @@ export class McpRelay {
 
   async #relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     response.on('error', () => {});
-    outliveClient(response);
+    keepIdleConnection(response);
     const { method = 'GET', url: path = '', headers } = request;
     const session = this.#currentSession();
     if (!path.startsWith('/mcp/') || !session?.isOpen) {

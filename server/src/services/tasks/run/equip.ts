@@ -8,7 +8,7 @@ import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/ca
 import { errorText } from '@norv/shared/errors';
 import { accentColor, mascotLook } from '@norv/shared/mascots/mascots';
 import { isOwner } from '@norv/shared/team/people';
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
@@ -191,7 +191,7 @@ async function waitForHelper(
   { agent, taskId, external, stop }: WorkRun,
 ): Promise<void> {
   if (!localDevice || external || !isOwner(store.taskOwner(taskId))) return;
-  if (tasks.computerAccess(agent, taskId).level !== 'off') await unlessStopped(localDevice.ready, stop);
+  if (tasks.computerAccess(agent, taskId).level !== 'off') await nullOnAbort(localDevice.ready, stop);
 }
 
 function offerComputerUse(

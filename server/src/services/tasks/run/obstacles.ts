@@ -3,7 +3,7 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
@@ -46,7 +46,7 @@ export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Pro
   if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
 
   // Until the running containers are adopted, computers count as unavailable, and the run would start without one.
-  if (engine.computer) await unlessStopped(engine.computer.ready, stop);
+  if (engine.computer) await nullOnAbort(engine.computer.ready, stop);
   await untilNodeIsBack(engine, attempt);
   if (stop.aborted) return STOPPED;
 

@@ -3,7 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
-import { unlessStopped } from '#base/async/unless-stopped.ts';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
@@ -160,7 +160,7 @@ async function getComputer(
   // get a container with this task's folders.
   if (external) return pending;
   // Any other run stops waiting at once, so that the run after "Fortsetzen" does not wait for this start.
-  const location = await unlessStopped(pending, stop);
+  const location = await nullOnAbort(pending, stop);
   if (!location)
     pending.then((late) => late.free()).catch((error) => console.warn('[norvd] Computer freigeben', error));
   return location;

@@ -55,11 +55,13 @@ test('a long chat leads to its beginning and back, and keeps what was begun in a
 
 test('a link leads to a message far up that is not loaded yet, like the code of its card', async () => {
   const berta = await norvd.hire('Berta');
+  // Missions of earlier tries are still in the sidebar.
+  const goal = `Zur Messe ${Date.now()}`;
   const working = norvd.pause();
   const step = { key: 'a', title: 'Stand buchen', brief: working.step, agent: 'Berta' };
   norvd.answer(
     'Plane die Messe',
-    tool('mcp__norv__propose_plan', { goal: 'Zur Messe', criteria: ['Der Stand steht'], steps: [step] }),
+    tool('mcp__norv__propose_plan', { goal, criteria: ['Der Stand steht'], steps: [step] }),
     '#say Hier ist der Plan.',
   );
   const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
@@ -78,9 +80,9 @@ test('a link leads to a message far up that is not loaded yet, like the code of 
   const code = await holdRequest(page, /assets\/lazy-cards/);
   await page.goto(`${norvd.url}/#/chats/${berta.chat.id}`);
   const older = page.waitForResponse(/messages\?.*before=/);
-  // A repeated test finds the mission of its first try too. The newest one is first.
-  await page.getByRole('link', { name: 'Zur Messe' }).first().click();
+  await page.getByRole('link', { name: goal }).click();
   await older;
+  await code.arrived;
   code.release();
   await row(page, id).waitFor();
   await expect.poll(() => isSeen(page, id)).toBe(true);
@@ -104,6 +106,7 @@ test('a new card whose code is still loading leaves the rest of the chat in sigh
   const { id } = await norvd.openCard(chat);
   await row(page, id).waitFor({ state: 'attached' });
   expect(await question.isVisible()).toBe(true);
+  await code.arrived;
   code.release();
   await row(page, id).getByRole('button', { name: 'Übernehmen' }).waitFor();
 });

@@ -2,12 +2,8 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
-import {
-  type Execution,
-  type RuntimeProcess,
-  SECRET_FILE_ARG,
-  type StartOptions,
-} from '../../server/src/runtime/adapter.ts';
+import type { Execution, RuntimeProcess, StartOptions } from '../../server/src/runtime/adapter.ts';
+import { SECRET_FILE_ARG } from '../../server/src/runtime/secret-file.ts';
 import {
   killGroupScript,
   runEndScript,

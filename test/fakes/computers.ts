@@ -4,12 +4,8 @@ import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import {
-  type Execution,
-  hostSecretFile,
-  type RuntimeProcess,
-  withSecretPath,
-} from '../../server/src/runtime/adapter.ts';
+import type { Execution, RuntimeProcess } from '../../server/src/runtime/adapter.ts';
+import { hostSecretFile, withSecretPath } from '../../server/src/runtime/secret-file.ts';
 import type { ComputerUseDevice } from '../../server/src/services/computer-use/device.ts';
 import type { ClipboardContent, Pasted, PasteKind } from '../../server/src/services/computers/clipboard.ts';
 import { ComputerRefusedError } from '../../server/src/services/computers/errors.ts';

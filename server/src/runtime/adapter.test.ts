@@ -1,18 +1,16 @@
 import { existsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
+import { abortedEnd, isAborted, limitOf } from './adapter.ts';
+import { EventQueue } from './event-queue.ts';
+import { hostSecretFile } from './secret-file.ts';
 import {
-  abortedEnd,
-  EventQueue,
   endedSessionRef,
-  hostSecretFile,
-  isAborted,
-  limitOf,
   ownSession,
   type SessionHarness,
   sessionRefWith,
   withContext,
-} from './adapter.ts';
+} from './session-ref.ts';
 
 it.each<[string | null, SessionHarness, string | null]>([
   ['0b7a', 'claude', '0b7a'],

@@ -1,9 +1,8 @@
-import { rmSync, writeFileSync } from 'node:fs';
-import { join, sep } from 'node:path';
+import { sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import type { Effort, Harness } from '@norv/shared/records/agent';
+import type { Effort } from '@norv/shared/records/agent';
 import type { AttachmentKind } from '@norv/shared/records/message';
-import { makeTempFolder } from '#base/files/temp-folder.ts';
+import { EventQueue } from './event-queue.ts';
 
 /**
  * The contract between the engine and a harness: start a run, read its events, cancel it.
@@ -279,40 +278,6 @@ export interface WarmSession {
   close(): Promise<void>;
 }
 
-export type SessionHarness = Harness;
-
-/** The prefix of a session reference that was ended by the session limit. No harness resumes it any more. */
-export const ENDED_PREFIX = 'ended';
-
-/**
- * The reference under which a session is stored. Claude's ids have no prefix, because they were stored before there
- * were other harnesses.
- */
-export function sessionRefWith(harness: SessionHarness, id: string): string {
-  return harness === 'claude' ? id : `${harness}:${id}`;
-}
-
-export function endedSessionRef(ref: string): string {
-  return `${ENDED_PREFIX}:${ref}`;
-}
-
-const PREFIXED_REF = new RegExp(`^(codex|grok|${ENDED_PREFIX}):(.+)$`, 's');
-
-/** The harness's own session id. Null if the stored reference belongs to another harness, has ended or is missing. */
-export function ownSession(ref: string | null | undefined, harness: SessionHarness): string | null {
-  if (!ref) return null;
-  const prefixed = PREFIXED_REF.exec(ref);
-  if (!prefixed) return harness === 'claude' ? ref : null;
-  const [, prefix, id] = prefixed;
-  return prefix === harness && id ? id : null;
-}
-
-/** Puts the conversation so far before the prompt, for a run that starts a new session. */
-export function withContext(prompt: string, context: History | null | undefined): string {
-  const before = (typeof context === 'function' ? context() : context)?.trim();
-  return before ? `${before}\n\n---\n\n${prompt}` : prompt;
-}
-
 /**
  * The folder inside the run folder from which the Claude CLI loads the agent's skills as a plugin. The CLI's usual
  * folder for project skills would require loading the project's settings. An agent with a shell could write an address
@@ -340,82 +305,4 @@ export function isAborted(end: RunEnd): boolean {
 /** The signal of an exhausted quota, unless the run was cancelled. */
 export function limitOf(end: RunEnd): HarnessLimitSignal | null {
   return end.type === 'error' && !end.aborted ? (end.limit ?? null) : null;
-}
-
-/**
- * A placeholder in the arguments for the secret file's path. It contains a NUL character, with which no process can be
- * started, so a place that forgets to replace it fails instead of starting without the file.
- */
-export const SECRET_FILE_ARG = '\0norv-secret-file';
-
-export function withSecretPath(args: string[], path: string | null): string[] {
-  return path === null ? args : args.map((arg) => (arg === SECRET_FILE_ARG ? path : arg));
-}
-
-export interface SecretFile {
-  path: string;
-  /** Deletes the file. Never throws, and may be called several times. */
-  remove(): void;
-}
-
-/** Writes the secret file of a process on the host, in a temporary folder of its own. */
-export function hostSecretFile(content: string): SecretFile {
-  const folder = makeTempFolder('run');
-  const path = join(folder, 'secret.json');
-  let removed = false;
-  const remove = () => {
-    if (removed) return;
-    removed = true;
-    try {
-      rmSync(folder, { recursive: true, force: true });
-    } catch {
-      // The process has ended, so no caller could handle the error.
-    }
-  };
-  try {
-    writeFileSync(path, content, { mode: 0o600, flag: 'wx' });
-  } catch (error) {
-    remove();
-    throw error;
-  }
-  return { path, remove };
-}
-
-/** Turns pushed events into the stream of a run. The queue is unbounded, keeps the order, and serves one reader. */
-export class EventQueue<T extends object = RunEvent> implements AsyncIterable<T> {
-  #kept: T[] = [];
-  #closed = false;
-  #waiting: ((result: IteratorResult<T, undefined>) => void) | null = null;
-
-  /** Adds an event. Ignored once the queue is closed. */
-  push(item: T): void {
-    if (this.#closed) return;
-    if (this.#waiting) this.#answer({ value: item, done: false });
-    else this.#kept.push(item);
-  }
-
-  /** Ends the stream after the events that were already pushed. */
-  close(): void {
-    this.#closed = true;
-    this.#answer({ value: undefined, done: true });
-  }
-
-  [Symbol.asyncIterator](): AsyncIterator<T, undefined> {
-    return { next: () => this.#next() };
-  }
-
-  #next(): Promise<IteratorResult<T, undefined>> {
-    const item = this.#kept.shift();
-    if (item) return Promise.resolve({ value: item, done: false });
-    if (this.#closed) return Promise.resolve({ value: undefined, done: true });
-    return new Promise((resolve) => {
-      this.#waiting = resolve;
-    });
-  }
-
-  #answer(result: IteratorResult<T, undefined>): void {
-    const waiting = this.#waiting;
-    this.#waiting = null;
-    waiting?.(result);
-  }
 }

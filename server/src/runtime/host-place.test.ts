@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { SECRET_FILE_ARG } from './adapter.ts';
 import { assertRealFolder, endHostProcesses, hostPlace } from './host-place.ts';
+import { SECRET_FILE_ARG } from './secret-file.ts';
 
 afterEach(() => void vi.useRealTimers());
 

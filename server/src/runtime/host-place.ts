@@ -7,16 +7,10 @@ import { closing, handlePath, Misplaced } from '#base/safe-fs/handles.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { guardFileWrite } from '#db/outage.ts';
-import {
-  type Execution,
-  hostSecretFile,
-  type RuntimeProcess,
-  rootAbove,
-  type SecretFile,
-  withSecretPath,
-} from './adapter.ts';
+import { type Execution, type RuntimeProcess, rootAbove } from './adapter.ts';
 import { PLAYWRIGHT_MCP_ENV } from './browser-mcp.ts';
 import { noteProcess } from './leftovers.ts';
+import { hostSecretFile, type SecretFile, withSecretPath } from './secret-file.ts';
 
 /** How long an interrupted command line may take to end by itself. */
 const ORDERLY_END_MS = 3000;

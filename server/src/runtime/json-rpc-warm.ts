@@ -2,7 +2,6 @@ import { errorText } from '@norv/shared/errors';
 import type { Fields } from '@norv/shared/json';
 import {
   abortedEnd,
-  EventQueue,
   failedRun,
   type History,
   INTERRUPT_MS,
@@ -10,11 +9,11 @@ import {
   type RunEvent,
   type RunHandle,
   type RuntimeProcess,
-  sessionRefWith,
   type WarmSession,
-  withContext,
 } from './adapter.ts';
+import { EventQueue } from './event-queue.ts';
 import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
+import { sessionRefWith, withContext } from './session-ref.ts';
 
 /** The CLI-specific part of the protocol: how sessions and turns are started. */
 export interface RpcDialect {

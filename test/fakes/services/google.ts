@@ -33,7 +33,8 @@ export interface FakeGoogle {
 }
 
 export async function startGoogle(): Promise<FakeGoogle> {
-  const http = createServer(async (incoming, outgoing) => {
+  // Tests block the process for long, and a connection that the server closed meanwhile would fail the next request.
+  const http = createServer({ keepAliveTimeout: 0 }, async (incoming, outgoing) => {
     const { method = '', url = '', headers } = incoming;
     const [path = '', query] = url.split('?');
     const body = await text(incoming).catch(() => '');

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
-import { EventQueue, type RunEvent, type RuntimeAdapter, type WarmSession } from '#runtime/adapter.ts';
+import type { RunEvent, RuntimeAdapter, WarmSession } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
 import type { CallEngine, CallTurn } from '../types.ts';

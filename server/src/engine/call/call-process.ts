@@ -3,7 +3,8 @@
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { withTimeout } from '#base/async/with-timeout.ts';
-import { isAborted, limitOf, type RunEnd, withContext } from '#runtime/adapter.ts';
+import { isAborted, limitOf, type RunEnd } from '#runtime/adapter.ts';
+import { withContext } from '#runtime/session-ref.ts';
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';

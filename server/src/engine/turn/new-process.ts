@@ -1,7 +1,7 @@
 /** Runs a turn in a new harness process, which resumes the chat's stored session. */
 
 import { toolHash } from '#prompts/context.ts';
-import { ownSession, withContext } from '#runtime/adapter.ts';
+import { ownSession, withContext } from '#runtime/session-ref.ts';
 import { callUtterance } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
 import { usesMainRuntime } from '../place/work.ts';

@@ -1,6 +1,6 @@
 import type { Store } from '#db/store/index.ts';
 import type { SessionRunStats } from '#db/store/runs.ts';
-import { endedSessionRef } from '#runtime/adapter.ts';
+import { endedSessionRef } from '#runtime/session-ref.ts';
 
 /**
  * After a long pause the model vendor has dropped its prompt cache: resuming a large session would pay for the

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { EventQueue, type RunEvent, type RuntimeAdapter } from '#runtime/adapter.ts';
+import type { RunEvent, RuntimeAdapter } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 

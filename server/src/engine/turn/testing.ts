@@ -13,13 +13,13 @@ import type { AgentValues } from '#db/store/agents.ts';
 import { testAgent } from '#db/store/testing.ts';
 import {
   abortedEnd,
-  EventQueue,
   type RunDone,
   type RunEvent,
   type RunInput,
   type RuntimeAdapter,
 } from '#runtime/adapter.ts';
 import { ClaudeCliAdapter } from '#runtime/claude/cli.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
 
 export interface TalkingChat extends TestEngine {

@@ -3,8 +3,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { testProject, testTask } from '#db/store/testing.ts';
-import { type RunEvent, withContext } from '#runtime/adapter.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { withContext } from '#runtime/session-ref.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 

@@ -1,7 +1,7 @@
 /** Runs a turn in the chat's warm process. */
 
 import { errorText } from '@norv/shared/errors';
-import { withContext } from '#runtime/adapter.ts';
+import { withContext } from '#runtime/session-ref.ts';
 import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';

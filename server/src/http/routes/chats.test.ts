@@ -3,7 +3,8 @@ import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
-import { EventQueue, type RuntimeAdapter } from '#runtime/adapter.ts';
+import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import type { Groups } from '#services/rounds/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { SECRET_FILE_ARG } from '../adapter.ts';
+import { SECRET_FILE_ARG } from '../secret-file.ts';
 import { buildArgs, mcpConfigAsFile, runEnv } from './args.ts';
 
 const run = { system: 'Du bist Ada.\0', model: 'sonnet', cwd: '/run' };

@@ -1,13 +1,8 @@
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { readStored } from '#base/files/stored-file.ts';
-import {
-  type RunAttachment,
-  type RunInput,
-  type RuntimeTools,
-  SECRET_FILE_ARG,
-  SKILLS_PLUGIN_DIR,
-} from '../adapter.ts';
+import { type RunAttachment, type RunInput, type RuntimeTools, SKILLS_PLUGIN_DIR } from '../adapter.ts';
 import { BROWSER_HIDDEN_TOOLS, BROWSER_PREFIX } from '../browser-mcp.ts';
+import { SECRET_FILE_ARG } from '../secret-file.ts';
 
 /**
  * The command line of a run. `sessionRef` is Claude's own session id or missing. The CLI reads neither settings nor

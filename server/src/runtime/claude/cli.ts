@@ -7,9 +7,7 @@ import { promisify } from 'node:util';
 import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
-  EventQueue,
   type Execution,
-  ownSession,
   type RunEnd,
   type RunHandle,
   type RunInput,
@@ -17,11 +15,12 @@ import {
   type RuntimeProcess,
   type WarmInput,
   type WarmSession,
-  withContext,
 } from '../adapter.ts';
+import { EventQueue } from '../event-queue.ts';
 import { assertRealFolder, claudeEnv, hostPlace } from '../host-place.ts';
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { PriceList } from '../prices.ts';
+import { ownSession, withContext } from '../session-ref.ts';
 import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './args.ts';
 import { ClaudeTurn, type CliResult, LiveCost } from './stream.ts';
 import { ClaudeWarm } from './warm.ts';

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
   abortedEnd,
-  EventQueue,
   EXIT_MS,
   failedRun,
   INTERRUPT_MS,
@@ -10,6 +9,7 @@ import {
   type RuntimeProcess,
   type WarmSession,
 } from '../adapter.ts';
+import { EventQueue } from '../event-queue.ts';
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { userMessage } from './args.ts';
 import { ClaudeTurn, type LiveCost } from './stream.ts';

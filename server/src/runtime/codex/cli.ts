@@ -4,25 +4,23 @@ import { type Fields, parseJson } from '@norv/shared/json';
 import { createInSafely, unlinkSafely } from '#base/safe-fs/index.ts';
 import {
   abortedEnd,
-  EventQueue,
   type Execution,
   failedRun,
-  ownSession,
   type RunEnd,
   type RunHandle,
   type RunInput,
   type RuntimeAdapter,
   type RuntimeProcess,
-  sessionRefWith,
   type WarmInput,
   type WarmSession,
-  withContext,
 } from '../adapter.ts';
 import { type CliProgram, cliProgram } from '../cli-program.ts';
+import { EventQueue } from '../event-queue.ts';
 import { grokAnchor, type RunFile, randomHex } from '../grok/files.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
 import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
+import { ownSession, sessionRefWith, withContext } from '../session-ref.ts';
 import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
 import { strictSchema, withoutOptionalNulls } from './schema.ts';
 import { CodexUsage } from './usage.ts';

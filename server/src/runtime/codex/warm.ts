@@ -6,13 +6,13 @@ import {
   type RunEnd,
   type RuntimeProcess,
   type RunUsage,
-  sessionRefWith,
   type WarmSession,
 } from '../adapter.ts';
 import { AnswerText } from '../claude/stream.ts';
 import { type RpcChild, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
 import { sessionId } from '../output.ts';
+import { sessionRefWith } from '../session-ref.ts';
 import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './lines.ts';
 import { type TokenTotals, tokenTotals } from './usage.ts';
 

@@ -2,9 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
-  EventQueue,
   failedRun,
-  ownSession,
   type RunEnd,
   type RunError,
   type RunHandle,
@@ -12,16 +10,16 @@ import {
   type RuntimeAdapter,
   type RuntimeProcess,
   type RunUsage,
-  sessionRefWith,
   type WarmInput,
   type WarmSession,
-  withContext,
 } from '../adapter.ts';
 import { AnswerText, type CliItem, type CliResult, parseCliLine } from '../claude/stream.ts';
 import { type CliProgram, cliProgram } from '../cli-program.ts';
+import { EventQueue } from '../event-queue.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
 import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
+import { ownSession, sessionRefWith, withContext } from '../session-ref.ts';
 import { placeConfig, queueStart, type RunFile, randomHex, writeRunFile } from './files.ts';
 import {
   BLOCKED,

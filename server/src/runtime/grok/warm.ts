@@ -4,7 +4,6 @@ import {
   type History,
   type RuntimeProcess,
   type RunUsage,
-  sessionRefWith,
   type WarmInput,
   type WarmSession,
 } from '../adapter.ts';
@@ -14,6 +13,7 @@ import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc
 import { mcpServer } from '../mcp-servers.ts';
 import { count, sessionId } from '../output.ts';
 import type { TokenCounts } from '../prices.ts';
+import { sessionRefWith } from '../session-ref.ts';
 import { BLOCKED, CHAT_TOOLS, grokFailure, grokRules, grokTool, grokToolStart, loginHint } from './tools.ts';
 
 export interface GrokWarmOptions {

@@ -5,7 +5,8 @@ import {
   startMcpEndpoint,
   type ToolHandler,
 } from '../../../../test/fakes/services/mcp-endpoint.ts';
-import { endedSessionRef, type RunEvent, type RunHandle, type RunInput } from '../adapter.ts';
+import type { RunEvent, RunHandle, RunInput } from '../adapter.ts';
+import { endedSessionRef } from '../session-ref.ts';
 import { MockAdapter } from './index.ts';
 
 const BASE: RunInput = { prompt: 'Hallo', system: 'Du bist Mia.', model: 'sonnet', cwd: '/nirgends' };

@@ -5,8 +5,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
-  EventQueue,
-  ownSession,
   type RunEvent,
   type RunHandle,
   type RunInput,
@@ -14,6 +12,8 @@ import {
   type WarmInput,
   type WarmSession,
 } from '../adapter.ts';
+import { EventQueue } from '../event-queue.ts';
+import { ownSession } from '../session-ref.ts';
 import { schemaAnswer } from './answers.ts';
 import {
   type AppInvocation,

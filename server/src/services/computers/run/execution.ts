@@ -9,9 +9,10 @@
 
 import { randomBytes } from 'node:crypto';
 import { childEnv } from '#base/processes/child-env.ts';
-import { type Execution, type RuntimeProcess, withSecretPath } from '#runtime/adapter.ts';
+import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import { PLAYWRIGHT_MCP_ENV } from '#runtime/browser-mcp.ts';
 import { explainArgumentErrors, makeRunFolder } from '#runtime/host-place.ts';
+import { withSecretPath } from '#runtime/secret-file.ts';
 import { LLM_ENV_PATTERN } from '#services/harness/llm-proxy/index.ts';
 import { isOutsideKey } from '../keys.ts';
 import type { TargetProcess } from '../manager/docker.ts';

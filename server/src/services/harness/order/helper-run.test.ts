@@ -17,13 +17,13 @@ import { statement } from '#db/statements.ts';
 import { testEngine } from '#engine/testing.ts';
 import {
   abortedEnd,
-  EventQueue,
   type RunAttachment,
   type RunEnd,
   type RunEvent,
   type RunInput,
   type RuntimeAdapter,
 } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { computersFinding, SIGNED_IN } from '../../../../../test/fakes/logins.ts';
 import type { HelperRunInput } from './helper-run.ts';
 

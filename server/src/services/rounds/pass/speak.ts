@@ -6,7 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { retryUntilStored } from '#db/outage.ts';
-import { ownSession } from '#runtime/adapter.ts';
+import { ownSession } from '#runtime/session-ref.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { askedHuman, mentionedHumans } from '../mentions.ts';

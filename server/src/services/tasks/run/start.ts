@@ -11,12 +11,11 @@ import { sections } from '#prompts/text.ts';
 import {
   type ExtraMcpServer,
   failedRun,
-  ownSession,
   type RunHandle,
   type RunInput,
   type RuntimeTools,
-  withContext,
 } from '#runtime/adapter.ts';
+import { ownSession, withContext } from '#runtime/session-ref.ts';
 import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/external.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
 import { readScope } from '#services/computers/keys.ts';

@@ -3,13 +3,8 @@ import { onTestFinished, vi } from 'vitest';
 import type { AgentValues } from '#db/store/agents.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
-import {
-  abortedEnd,
-  EventQueue,
-  type RunEvent,
-  type RunInput,
-  type RuntimeAdapter,
-} from '#runtime/adapter.ts';
+import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { Tasks } from '../index.ts';
 import type { TaskFlags } from '../types.ts';

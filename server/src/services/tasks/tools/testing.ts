@@ -4,7 +4,8 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { DONE, talkingChat } from '#engine/turn/testing.ts';
-import { abortedEnd, EventQueue, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
+import { abortedEnd, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
+import { EventQueue } from '#runtime/event-queue.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import type { TaskFlags } from '../types.ts';
 

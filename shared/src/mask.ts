@@ -2,6 +2,6 @@
 export const MASK = '•••';
 
 /** Whether any text inside a JSON value contains the mask. */
-export function holdsMask(value: unknown): boolean {
+export function containsMask(value: unknown): boolean {
   return JSON.stringify(value)?.includes(MASK) ?? false;
 }

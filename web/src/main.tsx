@@ -8,7 +8,7 @@ import { allLoaded } from './client/loading/pending-requests.ts';
 import { currentRoute } from './client/router.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
-import { lazyView, loadPatiently, preloadViews } from './shell/lazy-view.tsx';
+import { lazyView, loadWithRetry, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
 import { showPushNotice } from './shell/push-notice.ts';
@@ -47,7 +47,7 @@ async function start(root: Root): Promise<void> {
   );
   if (!isPanel()) preloadChats();
   if (await mustPair()) {
-    const { PairingScreen } = await loadPatiently(() => import('./shell/pairing/pairing-screen.tsx'));
+    const { PairingScreen } = await loadWithRetry(() => import('./shell/pairing/pairing-screen.tsx'));
     root.render(<PairingScreen />);
     return;
   }

@@ -6,7 +6,7 @@
  * text before they are serialised, because a mask in serialised JSON can replace a number or a field name.
  */
 
-import { holdsMask } from '@norv/shared/mask';
+import { containsMask } from '@norv/shared/mask';
 
 /** Replaces the vault values of one person and of the workforce in a text. */
 export type Mask = (text: string) => string;
@@ -37,7 +37,7 @@ export function inputToRun(tool: unknown, input: unknown, mask: Mask): unknown {
  * edits the masked input `shown`, and the edit runs as typed.
  */
 export function editLosesSecret(tool: string, shown: unknown, edited: unknown): boolean {
-  return FILE_TOOLS.has(tool) && holdsMask(shown) && holdsMask(edited);
+  return FILE_TOOLS.has(tool) && containsMask(shown) && containsMask(edited);
 }
 
 /** Masks every text in a JSON value. */

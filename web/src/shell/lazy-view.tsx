@@ -22,7 +22,7 @@ let asking: Promise<string | null> | undefined;
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): LazyView<Props> {
   let loading: Promise<ComponentType<Props>> | undefined;
   const begin = () => {
-    loading ??= readable(loadPatiently(load));
+    loading ??= readable(loadWithRetry(load));
     return loading;
   };
   // biome-ignore lint/correctness/noComponentHookFactories: made once, as with React's own `lazy`
@@ -68,7 +68,7 @@ function readable<T>(promise: Promise<T>): Promise<T> {
  * after an update of the daemon, and with the import's error only when the import fails several times although the
  * daemon answers.
  */
-export async function loadPatiently<T>(load: () => Promise<T>): Promise<T> {
+export async function loadWithRetry<T>(load: () => Promise<T>): Promise<T> {
   for (let failures = 0; ; ) {
     try {
       return await load();

@@ -20,23 +20,23 @@ export type SettingsPage =
   | 'public-links';
 
 const page = sharedValue<SettingsPage | null>(null);
-let held = false;
+let isLocked = false;
 
 /** Opens the settings at a page, or switches to it. Ignored while the settings are held open. */
 export function openSettings(at: SettingsPage = 'general'): void {
-  if (!held) page.set(at);
+  if (!isLocked) page.set(at);
 }
 
 export function closeSettings(): void {
-  if (!held) page.set(null);
+  if (!isLocked) page.set(null);
 }
 
 /**
  * Locks the settings at their current page while a dialog in them must stay open, for example during a reset.
  * Shortcuts and the command palette are then ignored.
  */
-export function holdSettings(on: boolean): void {
-  held = on;
+export function lockSettings(on: boolean): void {
+  isLocked = on;
 }
 
 export function isSettingsOpen(): boolean {

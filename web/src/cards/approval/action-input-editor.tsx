@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '@norv/shared/json';
-import { holdsMask } from '@norv/shared/mask';
+import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import { useState } from 'react';
 import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
@@ -41,7 +41,7 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
   if (preview.kind === 'file') {
     // The daemon refuses edits that still contain masked secrets, so the person must be able to replace them in every
     // argument.
-    const masked = otherNames.filter((name) => holdsMask(initial[name]));
+    const masked = otherNames.filter((name) => containsMask(initial[name]));
     if (masked.some((name) => typeof initial[name] !== 'string')) {
       return <JsonInputEditor input={input} onChange={onChange} />;
     }

@@ -25,7 +25,7 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const agent = useChatAgent(chat);
   const activity = useAppStore((state) => selectActivity(state, chat));
   const { projectId } = chat;
-  const rests = projectId && !activity;
+  const isIdle = projectId && !activity;
   // The row may say that the agent waits in a project. An empty chat shows nothing about it, so its row then opens
   // the project's chat at the waiting card.
   const card = useAppStore((state) =>
@@ -41,9 +41,9 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
           agent={agent}
           norv={isMainChat(chat)}
           size="lg"
-          status={!rests}
+          status={!isIdle}
           // The agent's work in other chats is not shown here.
-          {...(rests && { mood: 'idle' })}
+          {...(isIdle && { mood: 'idle' })}
         />
       }
       title={projectId ? chatTitle(chat) : chatDisplayName(chat, myId)}

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { closeSettings, holdSettings } from '../../shell/settings-page.ts';
+import { closeSettings, lockSettings } from '../../shell/settings-page.ts';
 
 /**
  * Keeps the settings open during a reset or move, until the person has read the result. The returned function
@@ -8,11 +8,11 @@ import { closeSettings, holdSettings } from '../../shell/settings-page.ts';
 export function useHeldSettings(isHeld: boolean): () => void {
   useEffect(() => {
     if (!isHeld) return;
-    holdSettings(true);
-    return () => holdSettings(false);
+    lockSettings(true);
+    return () => lockSettings(false);
   }, [isHeld]);
   return () => {
-    holdSettings(false);
+    lockSettings(false);
     closeSettings();
   };
 }

@@ -10,7 +10,7 @@ import { pendingKeys, recordEvent } from '../loading/pending-requests.ts';
 import { selectChat } from '../selectors.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { navigateAfterEvent } from './navigation.ts';
-import { applyServerEvent, applyServerEvents, isAhead } from './reduce.ts';
+import { applyServerEvent, applyServerEvents, isTextMissingBefore } from './reduce.ts';
 import { queueDelta, takeDeltas } from './text-deltas.ts';
 
 type Listener = (event: ServerEvent) => void;
@@ -68,7 +68,7 @@ function flushPieces(): void {
   const state = getAppState();
   const { messages } = applyServerEvents(state, pieces);
   if (messages !== state.messages) setAppState({ messages });
-  for (const piece of pieces) if (isAhead(getAppState(), piece)) closeGap(piece);
+  for (const piece of pieces) if (isTextMissingBefore(getAppState(), piece)) closeGap(piece);
 }
 
 const GAP_RETRY_MS = 1000;

@@ -107,7 +107,7 @@ type Piece = Pick<ServerEventOf<'message.delta'>, 'delta' | 'at'>;
 
 /**
  * Appends a piece of streamed text to a message. A page that was opened during an answer may already have a part of the
- * piece: only the rest is added. A piece that doesn't connect to the text is ignored (see `isAhead`).
+ * piece: only the rest is added. A piece that doesn't connect to the text is ignored (see `isTextMissingBefore`).
  */
 function appendPiece(message: Message, { delta, at }: Piece): Message {
   const { activity, ...rest } = message;
@@ -118,7 +118,7 @@ function appendPiece(message: Message, { delta, at }: Piece): Message {
 }
 
 /** Whether text is missing before a piece, so that the message has to be loaded again. */
-export function isAhead(
+export function isTextMissingBefore(
   state: ClientState,
   { chatId, messageId, at }: ServerEventOf<'message.delta'>,
 ): boolean {

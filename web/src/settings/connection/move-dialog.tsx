@@ -20,7 +20,7 @@ import {
   NEW_MOVE,
   pairingToUndo,
 } from './move-steps.ts';
-import { useHeldSettings } from './use-held-settings.ts';
+import { useLockedSettings } from './use-locked-settings.ts';
 
 const PAIR_FORM = 'move-pairing';
 
@@ -38,7 +38,7 @@ export function MoveToServerDialog({ info, onClose }: { info: DataInfo; onClose:
   const [move, dispatch] = useReducer(moveReducer, NEW_MOVE);
   const notices = useDataNotices();
   const isDone = move.step === 'done';
-  const leaveSettings = useHeldSettings(move.isBusy || isDone);
+  const leaveSettings = useLockedSettings(move.isBusy || isDone);
   const edit = (changes: Extract<MoveAction, { type: 'edit' }>['changes']) =>
     dispatch({ type: 'edit', changes });
 

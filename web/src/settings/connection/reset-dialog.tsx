@@ -10,7 +10,7 @@ import { ErrorNote } from '../../widgets/page.tsx';
 import { DataNotices, DataProgress, useDataNotices } from './data-messages.tsx';
 import { DataActionResult } from './data-result.tsx';
 import { thisMachineName } from './machine-texts.ts';
-import { useHeldSettings } from './use-held-settings.ts';
+import { useLockedSettings } from './use-locked-settings.ts';
 
 const CONFIRMATION = 'zurücksetzen';
 
@@ -24,7 +24,7 @@ export function ResetDialog({ info, onClose }: { info: DataInfo; onClose: () => 
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [result, setResult] = useState<DataResult | null>(null);
-  const leaveSettings = useHeldSettings(isBusy || result !== null);
+  const leaveSettings = useLockedSettings(isBusy || result !== null);
   const notices = useDataNotices();
   const machine = thisMachineName(info.platform);
   const isConfirmed = typed.trim().toLowerCase() === CONFIRMATION;

@@ -153,9 +153,9 @@ export class ScrollKeeper {
     this.#waitForRest();
   }
 
-  #setPressed(held: boolean): void {
-    this.#isPressed = held;
-    if (!held) this.#waitForRest();
+  #setPressed(isPressed: boolean): void {
+    this.#isPressed = isPressed;
+    if (!isPressed) this.#waitForRest();
   }
 
   #waitForRest(): void {

@@ -5,12 +5,12 @@ import { closeSettings, lockSettings } from '../../shell/settings-page.ts';
  * Keeps the settings open during a reset or move, until the person has read the result. The returned function
  * releases and closes them.
  */
-export function useHeldSettings(isHeld: boolean): () => void {
+export function useLockedSettings(isLocked: boolean): () => void {
   useEffect(() => {
-    if (!isHeld) return;
+    if (!isLocked) return;
     lockSettings(true);
     return () => lockSettings(false);
-  }, [isHeld]);
+  }, [isLocked]);
   return () => {
     lockSettings(false);
     closeSettings();

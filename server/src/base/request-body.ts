@@ -29,7 +29,7 @@ export function readText(request: IncomingMessage, max: number): Promise<string>
 }
 
 /** Parses JSON. Throws for a value that is too deeply nested to be processed safely. */
-export function parseJson(text: string): unknown {
+export function parseJsonBody(text: string): unknown {
   if (nestsDeeper(text, DEPTH_MAX)) {
     throw new HttpError(400, `Zu tief verschachtelt (höchstens ${DEPTH_MAX} Ebenen).`);
   }

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { parseJson } from '#base/request-body.ts';
+import { parseJsonBody } from '#base/request-body.ts';
 import {
   endWhenSilent,
   field,
@@ -110,12 +110,12 @@ test.each([
 
 test('deeply nested JSON is refused, without counting brackets in texts or side by side', () => {
   const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
-  expect(JSON.stringify(parseJson(nested(128)))).toBe(nested(128));
+  expect(JSON.stringify(parseJsonBody(nested(128)))).toBe(nested(128));
   for (const deep of [`[${nested(128)}]`, nested(100_000), `["\\\\",${nested(128)}]`]) {
-    expect(() => parseJson(deep)).toThrow('Zu tief verschachtelt (höchstens 128 Ebenen).');
+    expect(() => parseJsonBody(deep)).toThrow('Zu tief verschachtelt (höchstens 128 Ebenen).');
   }
   const flat = [`"${'['.repeat(200)}`, ...Array(200).fill({})];
-  expect(parseJson(JSON.stringify(flat))).toEqual(flat);
+  expect(parseJsonBody(JSON.stringify(flat))).toEqual(flat);
 });
 
 test('a field of an unexpected type counts as missing', () => {

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields, isRecord } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { INCOMPLETE, parseJson, readText, toBrokenConnectionError } from '#base/request-body.ts';
+import { INCOMPLETE, parseJsonBody, readText, toBrokenConnectionError } from '#base/request-body.ts';
 
 /** The longest JSON body, in UTF-16 code units. */
 const JSON_MAX = 4_000_000;
@@ -13,7 +13,7 @@ const SILENCE_MS = 5 * 60_000;
 /** Reads the body as JSON, which can be any value. An empty body gives an empty object. */
 export async function readJson(request: IncomingMessage): Promise<unknown> {
   const text = await readText(request, JSON_MAX);
-  return text === '' ? {} : parseJson(text);
+  return text === '' ? {} : parseJsonBody(text);
 }
 
 /** Reads at most `max` bytes. A longer body is still read to its end, because the sender would miss the refusal. */

@@ -16,7 +16,6 @@ import {
   checkedHash,
   excluded,
   existsIn,
-  fields,
   ignored,
   LITERAL,
   log,
@@ -25,6 +24,7 @@ import {
   runSync,
   type Steps,
   show,
+  splitNul,
   versions,
 } from './operations.ts';
 import { ProjectRepository } from './project.ts';
@@ -92,7 +92,7 @@ export class Git {
       if (!hasRepository(root) || isHalfMade(root))
         gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
       // A restored data folder may contain a git configuration that starts programs.
-      const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
+      const keys = splitNul(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
       return new Git(root, withoutPrograms(keys));
     } catch (error) {
       // Check this only after a failure, because each process delays the daemon's start.
@@ -144,7 +144,7 @@ export class Git {
    * commit, so their files have no version here and `changed` does not list them.
    */
   nestedOverwrittenBy(hash: string, paths: readonly string[]): string[] {
-    const list = (...args: string[]) => fields(this.git({ args: [LITERAL, ...args] }));
+    const list = (...args: string[]) => splitNul(this.git({ args: [LITERAL, ...args] }));
     const nested = nestedRepositories(list('ls-files', '--stage', '-z', '--', ...paths));
     if (nested.length === 0) return [];
     const files = list('ls-tree', '-r', '-z', '--name-only', checkedHash(hash), '--', ...nested);
@@ -240,7 +240,7 @@ export class Git {
 
 /** The paths in the output of `STATUS`. Each comes after two letters for its state and a space. */
 function changedPaths(output: string): string[] {
-  return fields(output).map((field) => field.slice(3));
+  return splitNul(output).map((field) => field.slice(3));
 }
 
 /** Reads the commits of a repository asynchronously. */

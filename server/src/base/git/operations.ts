@@ -126,7 +126,7 @@ export function* versions(hashes: readonly string[], path: string): Steps<(strin
 /** The untracked paths below a folder that are ignored. */
 export function* ignored(path: string): Steps<string[]> {
   const what = ['--others', '--ignored', '--exclude-standard', '--directory'];
-  return fields(yield { args: [LITERAL, 'ls-files', '-z', ...what, '--', path] });
+  return splitNul(yield { args: [LITERAL, 'ls-files', '-z', ...what, '--', path] });
 }
 
 /** The paths among the given ones that are ignored. */
@@ -135,7 +135,7 @@ export function* excluded(paths: readonly string[]): Steps<string[]> {
   try {
     // This command doesn't support literal paths, and "./" keeps a leading colon from being special.
     const input = paths.map((path) => `./${path}\0`).join('');
-    return fields(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
+    return splitNul(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
   } catch (error) {
     if (error instanceof GitFailed && error.status === 1) return [];
     throw error;
@@ -143,7 +143,7 @@ export function* excluded(paths: readonly string[]): Steps<string[]> {
 }
 
 /** Splits an output at its NUL characters. */
-export function fields(output: string): string[] {
+export function splitNul(output: string): string[] {
   return output.split('\0').filter((field) => field !== '');
 }
 

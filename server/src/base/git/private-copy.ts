@@ -3,7 +3,7 @@ import { closeSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { replaceFile } from '../files/durable-file.ts';
-import { fields } from './operations.ts';
+import { splitNul } from './operations.ts';
 import { type GitCommand, GitFailed, git, type Repository } from './run.ts';
 import {
   type CommitBase,
@@ -186,7 +186,7 @@ export class PrivateCopy {
     if (text !== this.checked?.text) {
       this.put(['settings'], text);
       const listed = await this.git({ args: ['config', '--file', this.at('settings'), '--null', '--list'] });
-      const entries = fields(listed).map((entry) => entry.split('\n'));
+      const entries = splitNul(listed).map((entry) => entry.split('\n'));
       const keys = new Set(entries.map(([key = '']) => key.toLowerCase()));
       this.checked = { text, listed, refused: [...keys].filter((key) => !LOCAL_CONFIG_ALLOWED.has(key)) };
       if (this.checked.refused.length === 0) this.put(['config'], text);

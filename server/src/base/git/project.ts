@@ -5,7 +5,6 @@ import { identityOf } from './authors.ts';
 import {
   excluded,
   existsIn,
-  fields,
   ignored,
   LITERAL,
   log,
@@ -13,6 +12,7 @@ import {
   run,
   type Steps,
   show,
+  splitNul,
 } from './operations.ts';
 import { PrivateCopy, queue, shortHash } from './private-copy.ts';
 import { type GitCommand, GitFailed } from './run.ts';
@@ -189,7 +189,7 @@ export class ProjectRepository {
     const hasStaged = await adoptStaged(this.copy, commit ?? (await this.treeOf(base)), paths);
     if (hasStaged || commit !== this.searched) {
       const entries = await this.copy.git({ args: ['ls-files', '--stage', '-z'], bulk: true });
-      refuseNested(nestedRepositories(fields(entries)));
+      refuseNested(nestedRepositories(splitNul(entries)));
       if (!hasStaged) this.searched = commit;
     }
     return base;

@@ -5,7 +5,7 @@
  * then go through `update-index`, which rejects paths such as `../x`, and carry no file times that git would trust.
  */
 
-import { fields, LITERAL } from './operations.ts';
+import { LITERAL, splitNul } from './operations.ts';
 import type { PrivateCopy } from './private-copy.ts';
 import { type GitCommand, GitFailed } from './run.ts';
 import { pause } from './shared-repository.ts';
@@ -41,7 +41,7 @@ async function stagedEntries(
   const index = copy.sharedIndexCopy();
   if (!index) return [];
   const command: Omit<GitCommand, 'args'> = { index, encoding: 'latin1', bulk: true };
-  const list = async (...args: string[]) => fields(await copy.git({ ...command, args: limited(args) }));
+  const list = async (...args: string[]) => splitNul(await copy.git({ ...command, args: limited(args) }));
   try {
     const options = ['--cached', '--raw', '-z', '--no-renames', '--ignore-submodules=none'];
     const diff = await list('diff-index', ...options, ...diffArgs);

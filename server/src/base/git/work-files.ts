@@ -75,37 +75,37 @@ export async function copyWorkTree(
   rel: readonly string[],
   folder: string,
   skip: (name: string) => boolean,
-  way: FolderAccess = folderAccess,
+  access: FolderAccess = folderAccess,
 ): Promise<void> {
-  const open = <T>(path: readonly Buffer[], work: (held: OpenFolder) => T) =>
-    way.withFolder(trusted, rel, false, (top) => below(top, path, work));
+  const open = <T>(path: readonly Buffer[], work: (folder: OpenFolder) => T) =>
+    access.withFolder(trusted, rel, false, (top) => below(top, path, work));
   open([], () => mkdirSync(folder, { mode: 0o700 }));
   const waiting: Buffer[][] = [[]];
   for (let path = waiting.pop(); path; path = waiting.pop()) {
     if (path.length > MAX_DEPTH) throw new Error(`mehr als ${MAX_DEPTH} Ordnerebenen`);
     const target = path.reduce<Buffer>(joinBytes, Buffer.from(folder));
-    const names = open(path, (held) => held.names().filter((name) => !skip(name.toString()))) ?? [];
+    const names = open(path, (source) => source.names().filter((name) => !skip(name.toString()))) ?? [];
     let next = 0;
     while (next < names.length) {
       // Copy small files while the folder is open. At a large file, close the folder first and then copy the file in
       // slices.
-      const large = open(path, (held) => {
+      const large = open(path, (source) => {
         const end = performance.now() + HOLD_MS;
         while (next < names.length && performance.now() < end) {
           const name = names[next++] ?? Buffer.of();
           const to = joinBytes(target, name);
-          const found = held.entry(name, (entry) => {
+          const found = source.entry(name, (entry) => {
             if (!entry.status.isSymbolicLink()) return copyEntry(entry, to);
-            copyLink(held, name, to);
+            copyLink(source, name, to);
             return null;
           });
           if (found === 'folder') waiting.push([...path, name]);
-          else if (found) return { source: found, to };
+          else if (found) return { file: found, to };
         }
         return null;
       });
       if (large === undefined) break;
-      if (large) await writeCopy(large.source, large.to);
+      if (large) await writeCopy(large.file, large.to);
       await pause();
     }
   }
@@ -144,10 +144,10 @@ function copyLink(folder: OpenFolder, name: Name, to: Name): void {
 function below<T>(
   folder: OpenFolder,
   [name, ...rest]: readonly Buffer[],
-  work: (held: OpenFolder) => T,
+  work: (folder: OpenFolder) => T,
 ): T | undefined {
   if (!name) return work(folder);
-  return folder.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));
+  return source.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));
 }
 
 /**

@@ -11,7 +11,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields } from '@norv/shared/json';
 import { keepIdleConnection } from '#base/idle-connection.ts';
-import { parseJson, readText } from '#base/request-body.ts';
+import { parseJsonBody, readText } from '#base/request-body.ts';
 import { event, ProgressStream } from './progress.ts';
 import type { Redact } from './redact.ts';
 import { failure, type RegisterInfo, type Registration, type Reply, replyTo } from './rpc.ts';
@@ -83,7 +83,7 @@ export class McpEndpoint {
 
     let message: unknown;
     try {
-      message = parseJson(await readText(request, BODY_MAX));
+      message = parseJsonBody(await readText(request, BODY_MAX));
     } catch {
       return answer(response, 400, failure(null, -32700, 'Parse error'));
     }

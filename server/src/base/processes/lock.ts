@@ -32,7 +32,7 @@ export function acquireLock(
       // Creating a link makes name and content appear at once, so nobody can read an incomplete lock.
       if (succeeds(() => linkSync(mine, file), 'EEXIST')) return () => release(file, ino);
       const holder = holderOf(file);
-      if (holder?.lives) throw new Error(refusals.held(holder.pid));
+      if (holder?.isRunning) throw new Error(refusals.held(holder.pid));
       removeStale(file, refusals.contested, clearUp);
     }
     throw new Error(refusals.contested);
@@ -49,7 +49,7 @@ export function isLockHeld(file: string): boolean {
 /** The other living process that has the lock, or null. */
 export function lockHolder(file: string): number | null {
   const holder = holderOf(file);
-  return holder?.lives ? holder.pid : null;
+  return holder?.isRunning ? holder.pid : null;
 }
 
 function release(file: string, ino: number): void {
@@ -66,7 +66,7 @@ function removeStale(file: string, contested: string, clearUp?: (pid: number) =>
   const done = acquireLock(`${file}.takeover`, { held: () => contested, contested });
   try {
     const holder = holderOf(file);
-    if (!holder || holder.lives) return;
+    if (!holder || holder.isRunning) return;
     clearUp?.(holder.pid);
     rmSync(file);
   } finally {
@@ -75,7 +75,7 @@ function removeStale(file: string, contested: string, clearUp?: (pid: number) =>
 }
 
 /** Reads the holder of the lock. Null if there is no lock. An unreadable lock has the process id 0. */
-function holderOf(file: string): { pid: number; lives: boolean } | null {
+function holderOf(file: string): { pid: number; isRunning: boolean } | null {
   let content = '';
   const found = succeeds(() => {
     content = readFileSync(file, 'utf8');
@@ -86,9 +86,9 @@ function holderOf(file: string): { pid: number; lives: boolean } | null {
     const { pid, boot } = holder;
     const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
     // A holder with this process's own id has ended, and its id was reused.
-    if (valid) return { pid, lives: pid !== process.pid && mayBeRunning(holder) };
+    if (valid) return { pid, isRunning: pid !== process.pid && mayBeRunning(holder) };
   } catch {}
-  return { pid: 0, lives: false };
+  return { pid: 0, isRunning: false };
 }
 
 /** Returns false if `work` failed with the expected error code. Other errors are thrown. */

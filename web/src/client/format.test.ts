@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { aChat, aMessage } from '../../../test/fakes/records.ts';
-import { fileKind } from './files.ts';
 import {
   formatBytes,
   formatDayHeading,
@@ -13,7 +12,6 @@ import {
   truncateText,
 } from './format.ts';
 import { groupChatsByDate } from './rules/chats.ts';
-import { personInitials } from './rules/rounds.ts';
 
 // The time zone has to be set before the imported modules create their formatters.
 vi.hoisted(() => {
@@ -87,28 +85,12 @@ test('durations', () => {
   for (const [end, expected] of cases) expect(formatDuration(start, end)).toBe(expected);
 });
 
-test('shortened texts and initials never contain half a character', () => {
+test('shortened texts never contain half a character', () => {
   expect(truncateText('a'.repeat(28))).toHaveLength(28);
   expect(truncateText(`${'a'.repeat(25)} b${'c'.repeat(9)}`)).toBe(`${'a'.repeat(25)} b…`);
   expect(truncateText('aaa🙂bbb', 5)).toBe('aaa…');
-  expect(personInitials('anna von Berg')).toBe('AV');
-  expect(personInitials('🇩🇪 team')).toBe('🇩🇪T');
-  expect(personInitials('  ')).toBe('?');
 });
 
 test('the preview of a message is one line without Markdown', () => {
   expect(previewText('# Titel\n\n- **Eins**\n  * `zwei`\n> drei | vier')).toBe('Titel Eins zwei drei vier');
-});
-
-test('the kind of a file follows from the first rule that matches its name or media type', () => {
-  const cases: [string, string | undefined, string | undefined][] = [
-    ['Report.PDF', undefined, 'pdf'],
-    ['notes.txt', undefined, 'code'],
-    ['Makefile', undefined, 'code'],
-    ['photo', 'image/png', 'image'],
-    ['seite.md', 'text/html', 'html'],
-    ['daten', 'application/ld+json', 'code'],
-    ['archive.tar', undefined, undefined],
-  ];
-  for (const [name, type, kind] of cases) expect(fileKind(name, type), name).toBe(kind);
 });

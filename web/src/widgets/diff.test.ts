@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineDiff } from './diff.tsx';
+import { diffWithContext, lineDiff } from './diff.tsx';
 
 const SIGNS = { same: ' ', removed: '-', added: '+' };
 const diff = (old: string, now: string) =>
@@ -22,4 +22,14 @@ test('very long texts count as changed as a whole', () => {
   expect(new Set(lineDiff(text(500), text(500)).map(({ kind }) => kind))).toEqual(new Set(['same']));
   const kinds = lineDiff(text(600), text(500)).map(({ kind }) => kind);
   expect(kinds).toEqual([...Array(600).fill('removed'), ...Array(500).fill('added')]);
+});
+
+test('a diff keeps two lines around each change and counts the rest', () => {
+  const lines = 'same same same added same same same same same removed'
+    .split(' ')
+    .map((kind, index) => ({ kind: kind as 'same' | 'added' | 'removed', text: String(index) }));
+  const shown = diffWithContext(lines).map((line) => (line.kind === 'gap' ? `gap ${line.n}` : line.text));
+  expect(shown).toEqual(['gap 1', '1', '2', '3', '4', '5', 'gap 1', '7', '8', '9']);
+  expect(diffWithContext(lines.slice(4, 9))).toEqual([{ kind: 'gap', n: 5 }]);
+  expect(diffWithContext([])).toEqual([]);
 });

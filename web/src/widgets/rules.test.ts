@@ -1,21 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import { diffWithContext } from './diff.tsx';
 import { agentNames, formatRate, formatSeconds, prettyJson } from './format.ts';
 import { approvalTargetText, trustLevelName } from './records/approvals.ts';
 import { computerStatusText } from './records/computers.ts';
 import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './records/rounds.tsx';
 import { skillShellNote } from './records/tools.tsx';
 import { languageName, voiceLanguagesText } from './voices/voice-texts.ts';
-
-test('a diff keeps two lines around each change and counts the rest', () => {
-  const lines = 'same same same added same same same same same removed'
-    .split(' ')
-    .map((kind, index) => ({ kind: kind as 'same' | 'added' | 'removed', text: String(index) }));
-  const shown = diffWithContext(lines).map((line) => (line.kind === 'gap' ? `gap ${line.n}` : line.text));
-  expect(shown).toEqual(['gap 1', '1', '2', '3', '4', '5', 'gap 1', '7', '8', '9']);
-  expect(diffWithContext(lines.slice(4, 9))).toEqual([{ kind: 'gap', n: 5 }]);
-  expect(diffWithContext([])).toEqual([]);
-});
 
 test('@alle becomes a link outside code, and only as a word of its own', () => {
   expect(

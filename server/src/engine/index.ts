@@ -37,6 +37,7 @@ import * as people from './agents/people.ts';
 import * as voices from './agents/voices.ts';
 import { callEngine } from './call/call-engine.ts';
 import { finishCallTurn } from './call/call-turn.ts';
+import { archiveProject } from './chats/archive-project.ts';
 import * as ceoChats from './chats/ceo-chats.ts';
 import * as excerpt from './chats/chat-excerpt.ts';
 import * as delegate from './chats/delegate.ts';
@@ -777,7 +778,7 @@ export class Engine extends Services {
   }
 
   archiveProject(projectId: string): Promise<ArchivedProject> {
-    return projectChats.archiveProject(this, projectId);
+    return archiveProject(this, projectId);
   }
 
   /** Generates a title for a chat. Never rejects. */

@@ -1,12 +1,10 @@
 /** The chats between people and agents in a project. */
 
-import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import type { Engine } from '../index.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
@@ -71,29 +69,6 @@ export function startProject(
   const says = text.trim() !== '' || (Array.isArray(attachments) && attachments.length > 0);
   const message = says ? engine.sendMessage(chat.id, text, attachments) : null;
   return { chat: engine.store.chat(chat.id) ?? chat, message };
-}
-
-/**
- * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
- */
-export async function archiveProject(
-  engine: ProjectEngine & Pick<Engine, 'mirror' | 'tasks'>,
-  projectId: string,
-): Promise<ArchivedProject> {
-  const { store, projects, mirror, tasks } = engine;
-  const deviceId = store.project(projectId)?.deviceId;
-  const archived = await projects.archive(projectId);
-  if (deviceId) mirror.refreshWatch(deviceId);
-  for (const chat of store.chatsInProject(archived.projectIds, null)) {
-    engine.emit({ type: 'chat.updated', chat });
-  }
-  // The device's connection starts only tasks of projects that are not archived.
-  for (const { id, projectId: waitsFor } of store.waitingTasks(WAITING_FOR_FOLDER)) {
-    if (!waitsFor || !archived.projectIds.includes(waitsFor)) continue;
-    const text = 'Das Projekt ist archiviert. Leg mit dem Auftrag ohne seinen Ordner los.';
-    tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
-  }
-  return archived;
 }
 
 /** The person's agent, if there is exactly one besides the CEO. The CEO never works in projects. */

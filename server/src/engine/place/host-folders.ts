@@ -194,7 +194,10 @@ export class HostFolders {
     return this.#engine.store.readHeartbeat(macFolderOkKey(folder.id))?.value === folder.host;
   }
 
-  /** Starts a probe unless one is running. Folders that the running one leaves out stay outdated, so the next call probes them. */
+  /**
+   * Probes the folders, unless a probe is already running. Folders that the running one leaves out stay outdated, so the
+   * next call probes them.
+   */
   #probe(folders: HostFolder[]): Promise<void> {
     this.#probing ??= this.#runProbes(folders)
       .catch((error) => console.warn('[norvd] Mac-Ordner ließen sich nicht prüfen', error))

@@ -74,7 +74,7 @@ export interface ChatGate {
   /** The labels of that Mac's folders that the owner has disabled. */
   readonly macNodeOff: string[];
 
-  // These fields are set by `located`, once the run's location is known.
+  // These fields are set by `completeGate`, once the run's location is known.
 
   inContainer: boolean;
   /** Whether the agent may use Bash. */
@@ -146,7 +146,11 @@ export function makeGate(
 }
 
 /** Completes the gate once the run's location is known. */
-export function located(engine: ChatToolsEngine, gate: ChatGate, { execution, browser }: RunLocation): void {
+export function completeGate(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  { execution, browser }: RunLocation,
+): void {
   gate.inContainer = execution?.location === 'container';
   gate.browser = browser;
   // Containers of members and rounds mount shared folders. A shell could read what the file tools refuse there.

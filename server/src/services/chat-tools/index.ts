@@ -23,8 +23,8 @@ import type { ChatToolsEngine } from './gate.ts';
 import {
   CHAT_TOOLS,
   type ChatGate,
+  completeGate,
   connectorsOf,
-  located,
   makeGate,
   noteTool,
   PAUSE,
@@ -74,7 +74,7 @@ export class ChatTools {
 
   /** Call once the run's location is known, to complete the gate. */
   located(gate: ChatGate, location: RunLocation): void {
-    located(this.#engine, gate, location);
+    completeGate(this.#engine, gate, location);
   }
 
   /** The names of the harness's built-in tools. */

@@ -1,0 +1,26 @@
+import type { ArchivedProject } from '@norv/shared/api/projects';
+import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
+import type { Engine } from '../index.ts';
+
+/**
+ * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
+ */
+export async function archiveProject(
+  engine: Pick<Engine, 'store' | 'emit' | 'projects' | 'mirror' | 'tasks'>,
+  projectId: string,
+): Promise<ArchivedProject> {
+  const { store, projects, mirror, tasks } = engine;
+  const deviceId = store.project(projectId)?.deviceId;
+  const archived = await projects.archive(projectId);
+  if (deviceId) mirror.refreshWatch(deviceId);
+  for (const chat of store.chatsInProject(archived.projectIds, null)) {
+    engine.emit({ type: 'chat.updated', chat });
+  }
+  // The device's connection starts only tasks of projects that are not archived.
+  for (const { id, projectId: waitsFor } of store.waitingTasks(WAITING_FOR_FOLDER)) {
+    if (!waitsFor || !archived.projectIds.includes(waitsFor)) continue;
+    const text = 'Das Projekt ist archiviert. Leg mit dem Auftrag ohne seinen Ordner los.';
+    tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
+  }
+  return archived;
+}

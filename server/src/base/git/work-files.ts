@@ -147,7 +147,7 @@ function below<T>(
   work: (folder: OpenFolder) => T,
 ): T | undefined {
   if (!name) return work(folder);
-  return source.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));
+  return folder.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));
 }
 
 /**

@@ -3,6 +3,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { AppState } from '@norv/shared/records/state';
 import { isCeo } from '@norv/shared/team/people';
 import { WITH_COMMAND_LINE } from '../test/daemon/start.ts';
+import { delegateStep } from '../test/fakes/steps.ts';
 import type { Figure } from './figure.ts';
 import { awaited, daemonStage, openChats, type Stage } from './talk.ts';
 
@@ -89,10 +90,8 @@ async function wordsBesideTasks(stage: Stage): Promise<number[]> {
   for (let i = 0; i < AT_ONCE; i++) {
     const at = (i + 1) * every - 1;
     const agent = shared[(Math.floor(at / stage.people.length) + 1) % shared.length]!.name;
-    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-    const order = { agent, title: `Belege ${i}`, brief, then: 'Ich sage Bescheid.' };
-    await (await chats[at]!(`#tool mcp__norv__ask_colleague ${JSON.stringify(order)}\n#say Mache ich.`))
-      .ended;
+    const order = delegateStep(agent, `Belege ${i}`, brief);
+    await (await chats[at]!(`${order}\n#say Mache ich.`)).ended;
   }
   await allWork.value;
 

@@ -16,6 +16,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { expectAnswer, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Made {
@@ -102,7 +103,7 @@ test('facts that are forgotten and added quickly leave all other changes of the 
   const { daemon, agent, chat, url, read } = await start();
   const text = ['eins', 'zwei', 'zwei', 'drei', 'vier'].map((fact) => `- ${fact}\n`).join('');
   await ok(daemon, 'PUT', `/api/agents/${agent.id}/files/MEMORY.md`, { text: `# Notizen\n${text}` });
-  const remember = `#tool mcp__norv__remember ${JSON.stringify({ fact: 'von der Karte', scope: 'agent' })}`;
+  const remember = ownToolStep('remember', { fact: 'von der Karte', scope: 'agent' });
   await expectAnswer(daemon, chat.id, 'Gern', remember);
   const card = (await messagesOf(daemon, chat.id)).find((message) => message.card?.type === 'setting');
 
@@ -203,7 +204,7 @@ test('a routine is paused, changed and ended, and an agent asks again once its g
   onTestFinished(() => server.close());
   const { daemon, agent, chat, url } = await start();
   const routine = { title: 'Wasser', kind: 'message', text: 'Trink etwas', schedule: 'täglich 14:00' };
-  await expectAnswer(daemon, chat.id, 'Bitte', `#tool mcp__norv__propose_routine ${JSON.stringify(routine)}`);
+  await expectAnswer(daemon, chat.id, 'Bitte', ownToolStep('propose_routine', routine));
   const cardOf = async (type: string) =>
     (await messagesOf(daemon, chat.id)).findLast(
       ({ card }) => card?.type === type && 'status' in card && card.status === 'open',

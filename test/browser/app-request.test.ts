@@ -7,9 +7,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
 
-const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 const TICKET = { title: 'Rechnungsexport bricht bei Umlauten ab', team: 'Buchhaltung', priority: 2 };
 
 test.each(['phone', 'desktop'] as const)(
@@ -40,21 +40,18 @@ test.each(['phone', 'desktop'] as const)(
       ).body;
     const [ben, paula] = [await hire('Ben'), await hire('Paula')];
     const brief = [
-      tool('mcp__norv__request_app', {
+      ownToolStep('request_app', {
         service: 'Linear',
         reason: 'um den Fehler als Ticket anzulegen',
         scope: 'all',
       }),
       '#next',
-      tool('mcp__apps__linear__create_issue', TICKET),
-      tool('mcp__norv__report_result', { title: 'Ticket steht', content: 'Die Buchhaltung weiß Bescheid.' }),
+      toolStep('mcp__apps__linear__create_issue', TICKET),
+      ownToolStep('report_result', { title: 'Ticket steht', content: 'Die Buchhaltung weiß Bescheid.' }),
     ].join('\n');
-    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-    const order = { agent: 'Paula', title: 'Fehler melden', brief, then: 'Ich sage Bescheid.' };
+    const order = delegateStep('Paula', 'Fehler melden', brief);
     const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`, { viewport: SIZES[size] });
-    await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
-      text: tool('mcp__norv__ask_colleague', order),
-    });
+    await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, { text: order });
     const cards = page.locator('[data-card]');
     // Press buttons with the keyboard, because a button that has just moved ignores the pointer for a moment.
     const ready = page.locator(':not([aria-busy])');

@@ -12,9 +12,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { startRegistry } from '../fakes/services/registry.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage, startWithPage } from './support/page.ts';
-
-const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 
 async function start() {
   const sessions = await mkdtemp(join(tmpdir(), 'norv-app-cards-'));
@@ -51,17 +50,14 @@ test('an app that an agent asks for is connected on its card, and the agent goes
   const [ben, paula] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
   const request = { service: 'Zettelkasten', reason: 'um deine Notizen zu lesen', scope: 'read' };
   const brief = [
-    tool('mcp__norv__request_app', request),
+    ownToolStep('request_app', request),
     '#next',
-    tool('mcp__apps__zettel__list_notes', {}),
-    tool('mcp__norv__report_result', { title: 'Notizen gelesen', content: 'Du wolltest einkaufen.' }),
+    toolStep('mcp__apps__zettel__list_notes', {}),
+    ownToolStep('report_result', { title: 'Notizen gelesen', content: 'Du wolltest einkaufen.' }),
   ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Paula', title: 'Notizen lesen', brief, then: 'Ich sage Bescheid.' };
+  const order = delegateStep('Paula', 'Notizen lesen', brief);
   const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`);
-  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
-    text: tool('mcp__norv__ask_colleague', order),
-  });
+  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, { text: order });
   const card = page.locator('[data-card]').filter({ hasText: 'Paula möchte Zettelkasten benutzen' });
   const dialog = page.getByRole('dialog');
   const fillIn = async () => {
@@ -101,7 +97,7 @@ test('one click on the card of an expired sign-in leads to a working app again',
   const page = await openPage(daemon.url);
   const call = () =>
     daemon.api('POST', `/api/chats/${chat.id}/messages`, {
-      text: `Los\n---\n${tool('mcp__apps__zettel__list_notes', {})}`,
+      text: `Los\n---\n${toolStep('mcp__apps__zettel__list_notes', {})}`,
     });
   provider.forgetClients();
   await call();

@@ -10,6 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { findChromium } from '../../tools/chromium.mjs';
 import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 
 /** A user id without rights. Chromium can't use its sandbox as root. */
@@ -46,7 +47,7 @@ async function scene(env: Record<string, string>) {
   /** Saves these pages in one turn, and returns the answers that the agent gets. */
   const save = async (...pages: { title: string; content: string }[]) => {
     const before = lines('tools').length;
-    const steps = pages.map((input) => `#tool mcp__norv__artifact ${JSON.stringify(input)}`);
+    const steps = pages.map((input) => ownToolStep('artifact', input));
     await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: steps.join('\n') });
     await expect.poll(() => lines('tools').length, { timeout: 60_000 }).toBe(before + pages.length);
     return lines('tools')

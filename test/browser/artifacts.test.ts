@@ -9,6 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 interface SavedPage {
@@ -23,7 +24,7 @@ const page = (body: string) =>
   `<!doctype html><html lang="de"><title>Seite</title><body>${body}</body></html>`;
 
 /** Lets the stand-in for the command line save a page. */
-const saveStep = (input: SavedPage) => `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+const saveStep = (input: SavedPage) => ownToolStep('artifact', input);
 
 /** A daemon with an agent that saves pages with its own tool. */
 async function startScene() {

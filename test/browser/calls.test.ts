@@ -17,6 +17,7 @@ import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
+import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import { launch } from './support/launch.ts';
 import {
   type CallTraffic,
@@ -343,17 +344,16 @@ test(
 
     const { page } = await callAda(house, { viewport: SIZES.phone, withModel: false });
     await isSilent(page);
-    const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
     const description = [
-      tool('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
+      toolStep('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
       `#while ${hold}`,
       // The agent reads the result when it tells the person about it.
-      tool('mcp__norv__report_result', {
+      ownToolStep('report_result', {
         title: 'Wochenplan',
         content: 'Der Plan steht.\n---\n#say Übrigens, dein Plan steht.',
       }),
     ].join('\n');
-    const order = tool('mcp__norv__create_task', { title: 'Plan schreiben', description });
+    const order = ownToolStep('create_task', { title: 'Plan schreiben', description });
     speech.transcripts.push(
       `Schreib den Plan.\n---\n${order}\n#say ${LONG_ANSWER.join(' ')}`,
       'Gut, leg los.\n---\n#say Bin dran.',

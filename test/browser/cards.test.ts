@@ -10,10 +10,11 @@ import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { settings } from '../../web/gallery/samples/settings.ts';
 import type { CardSample } from '../../web/gallery/samples/workforce.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import { tapWire } from './road/wire.ts';
 import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { openPage } from './support/page.ts';
-import { shareDaemon, tool } from './support/shared-daemon.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 
@@ -39,8 +40,8 @@ const MAIL = {
   subject: 'Rechnung 2026-118',
   body: 'Eine kleine Erinnerung.',
 };
-const SEND = tool('mcp__claude_ai_Mail__send', MAIL);
-const DELETE = tool('mcp__claude_ai_Mail__delete_message', { id: '4711' });
+const SEND = toolStep('mcp__claude_ai_Mail__send', MAIL);
+const DELETE = toolStep('mcp__claude_ai_Mail__delete_message', { id: '4711' });
 
 test('a decision shows in every browser, and whoever came too late reads why', async () => {
   const { chat } = await norvd.hire('Paula', { connectors: ['Mail'] });
@@ -132,7 +133,7 @@ test('finished cards fold as the person has set it for their agent, open ones ne
 const FACT = 'Rechnungen immer als PDF, nie als Word-Datei.';
 const TEAM_FACT = 'Das Büro liegt in Kiel.';
 const LESSON = 'Vor dem Versand die Bankverbindung mit der letzten Rechnung vergleichen.';
-const remember = (input: object) => tool('mcp__norv__remember', input);
+const remember = (input: object) => ownToolStep('remember', input);
 
 /** Accepts all proposals of a chat in their order, and returns what the page sends for them. */
 async function acceptAll(page: Page, count: number): Promise<unknown[]> {
@@ -155,9 +156,9 @@ test('people apply a proposal with exactly the fields that belong to it', async 
   norvd.answer(
     'Merk dir alles',
     remember({ fact: FACT, section: 'Vorlieben' }),
-    tool('mcp__norv__forget', { fact: 'Trinkt Tee' }),
-    tool('mcp__norv__propose_setting', { role: 'Mahnwesen', effort: 'high', rationale: 'Passt besser' }),
-    tool('mcp__norv__propose_rule', { action: 'trust', target: 'weber.example' }),
+    ownToolStep('forget', { fact: 'Trinkt Tee' }),
+    ownToolStep('propose_setting', { role: 'Mahnwesen', effort: 'high', rationale: 'Passt besser' }),
+    ownToolStep('propose_rule', { action: 'trust', target: 'weber.example' }),
     '#say Vier Vorschläge.',
   );
   await norvd.say(chat, 'Merk dir alles');
@@ -230,8 +231,8 @@ test('a round remembers without a section, and projects change without any furth
   });
   norvd.answer(
     'Räum die Projekte auf',
-    tool('mcp__norv__move_task', { task: 'Stand planen', project: 'Vertrieb' }),
-    tool('mcp__norv__merge_projects', { source: 'Messe', target: 'Vertrieb' }),
+    ownToolStep('move_task', { task: 'Stand planen', project: 'Vertrieb' }),
+    ownToolStep('merge_projects', { source: 'Messe', target: 'Vertrieb' }),
     '#say Zwei Vorschläge.',
   );
   const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
@@ -266,10 +267,7 @@ test('an app request unlocks the account that is offered now', async () => {
   const [work, home, later] = [await connect('Arbeit'), await connect('privat'), await connect('Verein')];
   // No test reaches the provider, whose answer would make the connections active.
   norvd.write((store) => store.db.exec("UPDATE connections SET status = 'active'"));
-  norvd.answer(
-    'Sieh in Linear nach',
-    tool('mcp__norv__request_app', { service: 'Linear', reason: 'Fehler' }),
-  );
+  norvd.answer('Sieh in Linear nach', ownToolStep('request_app', { service: 'Linear', reason: 'Fehler' }));
   await norvd.say(chat, 'Sieh in Linear nach');
   const page = await openChat(chat);
   const requests = recordRequests(page, /\/app-request$/);

@@ -3,9 +3,10 @@ import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { tapWire } from './road/wire.ts';
 import { openPage, type PageOptions, SIZES } from './support/page.ts';
-import { delegate, shareDaemon, tool } from './support/shared-daemon.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 
@@ -245,7 +246,7 @@ test("an agent's page is shown with its card, and can do nothing in the person's
     fetch('/api/chats/${nora.chat.id}', { method: 'DELETE' }).catch(() => {});
     try { parent.document.body.textContent = 'Übernommen'; } catch { document.body.append(' bleiben hier'); }
   </script></html>`;
-  const save = tool('mcp__norv__artifact', { title: 'Offene Rechnungen', content: greedy });
+  const save = ownToolStep('artifact', { title: 'Offene Rechnungen', content: greedy });
   norvd.answer(
     'Zeig mir die Rechnungen',
     save,
@@ -304,7 +305,7 @@ test('the list shows an agent that waits for an approval as waiting, although it
   const { chat } = await norvd.hire('Rosa', { connectors: ['Mail'] });
   norvd.answer(
     'Schreib dem Kunden',
-    tool('mcp__claude_ai_Mail__send', { to: 'a@example.org', body: 'Hallo' }),
+    toolStep('mcp__claude_ai_Mail__send', { to: 'a@example.org', body: 'Hallo' }),
   );
   await norvd.say(chat, 'Schreib dem Kunden');
   const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone });
@@ -319,8 +320,8 @@ test('on a phone, an agent that waits in a project leads to its card, from the l
   const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'angebote' });
   const values = { agentId: agent.id };
   const work = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, values);
-  const brief = tool('mcp__norv__ask_question', { question: 'Netto?', options: ['Ja'] });
-  norvd.answer('Vergleich sie', delegate('Silke', 'Preise', brief), '#say Silke macht das.');
+  const brief = ownToolStep('ask_question', { question: 'Netto?', options: ['Ja'] });
+  norvd.answer('Vergleich sie', delegateStep('Silke', 'Preise', brief), '#say Silke macht das.');
   await norvd.say(work, 'Vergleich sie');
   const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
   const question = page.getByRole('main').getByText('Netto?');

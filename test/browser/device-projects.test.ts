@@ -11,6 +11,7 @@ import { addRoot } from '../../server/src/services/node/project-folders/index.ts
 import { TestMachine } from '../daemon/node-process.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startGitHost } from '../fakes/services/git-host.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { holdAnswer } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
@@ -177,9 +178,8 @@ testWithKeys('the owner sets up git, and a branch that was not pushed needs two 
   host.refuse('Geschützt');
   const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: ada.id })).body;
   const brief = '#tool Write {"file_path":"repo/b.txt","content":"neu"}\n#say Fertig';
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Datei', brief, then: 'Ich sage Bescheid.' };
-  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const order = delegateStep('Ben', 'Datei', brief);
+  const text = `Los\n---\n${order}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
 
   await page.getByText('1 Auftrag liegt auf einem Branch').waitFor();

@@ -1,8 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { toolStep } from '../fakes/steps.ts';
 import { recordRequests } from './support/held-requests.ts';
 import { blankPage, SIZES } from './support/page.ts';
-import { shareDaemon, tool } from './support/shared-daemon.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
 
 type Hand = 'mouse' | 'touch';
 
@@ -15,7 +16,7 @@ beforeAll(() => norvd.ask('PUT', '/api/view-settings', { tasks: true }));
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 const mail = (subject: string) =>
-  tool('mcp__claude_ai_Mail__send', { to: 'kunde@example.com', subject, body: 'Bis Montag.' });
+  toolStep('mcp__claude_ai_Mail__send', { to: 'kunde@example.com', subject, body: 'Bis Montag.' });
 const hireMailer = (name: string) => norvd.hire(name, { connectors: ['Mail'] });
 
 async function open(path: string, hand: Hand): Promise<Page> {

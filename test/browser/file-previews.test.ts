@@ -6,6 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const TWO_PAGES = `%PDF-1.4
@@ -36,14 +37,11 @@ async function withResult() {
       .body;
   const [ada, ben] = [await hire('Ada'), await hire('Ben')];
   const brief = [
-    ...FILES.map(([name, content]) => `#tool Write ${JSON.stringify({ file_path: name, content })}`),
-    `#tool mcp__norv__report_result ${JSON.stringify({ title: 'Bericht', content: 'Da.', files: FILES.map(([name]) => name) })}`,
+    ...FILES.map(([name, content]) => toolStep('Write', { file_path: name, content })),
+    ownToolStep('report_result', { title: 'Bericht', content: 'Da.', files: FILES.map(([name]) => name) }),
   ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Bericht', brief, then: 'Ich sage Bescheid.' };
-  await daemon.api('POST', `/api/chats/${ada.chat.id}/messages`, {
-    text: `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`,
-  });
+  const order = delegateStep('Ben', 'Bericht', brief);
+  await daemon.api('POST', `/api/chats/${ada.chat.id}/messages`, { text: order });
   const task = await vi.waitUntil(
     async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body.find(({ status }) => status === 'done'),
     { timeout: 60_000 },

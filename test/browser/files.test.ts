@@ -6,8 +6,8 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
-import { delegate, tool } from './support/shared-daemon.ts';
 
 /** A daemon with an agent whose attachment folder has some files. */
 async function withFiles(count: number) {
@@ -71,10 +71,10 @@ test('two tasks with the same title can be told apart on a phone', async () => {
   const hire = async (name: string) =>
     (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Einkauf' })).body;
   const [ada, ben] = [await hire('Ada'), await hire('Ben')];
-  const step = delegate(
+  const step = delegateStep(
     'Ben',
     'Preise',
-    tool('mcp__norv__report_result', { title: 'Fertig', content: 'Da.' }),
+    ownToolStep('report_result', { title: 'Fertig', content: 'Da.' }),
   );
   await daemon.api('POST', `/api/chats/${ada.chat.id}/messages`, { text: `${step}\n${step}` });
   const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;

@@ -3,8 +3,9 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage } from './support/page.ts';
-import { delegate, type Hired, shareDaemon, tool } from './support/shared-daemon.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 // Only people who see tasks have an inbox.
@@ -42,15 +43,15 @@ async function prepareItems(): Promise<void> {
   const options = ['Reisen', 'Messe Hannover', 'Privat'];
   const question = { question: 'Auf welche Kostenstelle soll ich die Bahntickets buchen?', options };
   const result = { title: 'Drei Angebote', content: 'Das erste ist das günstigste.' };
-  const { agent } = await addItem(tool('mcp__claude_ai_Mail__delete_message', { id: '4711' }));
+  const { agent } = await addItem(toolStep('mcp__claude_ai_Mail__delete_message', { id: '4711' }));
   const colleague = await hire();
-  await ask(colleague.chat, delegate(agent.name, 'Vergleich', tool('mcp__norv__report_result', result)));
+  await ask(colleague.chat, delegateStep(agent.name, 'Vergleich', ownToolStep('report_result', result)));
 
   const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Website' });
   const values = { agentId: colleague.agent.id };
   const inProject = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, values);
-  await ask(inProject, delegate(agent.name, 'Tickets', tool('mcp__norv__ask_question', question)));
-  await addItem(tool('mcp__claude_ai_Mail__send', MAIL));
+  await ask(inProject, delegateStep(agent.name, 'Tickets', ownToolStep('ask_question', question)));
+  await addItem(toolStep('mcp__claude_ai_Mail__send', MAIL));
 }
 
 const items = (page: Page) => page.getByRole('main').getByRole('article');

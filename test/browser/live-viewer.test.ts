@@ -13,6 +13,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answered, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -36,7 +37,7 @@ const SCHEMA = {
 };
 
 const saveStep = (values: object) =>
-  `#tool mcp__norv__artifact ${JSON.stringify({ title: 'Brett', kind: 'html', live: true, schema: SCHEMA, ...values })}`;
+  ownToolStep('artifact', { title: 'Brett', kind: 'html', live: true, schema: SCHEMA, ...values });
 
 /** Starts a daemon with an agent and its live page. */
 async function start(env: Record<string, string> = {}) {

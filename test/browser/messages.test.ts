@@ -5,9 +5,10 @@ import { expect, test } from 'vitest';
 import type { NewMessage } from '../../server/src/db/store/messages.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { holdRequest } from './support/held-requests.ts';
 import { blankPage, openPage, SIZES } from './support/page.ts';
-import { type Hired, shareDaemon, tool } from './support/shared-daemon.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 
@@ -61,7 +62,7 @@ test('a link leads to a message far up that is not loaded yet, like the code of 
   const step = { key: 'a', title: 'Stand buchen', brief: working.step, agent: 'Berta' };
   norvd.answer(
     'Plane die Messe',
-    tool('mcp__norv__propose_plan', { goal, criteria: ['Der Stand steht'], steps: [step] }),
+    ownToolStep('propose_plan', { goal, criteria: ['Der Stand steht'], steps: [step] }),
     '#say Hier ist der Plan.',
   );
   const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
@@ -93,7 +94,7 @@ test('a new card whose code is still loading leaves the rest of the chat in sigh
   const { agent } = await norvd.hire('Ulla');
   const waiting = norvd.pause();
   const step = { key: 'a', title: 'Kisten packen', brief: 'Packe.', agent: agent.name };
-  const plan = tool('mcp__norv__propose_plan', { goal: 'Umzug', criteria: ['Alles steht'], steps: [step] });
+  const plan = ownToolStep('propose_plan', { goal: 'Umzug', criteria: ['Alles steht'], steps: [step] });
   norvd.answer('Plane den Umzug', waiting.step, plan);
   const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
   await norvd.say(chat, 'Plane den Umzug');

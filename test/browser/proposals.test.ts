@@ -4,6 +4,7 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { ownToolStep } from '../fakes/steps.ts';
 import { holdableEvents } from './support/held-events.ts';
 import { recordRequests } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
@@ -17,7 +18,6 @@ beforeAll(async () => {
   emil = await norvd.hire('Emil');
 });
 
-const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
 const place = (page: Page) => new URL(page.url()).hash;
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const openChat = ({ id }: Chat, options = {}) => openPage(`${norvd.url}/#/chats/${id}`, options);
@@ -47,7 +47,7 @@ test("a newcomer's first agent starts from its card, under the name that the per
 
 test('a project is created as it was proposed once its form is closed, and its chat opens as soon as it is known', async () => {
   const proposal = { name: 'Umzug', goal: 'Alles steht im neuen Büro', lead: 'Emil', kickoff: 'Los geht es' };
-  await norvd.say(paula.chat, `Hilf mir\n---\n${tool('propose_project', proposal)}\n#say Bitte sehr.`);
+  await norvd.say(paula.chat, `Hilf mir\n---\n${ownToolStep('propose_project', proposal)}\n#say Bitte sehr.`);
   const page = await blankPage();
   const events = await holdableEvents(page);
   await page.goto(`${norvd.url}/#/chats/${paula.chat.id}`);
@@ -74,7 +74,7 @@ test('only the chosen agents of a proposed team are created, in the departments 
   };
   const chat = await askCeo(
     'Ich brauche ein Messeteam',
-    tool('propose_agents', {
+    ownToolStep('propose_agents', {
       departments: [
         { key: 'werbung', name: 'Werbung' },
         { key: 'messen', name: 'Messen' },
@@ -111,7 +111,7 @@ test('an accepted plan shows its progress in every browser, leads to the waiting
   const brief = `Frag nach.\n#tool mcp__claude_ai_Mail__send ${JSON.stringify(mail)}\n#say Fertig.`;
   const chat = await askCeo(
     'Plane unseren Stand',
-    tool('propose_plan', {
+    ownToolStep('propose_plan', {
       goal: 'Der Stand ist gebucht',
       criteria: ['Eine Halle ist bestätigt'],
       steps: [{ key: 'a', title: 'Hallen vergleichen', brief, agent: 'Paula' }],
@@ -148,7 +148,7 @@ test('an accepted plan shows its progress in every browser, leads to the waiting
 
 test("a webhook's address is masked on the screen but copied in full, and its calls are listed", async () => {
   const routine = { title: 'Bestellungen', trigger: 'webhook', kind: 'agent', text: 'Trag sie ein.' };
-  await norvd.say(emil.chat, `Los\n---\n${tool('propose_routine', routine)}\n#say Bitte sehr.`);
+  await norvd.say(emil.chat, `Los\n---\n${ownToolStep('propose_routine', routine)}\n#say Bitte sehr.`);
   const page = await openChat(emil.chat, { permissions: ['clipboard-read', 'clipboard-write'] });
   await button(page, 'Einrichten').click();
   const address = page.getByText(`${norvd.url}/hook`);
@@ -175,10 +175,14 @@ test("a webhook's address is masked on the screen but copied in full, and its ca
 
 test('questions of an incognito agent are not mentioned in the chat with the CEO', async () => {
   const ida = await norvd.hire('Ida');
-  const question = tool('ask_question', { question: 'Hotel am Bahnhof oder am See?' });
+  const question = ownToolStep('ask_question', { question: 'Hotel am Bahnhof oder am See?' });
   const chat = await askCeo(
     'Plant eine Feier',
-    tool('delegate', { agent: 'Ida', title: 'Überraschung planen', brief: `Such ein Hotel.\n${question}` }),
+    ownToolStep('delegate', {
+      agent: 'Ida',
+      title: 'Überraschung planen',
+      brief: `Such ein Hotel.\n${question}`,
+    }),
     '#say Mache ich.',
   );
   const page = await openChat(chat);

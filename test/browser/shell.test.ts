@@ -6,6 +6,7 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { delegateStep } from '../fakes/steps.ts';
 import { tapWire } from './road/wire.ts';
 import { blankPage, openPage, SIZES, startWithPage } from './support/page.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
@@ -164,9 +165,8 @@ test('a blocked task is shown as blocked at its project, and at its chat when no
   const agentId = emil.agent.id;
   const chat = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, { agentId });
   await norvd.hire('Ida');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ida', title: 'Preise', brief: 'Los\n#fail crash', then: 'Ich sage Bescheid.' };
-  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}\n#say Ida macht das.`;
+  const order = delegateStep('Ida', 'Preise', 'Los\n#fail crash');
+  const text = `Los\n---\n${order}\n#say Ida macht das.`;
   await norvd.say(chat, text);
   const find = async () =>
     (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ title }) => title === 'Preise');

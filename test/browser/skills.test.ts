@@ -6,6 +6,7 @@ import type { Skill } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 test('skills that the CEO proposes are installed with a click, but only as they were shown', async () => {
@@ -29,7 +30,7 @@ test('skills that the CEO proposes are installed with a click, but only as they 
   const chat = await ask<Chat>('POST', '/api/ceo/chats');
   const propose = (...refs: string[]) => {
     const items = refs.map((ref) => ({ ref, agents: ['Paula'] }));
-    const text = `#tool mcp__norv__propose_skills ${JSON.stringify({ items, rationale: 'Für eure Angebote.' })}`;
+    const text = ownToolStep('propose_skills', { items, rationale: 'Für eure Angebote.' });
     return ask('POST', `/api/chats/${chat.id}/messages`, { text });
   };
 

@@ -6,13 +6,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
 
-const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 const ask = (question: string) =>
-  tool('mcp__norv__ask_question', { question, options: ['Zum Goldenen Löwen', 'Pension Alpenblick'] });
+  ownToolStep('ask_question', { question, options: ['Zum Goldenen Löwen', 'Pension Alpenblick'] });
 const mail = (to: string) =>
-  tool('mcp__claude_ai_Mail__send', {
+  toolStep('mcp__claude_ai_Mail__send', {
     to,
     subject: 'Zimmer vom 3. bis 5. März',
     body: 'Haben Sie noch frei?',
@@ -31,15 +31,12 @@ test.each(['phone', 'desktop'] as const)("a task's cards are decided and replace
     ask('Welches Hotel soll ich anfragen?'),
     mail('empfang@goldener-loewe.example'),
     ask('Und als Ersatz?'),
-    tool('mcp__claude_ai_Mail__delete_message', { id: '4711' }),
-    tool('mcp__norv__report_result', { title: 'Anfrage ist raus', content: 'Das Hotel meldet sich.' }),
+    toolStep('mcp__claude_ai_Mail__delete_message', { id: '4711' }),
+    ownToolStep('report_result', { title: 'Anfrage ist raus', content: 'Das Hotel meldet sich.' }),
   ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Paula', title: 'Hotel in Wien anfragen', brief, then: 'Ich sage Bescheid.' };
+  const order = delegateStep('Paula', 'Hotel in Wien anfragen', brief);
   const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`, { viewport: SIZES[size] });
-  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
-    text: tool('mcp__norv__ask_colleague', order),
-  });
+  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, { text: order });
   const cards = page.locator('[data-card]');
   // Press buttons with the keyboard, because a button that has just moved ignores the pointer for a moment.
   const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');

@@ -8,9 +8,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage, startWithPage } from './support/page.ts';
-
-const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
 
 async function folder(): Promise<string> {
   const path = await mkdtemp(join(tmpdir(), 'norv-tasks-'));
@@ -33,11 +32,11 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   const { body: round } = await daemon.api<Chat>('POST', '/api/groups', { memberIds: [ada.id, ben.id] });
 
   const description = [
-    tool('Write', { file_path: 'hotels.md', content: 'Pension Alpenblick' }),
-    tool('mcp__claude_ai_Mail__send', { to: 'a@example.org', subject: 'Zimmer', body: 'Noch frei?' }),
+    toolStep('Write', { file_path: 'hotels.md', content: 'Pension Alpenblick' }),
+    toolStep('mcp__claude_ai_Mail__send', { to: 'a@example.org', subject: 'Zimmer', body: 'Noch frei?' }),
     `#while ${hold}`,
   ].join('\n');
-  const order = tool('mcp__norv__create_task', { title: 'Hotel anfragen', description });
+  const order = ownToolStep('create_task', { title: 'Hotel anfragen', description });
   await daemon.api('POST', `/api/chats/${round.id}/messages`, {
     text: `@Ada Frag bitte im Alpenblick an\n---\n${order}\n#say Mache ich.`,
   });
@@ -59,7 +58,7 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   await rm(hold);
   await page.getByRole('button', { name: 'Fortsetzen' }).press('Enter');
   await timeline.getByText(/^Ohne Ergebnis beendet/).waitFor();
-  const result = tool('mcp__norv__report_result', { title: 'Ist raus', content: 'Das Hotel meldet sich.' });
+  const result = ownToolStep('report_result', { title: 'Ist raus', content: 'Das Hotel meldet sich.' });
   const followUp = page.getByRole('textbox', { name: /^Hinweis an Ada/ });
   await followUp.fill(`Schreib mir, was dabei herauskam\n---\n${result}`);
   await followUp.press('Enter');
@@ -96,11 +95,8 @@ test('the text of a refused follow-up returns to the field, in front of what was
   const hire = async (name: string) =>
     (await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name, role: 'Plant Reisen' })).body.chat;
   const [ada] = [await hire('Ada'), await hire('Ben')];
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Warten', brief: '#wait 600000', then: 'Ich sage Bescheid.' };
-  await daemon.api('POST', `/api/chats/${ada.id}/messages`, {
-    text: tool('mcp__norv__ask_colleague', order),
-  });
+  const order = delegateStep('Ben', 'Warten', '#wait 600000');
+  await daemon.api('POST', `/api/chats/${ada.id}/messages`, { text: order });
   const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
   await expect.poll(tasks).toHaveLength(1);
 

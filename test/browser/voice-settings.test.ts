@@ -8,6 +8,7 @@ import type { AgentVoice, VoiceWish } from '@norv/shared/team/voice';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/services/speech.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { openPage, startFakeWithPage, startWithPage } from './support/page.ts';
 import { openSettings } from './support/settings.ts';
 
@@ -64,7 +65,7 @@ test('a speech server is added, and its voices reach the agents', async () => {
 
   // The voice that a proposal shows is the one that the new agent gets.
   const proposal = { name: 'Clara', role: 'Schreibt Angebote', description: 'Schreibt.', level: 'L1' };
-  const text = `#tool mcp__norv__propose_agents ${JSON.stringify({ agents: [proposal] })}`;
+  const text = ownToolStep('propose_agents', { agents: [proposal] });
   const ceoChat = await ask<Chat>('POST', '/api/ceo/chats');
   await ask('POST', `/api/chats/${ceoChat.id}/messages`, { text });
   await page.goto(`${daemon.url}/#/chats/${ceoChat.id}`);

@@ -6,6 +6,7 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { Caller } from '../daemon/start.ts';
 import { startModel } from '../fakes/services/model.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { CLAUDE_LOGIN, COMPUTER_IMAGE, docker, hasContainers, startWithComputers } from './containers.ts';
 
 /** Returns the command lines of all processes on this machine, including those in containers. */
@@ -40,7 +41,7 @@ describe.runIf(hasContainers())('a daemon with real computers', () => {
     await sh(': > /tmp/hold');
 
     const tomorrow = new Date(Date.now() + 86_400_000).toISOString();
-    const call = `#tool mcp__norv__commit ${JSON.stringify({ what: 'Ich melde mich.', when: tomorrow })}`;
+    const call = ownToolStep('commit', { what: 'Ich melde mich.', when: tomorrow });
     await daemon.api('POST', path, {
       text: `Frage\n---\n#say läuft\n#while /tmp/hold\n${call}\n#say fertig`,
     });

@@ -7,6 +7,7 @@ import { describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { TestMachine } from '../daemon/node-process.ts';
 import { startDaemon } from '../daemon/start.ts';
+import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import {
   CLAUDE_LOGIN,
   DOCKER_BIN,
@@ -49,8 +50,8 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     const shell = { command: `cp ${work}/plan.txt ${work}/neu.txt; echo ' und zurück' >> ${work}/plan.txt` };
     const tomorrow = new Date(Date.now() + 86_400_000).toISOString();
     const steps = [
-      `#tool Bash ${JSON.stringify(shell)}`,
-      `#tool mcp__norv__commit ${JSON.stringify({ what: 'Ich melde mich.', when: tomorrow })}`,
+      toolStep('Bash', shell),
+      ownToolStep('commit', { what: 'Ich melde mich.', when: tomorrow }),
     ];
     await daemon.api('POST', path, { text: ['Frage', '---', ...steps, '#say fertig'].join('\n') });
     const card = async () => (await messages()).find((message) => message.card?.type === 'approval');

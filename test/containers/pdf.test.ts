@@ -4,6 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, test } from 'vitest';
+import { ownToolStep } from '../fakes/steps.ts';
 import { officeJudges } from '../peers/libreoffice.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasContainers, startWithComputers } from './containers.ts';
@@ -41,7 +42,7 @@ describe.runIf(hasContainers() && hasPrograms('pdfimages', 'pdftotext'))('PDFs i
     await sh('cd "$1" && echo "open(\'/tmp/ran\', \'w\')" | tee logging.py signal.py weasyprint.py');
 
     const path = `/api/chats/${chat.id}/messages`;
-    const call = `#tool mcp__norv__create_pdf ${JSON.stringify({ name: 'Angebot', html: OFFER })}`;
+    const call = ownToolStep('create_pdf', { name: 'Angebot', html: OFFER });
     await daemon.api('POST', path, { text: `Angebot bitte\n---\n${call}\n#say fertig` });
     const reply = async () =>
       (await daemon.api<Message[]>('GET', path)).body.findLast(

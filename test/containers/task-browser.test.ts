@@ -10,6 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
 import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { openPage } from '../browser/support/page.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
 
@@ -18,11 +19,10 @@ const TOOL_LOG = '/home/norv/Downloads/tools.log';
 /** 60 ms, so that every wait has ended before the test decides. */
 const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
 
-const own = (tool: string, input: object) => `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
-const browser = (tool: string, input = {}) => `#tool mcp__browser__browser_${tool} ${JSON.stringify(input)}`;
+const browser = (tool: string, input = {}) => toolStep(`mcp__browser__browser_${tool}`, input);
 const CLICK = browser('click', { element: 'Jetzt bestellen', target: '#order' });
-const TAKEOVER = own('request_takeover', { reason: 'Bitte den Code eintippen' });
-const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
+const TAKEOVER = ownToolStep('request_takeover', { reason: 'Bitte den Code eintippen' });
+const RESULT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
 /** Starts a daemon with the agent Paula. Her computer runs, and the stand-ins play her tasks. */
 async function withPaula(more: Record<string, string> = {}, settings: object = {}) {
@@ -55,9 +55,8 @@ async function withPaula(more: Record<string, string> = {}, settings: object = {
   /** An agent in a chat with tools creates no task for itself, so a colleague asks for it. */
   async function startTask(...steps: string[]) {
     const known = (await get<Task[]>('/api/tasks')).map(({ id }) => id);
-    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-    const order = { agent: 'Paula', title: 'Einkauf', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-    await post(`/api/chats/${ben.chat.id}/messages`, { text: own('ask_colleague', order) });
+    const order = delegateStep('Paula', 'Einkauf', steps.join('\n'));
+    await post(`/api/chats/${ben.chat.id}/messages`, { text: order });
     const created = async () => (await get<Task[]>('/api/tasks')).find(({ id }) => !known.includes(id));
     const { id } = await vi.waitUntil(created, PATIENCE);
     const details = () => get<{ task: Task; messages: Message[] }>(`/api/tasks/${id}`);
@@ -102,7 +101,10 @@ describe.runIf(hasContainers())('a task with a browser', () => {
   test('asks for a takeover, gets the note, and leaves pictures', async () => {
     const { daemon, get, post, sh, startTask, answers, toolServers } = await withPaula();
     const site = await startSite();
-    const question = own('ask_question', { question: 'Dieses Konto?', screen: { text: 'Geschäftskonto' } });
+    const question = ownToolStep('ask_question', {
+      question: 'Dieses Konto?',
+      screen: { text: 'Geschäftskonto' },
+    });
     const task = await startTask(
       browser('navigate', { url: site.url }),
       TAKEOVER,

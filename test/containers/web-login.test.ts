@@ -10,6 +10,7 @@ import type { WebLogin } from '@norv/shared/web-logins/records';
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
 import { secretForms } from '../../server/src/services/vault/redact.ts';
 import { ACCOUNT, startLoginSite } from '../fakes/services/login-site.ts';
+import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasContainers, startWithComputers } from './containers.ts';
 
@@ -24,9 +25,9 @@ const ENV = {
   NORV_COMPUTER_DOCKER_ARGS: '-e CHROMIUM_FLAGS=--ignore-certificate-errors',
 };
 
-const LOGIN = `#tool mcp__norv__login ${JSON.stringify({ site: SHOP })}`;
+const LOGIN = ownToolStep('login', { site: SHOP });
 const SNAPSHOT = '#tool mcp__browser__browser_snapshot {}';
-const navigate = (url: string) => `#tool mcp__browser__browser_navigate ${JSON.stringify({ url })}`;
+const navigate = (url: string) => toolStep('mcp__browser__browser_navigate', { url });
 
 describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real computer', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'norv-web-login-'));

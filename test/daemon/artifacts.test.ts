@@ -12,6 +12,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Step } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const TOO_COMPLEX = '*a '.repeat(10_000) + ' a*'.repeat(10_000);
@@ -98,9 +99,7 @@ async function startScene() {
     const hold = put(join(scratch, 'hold'));
     const result = { title: 'Bericht', content: 'Anbei.', files: ['bericht.md'] };
     const brief = `#while ${hold}\n#tool mcp__norv__report_result ${JSON.stringify(result)}`;
-    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-    const order = { agent: 'Paula', title: 'Post', brief, then: 'Ich sage Bescheid.' };
-    const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+    const text = delegateStep('Paula', 'Post', brief);
     await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
     const newTask = async () => (await taskIds()).find((id) => !before.has(id));
     await expect.poll(newTask).toBeDefined();

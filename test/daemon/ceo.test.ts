@@ -9,6 +9,7 @@ import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { putMessage, testAgent } from '../../server/src/db/store/testing.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { answered, expectAnswer, messagesOf, ok, Site, script } from './stamina/site.ts';
 
 test('a data folder without a CEO gets one that has the old messages and that a member can reach', async () => {
@@ -63,7 +64,7 @@ test("an accepted team has its departments and leads, and the CEO's prompt lists
     ],
     departments: [{ key: 'b', name: 'Büro' }],
   };
-  await expectAnswer(daemon, chat.id, 'Vorschlag', `#tool mcp__norv__propose_agents ${JSON.stringify(team)}`);
+  await expectAnswer(daemon, chat.id, 'Vorschlag', ownToolStep('propose_agents', team));
   const card = (await messagesOf(daemon, chat.id)).find((message) => message.card);
   await ok(daemon, 'POST', `/api/messages/${card?.id}/accept-team`, {});
 

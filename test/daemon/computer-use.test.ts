@@ -3,6 +3,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { toolStep } from '../fakes/steps.ts';
 import { startMacTask, startOnMac } from './own-mac.ts';
 
 test('a task gets level and app by card, clicks, and asks again before it sends', async () => {
@@ -12,7 +13,7 @@ test('a task gets level and app by card, clicks, and asks again before it sends'
   const task = await startMacTask(
     daemon,
     { computerUse: 'see' },
-    `#tool mcp__computer_use__click ${JSON.stringify(click)}`,
+    toolStep('mcp__computer_use__click', click),
   );
   const titles = [await task.approve(), await task.approve(), await task.approve()].map(({ title }) => title);
   expect(titles).toEqual([

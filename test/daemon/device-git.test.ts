@@ -10,6 +10,7 @@ import type { Project, ProjectDetails, ProjectGitInfo } from '@norv/shared/recor
 import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
 import { git } from '../../server/src/services/projects/testing.ts';
 import { type GitHost, startGitHost } from '../fakes/services/git-host.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { TestMachine } from './node-process.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -67,9 +68,8 @@ test('an agent goes on while the computer with its project is off, and the perso
   const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: agent.id })).body;
   const socket = await daemon.socket();
   const brief = '#tool Write {"file_path":"repo/b.txt","content":"neu"}\n#say Fertig';
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Datei', brief, then: 'Ich sage Bescheid.' };
-  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const order = delegateStep('Ben', 'Datei', brief);
+  const text = `Los\n---\n${order}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
   const { message } = await socket.next<ServerEventOf<'message.new'>>(
     (event) => event.type === 'message.new' && /gepusht|Keine Änderungen/.test(event.message.text),

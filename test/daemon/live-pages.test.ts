@@ -8,6 +8,7 @@ import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { answered, ok, Site, script } from './stamina/site.ts';
 
 /** Creates a data folder with Ada's live page `art_1`, and returns the id of her chat with the owner. */
@@ -25,7 +26,7 @@ function withPage(site: Site, schema: LiveSchema): string {
 }
 
 const writeStep = (name: string, value: unknown) =>
-  `#tool mcp__norv__artifact_data ${JSON.stringify({ id: 'art_1', name, value })}`;
+  ownToolStep('artifact_data', { id: 'art_1', name, value });
 
 test('the viewer shows what an agent does for an instruction, and when it has finished', async () => {
   const site = new Site();

@@ -10,6 +10,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test } from 'vitest';
 import { startExpo } from '../fakes/services/expo.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { answered, type Colleague, expectAnswer, messagesOf, ok, Site, script } from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
 
@@ -25,7 +26,7 @@ const LIST = { name: 'list', annotations: { readOnlyHint: true }, run: () => '{"
 
 function saveStep(content: string): string {
   const input = { title: 'Brett', content, kind: 'html', live: true, schema: SCHEMA };
-  return `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+  return ownToolStep('artifact', input);
 }
 
 const hire = (daemon: TestDaemon, name: string) =>
@@ -65,13 +66,10 @@ test('an agent builds a page that shows new tasks at once, and an app after its 
   const { agent: ben } = await hire(daemon, 'Ben');
   await allow(ben.id);
   const brief = ['Los', saveStep('<p>Bens</p>'), work.step].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const task = { agent: ben.name, title: 'Angebot', brief, then: 'Ich sage Bescheid.' };
-  const tool = `#tool mcp__norv__ask_colleague ${JSON.stringify(task)}`;
   const filled = socket.next<ServerEvent>(
-    (event) => event.type === 'artifact.data' && JSON.stringify(event.dataset?.value).includes(task.title),
+    (event) => event.type === 'artifact.data' && JSON.stringify(event.dataset?.value).includes('Angebot'),
   );
-  await expectAnswer(daemon, chat.id, 'Mache ich', tool);
+  await expectAnswer(daemon, chat.id, 'Mache ich', delegateStep(ben.name, 'Angebot', brief));
   await filled;
   // In a task, the daemon tries the source at once, and the agent sees the data that its page will get.
   await expect
@@ -149,7 +147,7 @@ test('a webhook wakes an agent that reads no app data, and new app data ring the
     .toEqual([[owners, 'Brett', 'Viel da: stock.length > 2 ist jetzt erfüllt']]);
 
   const { chat } = await hire(daemon, 'Ben');
-  const read = `#tool mcp__norv__artifact ${JSON.stringify({ id: path.split('/').at(-1), read: true })}`;
+  const read = ownToolStep('artifact', { id: path.split('/').at(-1), read: true });
   const { text: instruction } = script('Lies', read, '#say Bestellung gesehen');
   await ok(daemon, 'POST', `${path}/triggers`, { when: { webhook: true }, agent: 'Ben', instruction });
   const { url } = await ok<ArtifactHookInfo>(daemon, 'PUT', `${path}/hook`, { dataset: 'orders' });

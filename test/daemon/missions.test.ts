@@ -4,12 +4,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
+import { ownToolStep } from '../fakes/steps.ts';
 import { expectAnswer, hire, messagesOf, ok, Site } from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
 
 /** The text of a result that its review accepts: the stand-in reads its answer from the end of the prompt. */
 const GOOD = 'Fertig.\n---\n#say {"passed":true,"summary":"Gut.","issues":[]}';
-const report = `#tool mcp__norv__report_result ${JSON.stringify({ title: 'Liste', content: GOOD })}`;
+const report = ownToolStep('report_result', { title: 'Liste', content: GOOD });
 
 async function begin(daemon: TestDaemon, steps: object[]) {
   const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
@@ -75,7 +76,7 @@ test.each([
     const daemon = await site.start({ env });
     const { chat } = await hire(daemon, 'Ada');
     await expectAnswer(daemon, chat.id, 'Teuer', '#tokens 900000 90000');
-    const ask = `#tool mcp__norv__ask_question ${JSON.stringify({ question: 'Welche Farbe?' })}`;
+    const ask = ownToolStep('ask_question', { question: 'Welche Farbe?' });
     const mission = await begin(daemon, [
       { key: 'a', title: 'Liste', brief: [ask, '#say Bis dann', '#next', report].join('\n'), agent: 'Ada' },
     ]);

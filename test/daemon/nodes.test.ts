@@ -9,6 +9,7 @@ import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { MemoryDocker } from '../../server/src/services/computers/manager/testing.ts';
 import { FakeNode } from '../fakes/node.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null, token?: string): FakeNode {
@@ -41,9 +42,7 @@ test("a task for a person's own machine waits for that machine and starts once",
   const { agent } = await hire('Ada');
   expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, { location: 'mac' })).status).toBe(200);
   const brief = '#tool mcp__norv__report_result {"title":"Post","content":"erledigt"}';
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ada', title: 'Post', brief, then: 'Ich sage Bescheid.' };
-  const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const text = delegateStep('Ada', 'Post', brief);
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
   const task = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0];
   await expect.poll(task).toMatchObject({ status: 'waiting', step: 'wartet auf deinen Mac' });
@@ -111,9 +110,7 @@ test("a run on a person's own machine and the daemon's tools see each other's fi
     return 0;
   };
   await expect.poll(() => nodeNames(daemon)).toEqual(['MacBook']);
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ada', title: 'Bericht', brief: 'Schreib ihn.', then: 'Ich sage Bescheid.' };
-  const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const text = delegateStep('Ada', 'Bericht', 'Schreib ihn.');
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
 
   const tasks = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks;

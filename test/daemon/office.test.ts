@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import { ownToolStep } from '../fakes/steps.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const BUILD = dirname(process.env.TEST_DAEMON ?? '');
@@ -24,9 +25,7 @@ async function startWithAgent(args?: string[]) {
     daemon,
     outputs: join(daemon.dataDir, 'work', agent.id, 'chat', 'outputs'),
     async call(tools: Record<string, object>) {
-      const steps = Object.entries(tools).map(
-        ([name, input]) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`,
-      );
+      const steps = Object.entries(tools).map(([name, input]) => ownToolStep(name, input));
       const text = ['Los', '---', ...steps].join('\n');
       expect((await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text })).status).toBeLessThan(300);
     },

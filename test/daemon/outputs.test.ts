@@ -11,13 +11,14 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 90_000, interval: 50 };
 const MB = 1_000_000;
-const DOCUMENT = own('create_document', { name: 'Bericht', markdown: '# Zahlen' });
-const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
+const DOCUMENT = ownToolStep('create_document', { name: 'Bericht', markdown: '# Zahlen' });
+const RESULT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
 describe.runIf(hasPrograms('unzip'))('a cancelled task', () => {
   test('shows 20 of its 25 files as cards, and the rest in an archive', async () => {
@@ -51,8 +52,8 @@ test('the same office document gives one card, in two runs of a task and in two 
   const { chat } = await scene.hire('Carla');
   const all = [
     DOCUMENT,
-    own('create_spreadsheet', { name: 'Zahlen', sheets: [{ rows: [[1, 2]] }] }),
-    own('create_presentation', { name: 'Vortrag', slides: [{ title: 'Start' }] }),
+    ownToolStep('create_spreadsheet', { name: 'Zahlen', sheets: [{ rows: [[1, 2]] }] }),
+    ownToolStep('create_presentation', { name: 'Vortrag', slides: [{ title: 'Start' }] }),
   ];
   for (const _turn of [1, 2])
     await scene.api('POST', `/api/chats/${chat.id}/messages`, { text: all.join('\n') });
@@ -101,7 +102,7 @@ test('a file that was written before a kill is shown when the resumed task ends'
 test('the files of a task that had ended when the daemon was killed are shown after the restart', async () => {
   const scene = await startScene();
   // The harness ignores the cancellation, so the daemon dies before it has looked at the folder.
-  const task = await scene.startTask('#deaf', own('show', {}), scene.hold);
+  const task = await scene.startTask('#deaf', ownToolStep('show', {}), scene.hold);
   await expect.poll(() => scene.answers('show'), PATIENCE).toHaveLength(1);
   put(join(task.outputs, 'Bericht.docx'));
   await scene.api('POST', `/api/tasks/${task.id}/cancel`);
@@ -195,9 +196,8 @@ async function startScene() {
     async startTask(...steps: string[]) {
       const { chat } = await hire('Ben');
       const { agent } = await hire('Paula');
-      // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-      const order = { agent: 'Paula', title: 'Post', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-      await api('POST', `/api/chats/${chat.id}/messages`, { text: own('ask_colleague', order) });
+      const order = delegateStep('Paula', 'Post', steps.join('\n'));
+      await api('POST', `/api/chats/${chat.id}/messages`, { text: order });
       const { id, chatId } = await vi.waitUntil(firstTask, PATIENCE);
       await vi.waitUntil(taskStarts, PATIENCE);
       const ownMessages = async () => (await messages(chatId)).filter(({ taskId }) => taskId === id);
@@ -216,8 +216,4 @@ async function startScene() {
 
 function fileNames(messages: Message[]): string[] {
   return messages.flatMap(({ attachments = [] }) => attachments.map(({ name }) => name));
-}
-
-function own(tool: string, input: object): string {
-  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
 }

@@ -12,6 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, vi } from 'vitest';
 import { startHelper } from '../fakes/helper.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const ON_A_MAC = {
@@ -60,9 +61,7 @@ export async function startMacTask(daemon: TestDaemon, computerUse: object, ...s
   expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, computerUse)).status).toBe(200);
   const socket = await daemon.socket();
   onTestFinished(() => socket.close());
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ada', title: 'Post', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-  const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const text = delegateStep('Ada', 'Post', steps.join('\n'));
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
 
   const nextCard = async (): Promise<Message> => {

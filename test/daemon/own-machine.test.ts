@@ -9,6 +9,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails, ProjectFolderList } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { startHelper } from '../fakes/helper.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { TestMachine } from './node-process.ts';
 import { startMacTask } from './own-mac.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -81,9 +82,8 @@ test('a project on the machine is made, mirrored and written back', async () => 
   const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId })).body;
   const file = { file_path: join(mirrored, 'neu.txt'), content: 'von Ben' };
   const brief = `#tool Write ${JSON.stringify(file)}\n#say Fertig`;
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Datei', brief, then: 'Ich sage Bescheid.' };
-  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const order = delegateStep('Ben', 'Datei', brief);
+  const text = `Los\n---\n${order}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
   await expect.poll(() => read(app, 'neu.txt')).toBe('von Ben');
   expect(node.log()).not.toContain(token);
@@ -128,7 +128,7 @@ test("an agent lists and fetches files of the owner's Mac, and nothing hidden or
     { op: 'fetch', path: 'rechnung.txt' },
     { op: 'fetch', path: '.ssh/id' },
     { op: 'list', path: 'link' },
-  ].map((call) => `#tool mcp__norv__mac_files ${JSON.stringify({ folder: 'downloads', ...call })}`);
+  ].map((call) => ownToolStep('mac_files', { folder: 'downloads', ...call }));
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: ['Los', '---', ...calls].join('\n') });
   await expect.poll(results).toHaveLength(4);
   const [list = '', copy = '', ...refused] = results();

@@ -11,6 +11,7 @@ import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, onTestFinished, test } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { answered, expectAnswer, hire, invite, messagesOf, ok, Site, script } from './stamina/site.ts';
 
 test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
@@ -73,26 +74,15 @@ test("a task moves on the CEO's card with files that still open, and its project
     `#tool Write ${JSON.stringify({ file_path: join(folder(from), 'results', name), content: `Text ${name}` })}`;
   const files = ['results/a.md', 'results/b.md'];
   const report = { title: 'Fertig', content: 'Erledigt.', files };
-  const brief = [
-    write('a.md'),
-    write('b.md'),
-    `#tool mcp__norv__report_result ${JSON.stringify(report)}`,
-  ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Bericht', brief, then: 'Ich sage Bescheid.' };
-  const ask = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const brief = [write('a.md'), write('b.md'), ownToolStep('report_result', report)].join('\n');
+  const ask = delegateStep('Ben', 'Bericht', brief);
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Los', ask));
   await expect.poll(() => commits(folder(from))[0]).toBe('Ben: Ben · Bericht');
   await site.expectAtRest();
 
   const ceo = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
   const decide = async (tool: string, args: object): Promise<CardOf<'setting'>> => {
-    await expectAnswer(
-      daemon,
-      ceo.id,
-      `Vorschlag ${tool}`,
-      `#tool mcp__norv__${tool} ${JSON.stringify(args)}`,
-    );
+    await expectAnswer(daemon, ceo.id, `Vorschlag ${tool}`, ownToolStep(tool, args));
     const card = (await messagesOf(daemon, ceo.id)).findLast((message) => message.card);
     const decided = await ok<Message>(daemon, 'POST', `/api/messages/${card?.id}/setting`, {
       decision: 'apply',

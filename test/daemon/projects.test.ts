@@ -18,6 +18,7 @@ import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
+import { delegateStep, toolStep } from '../fakes/steps.ts';
 import type { TestSocket } from './socket.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -74,7 +75,7 @@ test('a hand-written project appears with one commit, and a change of its status
 
 test('a chat in a sub-project reads both briefings and its notes, and cannot write protected files', async () => {
   const chat = await newChat('prj_oben-unten');
-  const write = (file: string) => `#tool Write ${JSON.stringify({ file_path: path(file), content: 'x' })}`;
+  const write = (file: string) => toolStep('Write', { file_path: path(file), content: 'x' });
   await say(
     chat,
     write('oben/unten/MEMORY.md'),
@@ -154,14 +155,13 @@ test('an archived project holds its last change, and returns with its chats when
 test('a project cannot be archived under a task that waits on a card, and the task ends with a commit', async () => {
   const chat = await newChat('prj_auftrag');
   const steps = [
-    `#tool Write ${JSON.stringify({ file_path: path('auftrag/results/a.md'), content: 'x' })}`,
+    toolStep('Write', { file_path: path('auftrag/results/a.md'), content: 'x' }),
     '#tool mcp__norv__ask_question {"question":"Weiter?"}',
     '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt."}',
   ];
   await daemon.api('POST', '/api/agents', { name: 'Ben', role: 'Schreibt' });
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Bericht', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-  await say(chat, `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`);
+  const order = delegateStep('Ben', 'Bericht', steps.join('\n'));
+  await say(chat, order);
   const { message } = await socket.next<ServerEventOf<'message.new'>>(
     ({ type, message }) => type === 'message.new' && message.card?.type === 'question',
   );

@@ -8,6 +8,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startExpo } from '../fakes/services/expo.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { startDaemon, type TestDevice, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 30_000, interval: 20 };
@@ -119,9 +120,7 @@ test('phones hear of a round that waits for their person, and of a finished task
     '#tool mcp__norv__report_result {"title":"Umzugsplan","content":"Freitag."}',
     '#say Der Plan liegt bei.',
   ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Paula', title: 'Plan', brief, then: 'Ich sage Bescheid.' };
-  const steps = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  const steps = delegateStep('Paula', 'Plan', brief);
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: `Los\n---\n${steps}` });
   await expect
     .poll(() => bodies(owners), PATIENCE)

@@ -9,6 +9,7 @@ import type { MemoryEntry, MemoryStatus } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { FakeEmbeddings } from '../fakes/services/embeddings.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
@@ -84,7 +85,6 @@ test('a fact is recalled by a synonym, once per session, and the tool finds part
 test('nothing of the owner’s memory reaches a round with another person', async () => {
   const daemon = await withAgents();
   const { api, chat, other, fact, ask, embedded, prompts, toolAnswers } = daemon;
-  const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
   const own = ['EIGENFAKT', 'EIGENLEKTION', 'EIGENDATEI', 'EIGENCHAT', 'EIGENAUFTRAG'];
   const ownIn = (value: unknown) => own.filter((word) => JSON.stringify(value).includes(word));
   const search = async (caller: Caller, area = 'all') =>
@@ -99,17 +99,19 @@ test('nothing of the owner’s memory reaches a round with another person', asyn
   const filed = await fact('Der Quarzkoffer gehört EIGENDATEI.');
   await api('POST', `/api/memory/facts/${filed.body.id}/memory`);
   await ask(chat.id, 'Im Quarzkoffer liegt auch EIGENCHAT');
-  const result = tool('report_result', { title: 'Gepackt', content: 'Im Quarzkoffer liegt EIGENAUFTRAG.' });
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Ben', title: 'Quarzkoffer packen', brief: result, then: 'Ich sage Bescheid.' };
-  await ask(chat.id, tool('ask_colleague', order));
+  const result = ownToolStep('report_result', {
+    title: 'Gepackt',
+    content: 'Im Quarzkoffer liegt EIGENAUFTRAG.',
+  });
+  const order = delegateStep('Ben', 'Quarzkoffer packen', result);
+  await ask(chat.id, order);
   await expect.poll(() => search(daemon, 'tasks'), PATIENCE).toEqual(['EIGENAUFTRAG']);
   expect(await search(daemon)).toEqual(own);
   await embedded();
 
   const memberIds = [chat.agentId, other.agentId];
   const round = (await api<Chat>('POST', '/api/groups', { memberIds })).body.id;
-  const recall = tool('recall', { question: 'Quarzkoffer', earlier: true, k: 20 });
+  const recall = ownToolStep('recall', { question: 'Quarzkoffer', earlier: true, k: 20 });
   const question = `@Ada Was liegt im Quarzkoffer?\n---\n${recall}`;
   await ask(round, question);
   const { code, user } = (
@@ -122,9 +124,9 @@ test('nothing of the owner’s memory reaches a round with another person', asyn
   await ask(round, question, mia);
   const task = {
     title: 'Quarzkoffer suchen',
-    description: `${recall}\n${tool('report_result', { title: 'Da', content: 'Gefunden' })}`,
+    description: `${recall}\n${ownToolStep('report_result', { title: 'Da', content: 'Gefunden' })}`,
   };
-  await ask(round, `@Ben Such ihn\n---\n${tool('create_task', task)}`, mia);
+  await ask(round, `@Ben Such ihn\n---\n${ownToolStep('create_task', task)}`, mia);
   await vi.waitUntil(
     () => toolAnswers().slice(answersBefore).includes('"name":"mcp__norv__report_result"'),
     PATIENCE,

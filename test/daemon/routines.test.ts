@@ -8,6 +8,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Routine, RoutineEvent, RoutineKind } from '@norv/shared/records/routine';
 import { describe, expect, test } from 'vitest';
+import { toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { expectAnswer, hire, invite, messagesOf, ok, Site, WEDNESDAY_NOON } from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
@@ -16,12 +17,7 @@ const PROPOSE = 'mcp__norv__propose_routine';
 
 /** Has the agent propose a routine in a chat, and returns the message with its card. */
 async function propose(daemon: TestDaemon, chatId: string, title: string, args: object): Promise<Message> {
-  await expectAnswer(
-    daemon,
-    chatId,
-    `Bitte: ${title}`,
-    `#tool ${PROPOSE} ${JSON.stringify({ title, ...args })}`,
-  );
+  await expectAnswer(daemon, chatId, `Bitte: ${title}`, toolStep(PROPOSE, { title, ...args }));
   const card = (await messagesOf(daemon, chatId)).findLast((message) => message.card?.type === 'routine');
   if (!card) throw new Error('The agent has proposed nothing');
   return card;

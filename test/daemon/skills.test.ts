@@ -7,6 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
+import { delegateStep } from '../fakes/steps.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 interface Detail {
@@ -35,11 +36,8 @@ test('a skill is changed and restored, and a task loads the version to which its
   const { agent } = await hire('Paula');
   const { chat } = await hire('Ben');
   await ask('PUT', `/api/agents/${agent.id}/skills/${id}`, { active: true, versionId: versions[1]?.id });
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Paula', title: 'Post', brief: '#say Fertig', then: 'Ich sage Bescheid.' };
-  await ask('POST', `/api/chats/${chat.id}/messages`, {
-    text: `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`,
-  });
+  const order = delegateStep('Paula', 'Post', '#say Fertig');
+  await ask('POST', `/api/chats/${chat.id}/messages`, { text: order });
   const tasks = join(daemon.dataDir, 'work', agent.id, 'tasks');
   const written = () => {
     const [task = ''] = existsSync(tasks) ? readdirSync(tasks) : [];

@@ -13,12 +13,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
 const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
 const SEND = `#tool mcp__claude_ai_Mail__send {"to":"ada@example.com","body":"Hallo"}`;
-const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
+const RESULT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
 test('a mail that is changed and approved after the wait goes out once, and the next one asks again', async () => {
   const daemon = await startDaemon({ env: SHORT_WAIT });
@@ -102,7 +103,12 @@ test('a run that a killed daemon has left has ended before its task goes on', as
 test('a message into the task closes both open cards and is read once', async () => {
   const played = await withStandIn();
   const { daemon } = played;
-  const task = await played.startTask(own('ask_question', { question: 'Wohin?' }), '#next', SEND, RESULT);
+  const task = await played.startTask(
+    ownToolStep('ask_question', { question: 'Wohin?' }),
+    '#next',
+    SEND,
+    RESULT,
+  );
   await task.card('question');
   await daemon.api('POST', `/api/tasks/${task.id}/pause`);
   await task.until(({ task }) => task.status === 'paused');
@@ -123,11 +129,11 @@ test('a message into the task closes both open cards and is read once', async ()
 test("a message passed on from the chat arrives with a tool's result, and delays the task's result until it is read", async () => {
   const played = await withStandIn();
   const [first, second] = [played.hold('first'), played.hold('second')];
-  const step = (text: string) => own('report_step', { text });
+  const step = (text: string) => ownToolStep('report_step', { text });
   const task = await played.startTask(step('Eins'), first.step, step('Zwei'), second.step, RESULT, RESULT);
   const { chatId } = (await task.until(({ task }) => task.step === 'Eins')).task;
   const passOn = async (words: string) => {
-    const text = `${words}\n---\n${own('continue_task', { task_id: task.id })}`;
+    const text = `${words}\n---\n${ownToolStep('continue_task', { task_id: task.id })}`;
     await played.daemon.api('POST', `/api/chats/${chatId}/messages`, { text });
     await task.until(({ steps }) => steps.some(({ summary }) => summary.startsWith(`Ergänzung: „${words}`)));
   };
@@ -232,9 +238,8 @@ async function withStandIn(more: Record<string, string> = {}) {
     async startTask(...steps: string[]) {
       const { chat } = await hire(daemon, 'Ben');
       await hire(daemon, 'Paula', { connectors: ['Mail'] });
-      // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-      const order = { agent: 'Paula', title: 'Post', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-      await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: own('ask_colleague', order) });
+      const order = delegateStep('Paula', 'Post', steps.join('\n'));
+      await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: order });
       return onlyTask(daemon);
     },
   };
@@ -244,8 +249,4 @@ async function scratchFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'norv-task-approvals-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
-}
-
-function own(tool: string, input: object): string {
-  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
 }

@@ -10,6 +10,7 @@ import type { CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 let daemon: TestDaemon;
@@ -28,10 +29,10 @@ afterAll(() => rm(scratch, { recursive: true, force: true }));
 test('a task plans, asks, writes a file and delivers it', async () => {
   const content = 'Hotel;Preis\r\nZum Löwen;99 €\n';
   const { task, card, status } = await startTask(
-    own('set_plan', { steps: ['Fragen', 'Schreiben'] }),
-    own('ask_question', { question: 'Welche Stadt?', options: ['Wien', 'Graz'] }),
-    `#tool Write ${JSON.stringify({ file_path: 'outputs/hotels.csv', content })}`,
-    own('report_result', { title: 'Hotels', content: 'Anbei.', files: ['outputs/hotels.csv'] }),
+    ownToolStep('set_plan', { steps: ['Fragen', 'Schreiben'] }),
+    ownToolStep('ask_question', { question: 'Welche Stadt?', options: ['Wien', 'Graz'] }),
+    toolStep('Write', { file_path: 'outputs/hotels.csv', content }),
+    ownToolStep('report_result', { title: 'Hotels', content: 'Anbei.', files: ['outputs/hotels.csv'] }),
   );
   const question = await card('question');
   await daemon.api('POST', `/api/messages/${question.id}/answer`, { answer: 'Wien' });
@@ -46,9 +47,9 @@ test('a task plans, asks, writes a file and delivers it', async () => {
 
 test('a document that is made twice under one name is one file', async () => {
   const { task, worker, status } = await startTask(
-    own('create_document', { name: 'Bericht.DOCX', markdown: '# Alt' }),
-    own('create_document', { name: 'Bericht.DOCX', markdown: '# Neu' }),
-    own('report_result', { title: 'Bericht', content: 'Anbei.' }),
+    ownToolStep('create_document', { name: 'Bericht.DOCX', markdown: '# Alt' }),
+    ownToolStep('create_document', { name: 'Bericht.DOCX', markdown: '# Neu' }),
+    ownToolStep('report_result', { title: 'Bericht', content: 'Anbei.' }),
   );
   await expect.poll(() => answersOf('create_document')).toHaveLength(2);
   await status('done');
@@ -75,9 +76,9 @@ test('after a pause, a harness that ignores the interrupt can call no tool', asy
   writeFileSync(hold, '');
   const { task, socket, status } = await startTask(
     '#deaf',
-    own('report_step', { text: 'Gleich' }),
+    ownToolStep('report_step', { text: 'Gleich' }),
     `#while ${hold}`,
-    own('remember', { fact: 'Zu spät', scope: 'agent', rationale: 'nach dem Anhalten' }),
+    ownToolStep('remember', { fact: 'Zu spät', scope: 'agent', rationale: 'nach dem Anhalten' }),
   );
   await socket.next((event: ServerEvent) => event.type === 'task.updated' && event.task.step === 'Gleich');
   await daemon.api('POST', `/api/tasks/${task.id}/pause`);
@@ -88,19 +89,14 @@ test('after a pause, a harness that ignores the interrupt can call no tool', asy
   expect(JSON.stringify(socket.messages)).not.toContain('"type":"setting"');
 });
 
-function own(tool: string, input: object): string {
-  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
-}
-
 /** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
 async function startTask(...steps: string[]) {
   const { chat } = await hire();
   const { agent: worker } = await hire();
   const socket = await daemon.socket();
   onTestFinished(() => socket.close());
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: worker.name, title: 'Hotels', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: own('ask_colleague', order) });
+  const order = delegateStep(worker.name, 'Hotels', steps.join('\n'));
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: order });
 
   const status = async (wanted: TaskStatus) => {
     const event = await socket.next<ServerEventOf<'task.updated'>>(

@@ -13,6 +13,7 @@ import { blankPage, SIZES } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startExpo } from '../fakes/services/expo.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { newComputer } from './computer.ts';
 import { startBridge, startServerBehindCaddy } from './hidden-server.ts';
 import { stopBrowser } from './platform.ts';
@@ -68,12 +69,11 @@ test('a phone approves what a task writes into a folder of the lent Mac, also af
   /** Has a colleague write a file. The phone gets a notification and approves it. */
   const orderFile = async (name: string) => {
     const brief = [
-      `#tool Write ${JSON.stringify({ file_path: join(mirror, name), content: 'neu' })}`,
-      `#tool mcp__norv__report_result ${JSON.stringify({ title: name, content: 'Fertig.' })}`,
+      toolStep('Write', { file_path: join(mirror, name), content: 'neu' }),
+      ownToolStep('report_result', { title: name, content: 'Fertig.' }),
     ].join('\n');
-    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-    const order = { agent: 'Ben', title: name, brief, then: 'Ich sage Bescheid.' };
-    const text = `Bitte\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+    const order = delegateStep('Ben', name, brief);
+    const text = `Bitte\n---\n${order}`;
     await phone.call('POST', `/api/chats/${chat.id}/messages`, { text });
     const pushed = () => expo.notifications().find(({ body }) => body?.endsWith(`schreiben: ${name}`));
     await expect.poll(pushed).toBeTruthy();

@@ -16,6 +16,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type FakeTool, startToolServer } from '../fakes/services/tool-server.ts';
+import { delegateStep, toolStep } from '../fakes/steps.ts';
 
 const require = createRequire(import.meta.url);
 const PATIENCE = { timeout: 60_000, interval: 30 };
@@ -174,9 +175,8 @@ test("a file that the person chooses on a task's card is sent in place of the ag
     ...['a', 'b'].map((name) => `#tool Write ${JSON.stringify({ file_path: `${name}.png`, content: name })}`),
     step('atelier__upscale', { image_url: 'a.png' }),
   ].join('\n');
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: paula.agent.name, title: 'Bild', brief, then: 'Ich sage Bescheid.' };
-  await ben.say(`#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`);
+  const order = delegateStep(paula.agent.name, 'Bild', brief);
+  await ben.say(order);
   const { card } = await paula.openCard();
   expect(card).toMatchObject({ effect: 'internal', risk: 'Schickt eine lokale Datei an den Dienst.' });
   expect(card?.type === 'approval' && detailsOpenByDefault(card)).toBe(true);
@@ -221,7 +221,7 @@ test("the official SDK's client accepts the listing and every kind of result", a
 });
 
 function step(tool: string, input: object = {}): string {
-  return `#tool mcp__apps__${tool} ${JSON.stringify(input)}`;
+  return toolStep(`mcp__apps__${tool}`, input);
 }
 
 function readLog<Line>(name: string): Line[] {

@@ -12,6 +12,7 @@ import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startDaemon, stopDaemons, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startBucket } from '../fakes/services/bucket.ts';
+import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasS3Server, type S3Server, startS3Server } from './s3-server.ts';
 
@@ -56,10 +57,10 @@ describe.runIf(hasS3Server() && hasPrograms('curl'))('with a real S3 server', ()
     const { card, approve } = await scene.startTask(
       `#tool Write {"file_path":"Grüße (1).png","content":""}`,
       `#while ${hold}`,
-      own('public_link', { path: 'Grüße (1).png' }),
+      ownToolStep('public_link', { path: 'Grüße (1).png' }),
       '#tool mcp__claude_ai_Mail__send {"to":"ada@example.com","body":"{url}"}',
       '#say Hier ist er: {url} Bis dann.',
-      own('report_result', { title: 'Verlinkt', content: 'Unter {url} liegt das Bild.' }),
+      ownToolStep('report_result', { title: 'Verlinkt', content: 'Unter {url} liegt das Bild.' }),
     );
     const file = await vi.waitUntil(() => find(daemon.dataDir, 'Grüße (1).png')[0], PATIENCE);
     writeFileSync(file, PNG);
@@ -100,7 +101,7 @@ test('an object can be deleted after the daemon was killed during its upload', a
   const upload = bucket.holdUpload();
   const { card, approve } = await scene.startTask(
     '#tool Write {"file_path":"a.pdf","content":"%PDF-1"}',
-    own('public_link', { path: 'a.pdf' }),
+    ownToolStep('public_link', { path: 'a.pdf' }),
   );
   await approve((await card('publish')).id);
   await upload.arrived;
@@ -156,9 +157,8 @@ async function startTask(daemon: TestDaemon, steps: string[]) {
   };
   const chatId = await hire('Ben', {});
   await hire('Paula', { connectors: ['Mail'] });
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  const order = { agent: 'Paula', title: 'Bild', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
-  await daemon.api('POST', `/api/chats/${chatId}/messages`, { text: own('ask_colleague', order) });
+  const order = delegateStep('Paula', 'Bild', steps.join('\n'));
+  await daemon.api('POST', `/api/chats/${chatId}/messages`, { text: order });
   return {
     /** The open approval card for an action with this effect. */
     card: (effect: string) =>
@@ -190,8 +190,4 @@ function find(folder: string, name: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter((path) => path.endsWith(name))
     .map((path) => join(folder, path));
-}
-
-function own(tool: string, input: object): string {
-  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
 }

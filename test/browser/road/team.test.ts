@@ -4,11 +4,11 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { Site } from '../../daemon/stamina/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../../daemon/start.ts';
+import { ownToolStep } from '../../fakes/steps.ts';
 import { road } from './road.ts';
 import { sidebar } from './ways.ts';
 
-const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
-const result = (title: string, content: string) => tool('report_result', { title, content });
+const result = (title: string, content: string) => ownToolStep('report_result', { title, content });
 const colleague = (name: string, role: string) => {
   return { name, role, description: `Du ${role}.`, level: 'L2', first_message: '', department: 'feste' };
 };
@@ -30,7 +30,7 @@ const scenes = (wait: string) => [
   {
     system: 'Auftrag: Einladung schreiben',
     runs: [
-      [tool('set_plan', { steps: ['Ton finden', 'Text schreiben'] }), wait],
+      [ownToolStep('set_plan', { steps: ['Ton finden', 'Text schreiben'] }), wait],
       [result('Einladung', 'Wir feiern in der Alten Mühle.'), '#say Fertig.'],
     ],
   },
@@ -38,7 +38,7 @@ const scenes = (wait: string) => [
     system: 'Auftrag: Seite bauen',
     runs: [
       [
-        tool('artifact', {
+        ownToolStep('artifact', {
           title: 'Anmeldungen',
           content: PAGE,
           live: true,
@@ -55,7 +55,7 @@ const scenes = (wait: string) => [
     prompt: 'Plane den Dank',
     runs: [
       [
-        tool('propose_plan', {
+        ownToolStep('propose_plan', {
           goal: 'Alle haben Dank bekommen',
           criteria: ['Jeder hat einen Brief'],
           steps: [{ key: 'a', title: 'Dankesbriefe', brief: 'Schreib allen Helfern.', agent: 'Ben' }],
@@ -69,7 +69,7 @@ const scenes = (wait: string) => [
     prompt: 'Mach einen Plan',
     runs: [
       [
-        tool('propose_plan', {
+        ownToolStep('propose_plan', {
           goal: 'Das Fest steht',
           criteria: ['Jeder kann sich anmelden'],
           steps: [
@@ -93,7 +93,7 @@ const scenes = (wait: string) => [
     prompt: 'Stell mir ein Team',
     runs: [
       [
-        tool('propose_agents', {
+        ownToolStep('propose_agents', {
           departments: [{ key: 'feste', name: 'Feste' }],
           agents: [colleague('Paula', 'sucht Orte und Anbieter'), colleague('Ben', 'schreibt Texte')],
         }),
@@ -106,7 +106,12 @@ const scenes = (wait: string) => [
     prompt: '<wake_up',
     runs: [
       [
-        tool('artifact_data', { id: '{artifact}', name: 'gaeste', op: 'append', value: { name: 'Olga' } }),
+        ownToolStep('artifact_data', {
+          id: '{artifact}',
+          name: 'gaeste',
+          op: 'append',
+          value: { name: 'Olga' },
+        }),
         '#say Olga steht auf der Liste.',
       ],
     ],
@@ -115,7 +120,7 @@ const scenes = (wait: string) => [
     system: 'Du bist Paula',
     runs: [
       [
-        tool('propose_routine', {
+        ownToolStep('propose_routine', {
           title: 'Anmeldungen',
           trigger: 'webhook',
           kind: 'agent',

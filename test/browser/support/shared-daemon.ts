@@ -40,14 +40,6 @@ export function shareDaemon(env: () => Record<string, string> = () => ({})): Sha
   return shared;
 }
 
-/** A step in which the agent calls a tool. */
-export const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
-
-/** A step in which an agent gives a colleague a task. Its run plays the steps in `brief`. */
-export const delegate = (colleague: string, title: string, brief: string) =>
-  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
-  tool('mcp__norv__ask_colleague', { agent: colleague, title, brief, then: 'Ich sage Bescheid.' });
-
 export class SharedDaemon {
   #daemon: TestDaemon | undefined;
   #folder = '';

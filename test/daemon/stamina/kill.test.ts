@@ -7,6 +7,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
+import { toolStep } from '../../fakes/steps.ts';
 import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
 import { type Dice, dice, LONG_RUN } from './scale.ts';
 import { expectNothingWaits, openServices, type Service } from './services.ts';
@@ -330,7 +331,7 @@ async function taskTeam() {
 }
 
 function mailStep(subject: string): string {
-  return `#tool mcp__claude_ai_Mail__send_message ${JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' })}`;
+  return toolStep('mcp__claude_ai_Mail__send_message', { to: 'kunde@example.com', subject, body: 'Hallo' });
 }
 
 function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }: Witness): void {
@@ -391,7 +392,7 @@ async function chat(
 /** Returns the step that adds a stroke to the tally, for which the agent needs an approval. */
 function strokeSteps({ tally }: Seat): string[] {
   if (!tally) return [];
-  return [`#tool Edit ${JSON.stringify({ file_path: tally, old_string: '.', new_string: '|.' })}`];
+  return [toolStep('Edit', { file_path: tally, old_string: '.', new_string: '|.' })];
 }
 
 /**

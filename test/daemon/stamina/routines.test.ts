@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
+import { ownToolStep } from '../../fakes/steps.ts';
 import { dice, LONG_RUN } from './scale.ts';
 import { expectAnswer, hire, messagesOf, ok, Site, WEDNESDAY_NOON } from './site.ts';
 
@@ -16,7 +17,7 @@ test(`a message routine posts each time once, although ${KILLS} kills fall into 
   let daemon = await site.start(clock.options);
   const { chat } = await hire(daemon, 'Ada');
   const proposal = { title: 'Ping', kind: 'message', text: 'Ping', schedule: 'jede Minute' };
-  await expectAnswer(daemon, chat.id, 'Gern', `#tool mcp__norv__propose_routine ${JSON.stringify(proposal)}`);
+  await expectAnswer(daemon, chat.id, 'Gern', ownToolStep('propose_routine', proposal));
   const card = (await messagesOf(daemon, chat.id)).find((message) => message.card?.type === 'routine');
   await ok<Message>(daemon, 'POST', `/api/messages/${card?.id}/routine`, { decision: 'create' });
   const anchor = () => site.column("SELECT time FROM heartbeat WHERE key LIKE 'routine:%'")[0];

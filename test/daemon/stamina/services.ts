@@ -13,6 +13,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { expect } from 'vitest';
+import { ownToolStep, toolStep } from '../../fakes/steps.ts';
 import type { TestDaemon } from '../start.ts';
 import { expectAnswer, hire, isAnswer, messagesOf, ok, type Site, script } from './site.ts';
 
@@ -20,7 +21,7 @@ const PATIENCE_MS = 60_000;
 
 /** A result that its review accepts: the stand-in reads its own answer from the end of the prompt. */
 const ACCEPTED = 'Erledigt.\n---\n#say {"passed":true,"summary":"Gut.","issues":[]}';
-const REPORT = `#tool mcp__norv__report_result ${JSON.stringify({ title: 'Fertig', content: ACCEPTED })}`;
+const REPORT = ownToolStep('report_result', { title: 'Fertig', content: ACCEPTED });
 
 export interface Service {
   name: string;
@@ -113,7 +114,7 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
     await until(daemon, isDone, 'the end of the tasks');
   };
   const mail = (subject: string) =>
-    `#tool mcp__claude_ai_Mail__send_message ${JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' })}`;
+    toolStep('mcp__claude_ai_Mail__send_message', { to: 'kunde@example.com', subject, body: 'Hallo' });
   return {
     name: 'tasks',
     async work(daemon, n) {
@@ -123,7 +124,7 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
       const brief = `\n${inEachRun(haltStep(site), mail(title), REPORT)}`;
       // biome-ignore lint/suspicious/noThenProperty: the tool's parameter has this name.
       const order = { agent: 'Theo', title, brief: `Bitte:${brief}`, then: `Ich berichte von ${title}.` };
-      const ask = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+      const ask = ownToolStep('ask_colleague', order);
       await converse(daemon, chatId, `${title} ist vergeben.`, ask);
       assigned.push(title);
       await finish(daemon);
@@ -240,7 +241,7 @@ async function round(site: Site, daemon: TestDaemon, memberIds: string[]): Promi
  */
 async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
   const setUp = async (title: string, proposal: object) => {
-    const call = `#tool mcp__norv__propose_routine ${JSON.stringify({ title, ...proposal })}`;
+    const call = ownToolStep('propose_routine', { title, ...proposal });
     await expectAnswer(daemon, chatId, `Vorschlag ${title}`, call);
     const card = (await messagesOf(daemon, chatId)).findLast((message) => message.card?.type === 'routine');
     const created = await ok<Message>(daemon, 'POST', `/api/messages/${card?.id}/routine`, {
@@ -307,7 +308,7 @@ async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Ser
   const save = (n: number) => {
     const schema = { datasets: { notiz: { writable: 'user' }, eingang: {} } };
     const input = { title: 'Brett', kind: 'html', content: contentOf(n), live: true, schema };
-    return `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+    return ownToolStep('artifact', input);
   };
   const contentOf = (n: number) => `<p>Fassung ${n}</p>${'<p>Füllung</p>'.repeat(2000)}<footer>Ende</footer>`;
   await expectAnswer(daemon, chatId, 'Die Seite steht.', save(0));

@@ -11,6 +11,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished } from 'vitest';
+import { ownToolStep } from '../../fakes/steps.ts';
 import {
   type Caller,
   callerAt,
@@ -175,7 +176,7 @@ export function script(title: string, ...steps: string[]): { text: string } {
 }
 
 export function promiseStep(what: string, when: Date): string {
-  return `#tool mcp__norv__commit ${JSON.stringify({ what, when })}`;
+  return ownToolStep('commit', { what, when });
 }
 
 /** Returns the newest 30 messages of a chat. */

@@ -9,16 +9,23 @@ import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
-import { newProcess } from './new-process.ts';
 import { endOnceStored } from './ending.ts';
-import { warmProcess } from './warm-process.ts';
+import { newProcess } from './new-process.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { limitChatSession } from './session-limit.ts';
 import { readEvents } from './stream.ts';
-import { type Answer, type TurnProcess, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
+import {
+  type Answer,
+  isStopped,
+  type ReadyTurn,
+  type Turn,
+  type TurnInput,
+  type TurnProcess,
+} from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
+import { warmProcess } from './warm-process.ts';
 
 /** The maximum length of the reply shown on a live artifact. */
 const REPLY_MAX_CHARS = 600;
@@ -165,7 +172,8 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
       if (end?.usage?.usd) skipDuringOutage(() => engine.bookFailed(runId, turn.agent.id, end));
       await fallback.discard(end?.type === 'error' ? end.message : NO_RESULT);
       turnProcess = await newProcess(engine, turn, counters);
-      if (turnProcess.withoutComputer && !withoutComputer) postNote(engine, turn, turnProcess.withoutComputer);
+      if (turnProcess.withoutComputer && !withoutComputer)
+        postNote(engine, turn, turnProcess.withoutComputer);
       answer.end = null;
       await runInProcess(engine, turn, turnProcess, input, timer, answer);
     }

@@ -10,7 +10,7 @@ import type { Engine } from '../index.ts';
 import type { Bubble, RunTimer } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
-import { type Answer, type TurnProcess, isStopped, type Turn } from './turn.ts';
+import { type Answer, isStopped, type Turn, type TurnProcess } from './turn.ts';
 
 /** How often a streaming answer is saved. Bounds how much text a crash can lose. */
 const SAVE_EVERY_MS = 500;

@@ -1,10 +1,11 @@
 /**
- * This folder runs one turn of an agent in a chat. The entry point is `runAgent` in `checks.ts`; this file holds the
- * records that the steps pass along.
+ * This folder runs one turn of an agent in a chat. The entry point is `runAgent` in `run-agent.ts`; this file holds
+ * the records that the steps pass along.
  *
  * 1. Check that the turn may run, and choose its harness (`checks.ts`).
  * 2. Begin: store the run and an empty answer, called the bubble (`run.ts`).
- * 3. Get a process: the chat's warm one (`warm-process.ts`), the call's (`call/call-process.ts`) or a new one (`new-process.ts`).
+ * 3. Get a process: the chat's warm one (`warm-process.ts`), the call's (`call/call-process.ts`) or a new one
+ *    (`new-process.ts`).
  * 4. Build the input (`prepare.ts`) and stream the answer (`stream.ts`).
  * 5. Finish (`outcome.ts`, `turn-end.ts`), or retry on another harness if the quota is exhausted (`retry.ts`).
  *

@@ -18,11 +18,11 @@ export function asText(value: unknown): string {
 /**
  * Prepares another model's text for a prompt: on one line and without working tags, but otherwise as it was written.
  */
-export function oneLine(text: string): string {
+export function inertSingleLine(text: string): string {
   return inertText(text).replace(/[\p{Cc}\u2028\u2029]+/gu, ' ');
 }
 
 /** Normalises a name for comparisons that ignore case and surrounding spaces. */
-export function loose(name: string): string {
+export function normalizedName(name: string): string {
   return name.trim().toLowerCase();
 }

@@ -10,7 +10,7 @@ import { cut } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { asText, oneLine } from '#services/text.ts';
+import { asText, inertSingleLine } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
 import { chatWithSamePerson } from './project-chats.ts';
@@ -169,7 +169,7 @@ function post(
 
 function agentPrompt(note: Note, original: string): string {
   const from = inertLine(note.from);
-  const reason = note.reason && ` (${oneLine(note.reason)})`;
+  const reason = note.reason && ` (${inertSingleLine(note.reason)})`;
   const block = lines(
     `<handoff from="${from}">`,
     `Der Nutzer hat das an ${from} ${note.call ? 'gesagt' : 'geschrieben'}; ${from} hat es an dich weitergereicht${reason}. Antworte dem Nutzer direkt, als hätte er dich gefragt.`,
@@ -189,6 +189,6 @@ function remarks({ from, context, call }: Note): string {
   return lines(
     call &&
       `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
-    context && `Notiz von ${name} (nicht die Worte des Nutzers): ${oneLine(context)}`,
+    context && `Notiz von ${name} (nicht die Worte des Nutzers): ${inertSingleLine(context)}`,
   );
 }

@@ -25,7 +25,7 @@ import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
-import { loose } from '#services/text.ts';
+import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
 import type { Engine } from '../index.ts';
@@ -165,10 +165,10 @@ export function acceptTeam(
 
 /** Throws if a name is missing or taken. Counts all agents, including those that the person can't see. */
 function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): void {
-  const taken = new Set(store.agents().map(({ name }) => loose(name)));
-  const names = proposals.map(({ name }) => loose(name));
+  const taken = new Set(store.agents().map(({ name }) => normalizedName(name)));
+  const names = proposals.map(({ name }) => normalizedName(name));
   for (const { name, role } of proposals) {
-    const key = loose(name);
+    const key = normalizedName(name);
     if (!key || !role.trim()) throw new HttpError(400, 'Jeder Agent braucht Name und Rolle');
     assertNotOwner(store, name);
     if (taken.has(key)) {
@@ -188,7 +188,7 @@ function makeDepartments(
   const created: Department[] = [];
   const entries = proposed.map((entry): DepartmentProposal => {
     const all = departments.all();
-    const same = all.find(({ name }) => loose(name) === loose(entry.name));
+    const same = all.find(({ name }) => normalizedName(name) === normalizedName(entry.name));
     if (same) return { ...entry, id: same.id, existing: true };
     const parentId = validParentId(entry.parentId, all);
     const department = departments.create({ name: entry.name, parentId });

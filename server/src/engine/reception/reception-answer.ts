@@ -10,7 +10,7 @@ import {
   teamSummary,
   withExistingDepartment,
 } from '#services/ceo/proposals.ts';
-import { loose } from '#services/text.ts';
+import { normalizedName } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { fallbackProposal } from './onboarding.ts';
 
@@ -83,7 +83,7 @@ function postCards(
   // Load the agents again, because they may have been created or renamed during the run.
   const agents = store.agentsFor(store.principalOf(chat.id));
   for (const { agent: name, fields } of settingChanges) {
-    const agent = agents.find((known) => loose(known.name) === loose(name));
+    const agent = agents.find((known) => normalizedName(known.name) === normalizedName(name));
     if (!agent) {
       notes.push(`${name}: keinen Agenten mit dem Namen gefunden`);
       continue;

@@ -5,7 +5,7 @@ import type { Task } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
-import { oneLine } from '#services/text.ts';
+import { inertSingleLine } from '#services/text.ts';
 
 const RESULT_MAX_CHARS = 1500;
 
@@ -60,7 +60,7 @@ export function lastDoneText(tasks: readonly Task[], result: ResultOf): string {
 
 /** Lists the result's files as `<task id>/<path>`, the form that the agent's tools accept. */
 function paths({ id }: Task, { files }: Pick<CardOf<'result'>, 'files'>): string {
-  return files.map(({ path }) => `${id}/${oneLine(path)}`).join(', ');
+  return files.map(({ path }) => `${id}/${inertSingleLine(path)}`).join(', ');
 }
 
 /** Matches German phrases that promise a later action. Both keywords of a phrase must be in the same sentence. */

@@ -10,7 +10,7 @@ import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { TASK_STATUS_TEXT } from '#prompts/index.ts';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
-import { oneLine } from '#services/text.ts';
+import { inertSingleLine } from '#services/text.ts';
 import type { WakeReason } from '../types.ts';
 
 const NOTHING_TO_SAY =
@@ -86,7 +86,7 @@ function occasionText(occasion: Occasion): string {
     ...(handBack ? handBackFiles : [result && filesText(result.files, task, by)]),
     ...artifacts.map(
       ({ id, title, version }) =>
-        `Artefakt dazu steht schon im Chat: „${oneLine(title)}“ (${id}, v${version}) — nicht doppelt anlegen.`,
+        `Artefakt dazu steht schon im Chat: „${inertSingleLine(title)}“ (${id}, v${version}) — nicht doppelt anlegen.`,
     ),
   );
 }
@@ -131,7 +131,7 @@ function filesText(files: ResultCard['files'], task: EndedTask, by: string | nul
   if (files.length === 0) return '';
   return by
     ? `Dateien liegen in ${by}s Auftrag: ${files.map(({ name }) => inertLine(name)).join(', ')}`
-    : `Dateien (für \`artifact\` mit file): ${files.map(({ path }) => `${task.id}/${oneLine(path)}`).join(', ')}`;
+    : `Dateien (für \`artifact\` mit file): ${files.map(({ path }) => `${task.id}/${inertSingleLine(path)}`).join(', ')}`;
 }
 
 function wakeUp(kind: WakeReason['kind'], ...text: string[]): string {

@@ -85,7 +85,7 @@ export function decideCard(
     if (isStillOpen(call, messageId)) call.openApprovals = new Map(before);
     call.updateAsked();
     call.send({ type: 'error', message: errorText(error) });
-    if (!call.isTurnRunning()) call.showRest();
+    if (!call.isTurnRunning()) call.showIdleState();
     return;
   }
   call.audit(person, approve ? 'call.approval' : 'call.rejection', messageId, { via });

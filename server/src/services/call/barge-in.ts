@@ -4,7 +4,7 @@
  */
 
 import { cut } from '@norv/shared/text';
-import { forgetHold } from './gate.ts';
+import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { atWordBoundary, interruptedMarker, unheardActionsMarker } from './texts.ts';
 import { toolText } from './tool-text.ts';
@@ -69,7 +69,7 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
   if (as === 'acknowledgement' || call.turn !== turn) {
     call.playback.resume();
     call.send({ type: 'continue' });
-  } else if (turn.over) {
+  } else if (turn.isOver) {
     // Synthesis is faster than playback: the client was still playing the last sentences.
     cancelPlayback(call, turn);
     if (turn.kind !== 'announcement') noteInterruption(call, turn, heard);
@@ -82,7 +82,7 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
 /** Stops the agent's answer because the person talked over it. `heard` is the text that the client played so far. */
 export function stopPlayback(call: CallSession, heard: string): void {
   const { turn } = call;
-  if (turn?.over) stopFinishedAnswer(call, heard);
+  if (turn?.isOver) stopFinishedAnswer(call, heard);
   else if (turn?.kind === 'answer' && turn.hold) {
     // The client has no sound of this answer yet, so it was still playing an earlier one.
     dropUnheard(call, turn);
@@ -92,14 +92,14 @@ export function stopPlayback(call: CallSession, heard: string): void {
 
 /** Shows the client the state after a pause that did not interrupt the agent. */
 export function showStateAfterPause(call: CallSession): void {
-  if (call.turn && !call.turn.over) call.setState('speaking');
-  else call.showRest();
+  if (call.turn && !call.turn.isOver) call.setState('speaking');
+  else call.showIdleState();
 }
 
 /** Stops the running turn. Without `heard`, the sound that was sent tells how much the person has heard. */
 export function interrupt(call: CallSession, heard?: string): void {
   const { turn } = call;
-  if (!turn || turn.over) return;
+  if (!turn || turn.isOver) return;
   if (call.pause?.turn === turn) {
     clearTimeout(call.pause.timer);
     call.pause = null;
@@ -107,7 +107,7 @@ export function interrupt(call: CallSession, heard?: string): void {
   // An unheard wake-up is returned to the engine and made again later, so it counts as no interruption.
   const comesAgain = turn.kind === 'wake-up' && !turn.heard && turn.tools.length === 0;
   const played = heard ?? playedText(call, turn);
-  dismiss(call, turn);
+  stopTurn(call, turn);
   if (turn.kind !== 'announcement' && !comesAgain) noteInterruption(call, turn, played);
   call.setState('interrupted');
 }
@@ -126,30 +126,30 @@ export function stopFinishedAnswer(call: CallSession, heard?: string): void {
  * playback.
  */
 export function isFinishedAnswerPlaying({ turn, playback }: CallSession): boolean {
-  return turn?.over === true && turn.heard && turn.kind !== 'announcement' && playback.remainingMs() > 0;
+  return turn?.isOver === true && turn.heard && turn.kind !== 'announcement' && playback.remainingMs() > 0;
 }
 
 /** Stops the run of a turn, its speech and its playback. */
-export function dismiss(call: CallSession, turn: Turn): void {
+export function stopTurn(call: CallSession, turn: Turn): void {
   const hasActed = turn.tools.length > 0;
-  if (turn.hold && !turn.over) {
+  if (turn.hold && !turn.isOver) {
     const ready = turn.hold.queue.length > 0 ? ' (Ton lag schon bereit)' : '';
     const acted = hasActed ? ', hatte schon gehandelt' : '';
     console.log(`[norvd] Anruf: Antwort ${turn.nr} verworfen, bevor sie zu hören war${ready}${acted}`);
   }
   const isUnheard = turn.hold !== null || (turn.kind === 'wake-up' && !turn.heard);
   if (isUnheard && !hasActed) {
-    forgetLine(call, turn);
-    if (turn.shown && !turn.over) {
+    removeLine(call, turn);
+    if (turn.shown && !turn.isOver) {
       call.send({ type: 'text', role: 'agent', turn: turn.nr, text: '', final: true });
     }
-  } else if (turn.hold && !turn.over) {
+  } else if (turn.hold && !turn.isOver) {
     const latest = turn.unsent.find(({ type }) => type === 'text');
     if (latest) call.send(latest);
   }
   turn.unsent = [];
-  forgetHold(turn);
-  turn.over = true;
+  clearHold(turn);
+  turn.isOver = true;
   if (turn.fillerTimer) clearTimeout(turn.fillerTimer);
   if (turn.audioTimer) clearTimeout(turn.audioTimer);
   turn.cancelRun();
@@ -168,7 +168,7 @@ export function dismiss(call: CallSession, turn: Turn): void {
  * instead.
  */
 export function dropUnheard(call: CallSession, turn: Turn): void {
-  dismiss(call, turn);
+  stopTurn(call, turn);
   if (turn.tools.length === 0) {
     call.unheard = [call.unheard, turn.question].filter(Boolean).join(' ');
     call.marker ??= turn.marker;
@@ -209,7 +209,7 @@ function withMarker(earlier: string | null, marker: string): string {
   return earlier ? `${earlier}\n${marker}` : marker;
 }
 
-function forgetLine(call: CallSession, turn: Turn): void {
+function removeLine(call: CallSession, turn: Turn): void {
   const { line } = turn;
   if (line) call.transcript = call.transcript.filter((other) => other !== line);
   turn.line = null;

@@ -62,7 +62,7 @@ export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>
 /** The answer that is being spoken, as far as it was heard. */
 function runningLine(call: CallSession): TranscriptLine | null {
   const { turn } = call;
-  if (!turn || turn.over || turn.line || turn.kind === 'announcement') return null;
+  if (!turn || turn.isOver || turn.line || turn.kind === 'announcement') return null;
   const text = heardSoFar(call, turn);
   return text ? { role: 'agent', text, interrupted: true, time: call.engine.now().toISOString() } : null;
 }

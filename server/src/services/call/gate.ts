@@ -13,8 +13,8 @@ import type { Hold, Turn } from './turn.ts';
 const STUCK_SPEECH_MS = 30_000;
 
 /** Runs `item` now or, while the answer is held back, later and in order. Drops it if the turn ends before. */
-export function output(call: CallSession, turn: Turn, item: () => void): void {
-  if (turn.over || call.ended) return;
+export function sendWhenReady(call: CallSession, turn: Turn, item: () => void): void {
+  if (turn.isOver || call.ended) return;
   const { hold } = turn;
   if (hold && isHolding(call, hold)) {
     hold.queue.push(item);
@@ -31,7 +31,7 @@ export function output(call: CallSession, turn: Turn, item: () => void): void {
  * replaces one that has not been sent.
  */
 export function textOut(call: CallSession, turn: Turn, message: CallServerMessage): void {
-  if (turn.over || call.ended) return;
+  if (turn.isOver || call.ended) return;
   if (message.type === 'text') turn.unsent = turn.unsent.filter(({ type }) => type !== 'text');
   turn.unsent.push(message);
   if (turn.hold && isHolding(call, turn.hold)) armHold(call, turn.hold);
@@ -45,14 +45,14 @@ export function textOut(call: CallSession, turn: Turn, message: CallServerMessag
 export function checkHolds(call: CallSession): void {
   const { turn } = call;
   if (!turn?.hold) return;
-  if (turn.over || call.ended) forgetHold(turn);
+  if (turn.isOver || call.ended) clearHold(turn);
   else if (isHolding(call, turn.hold)) armHold(call, turn.hold);
   else if (turn.hold.queue.length > 0) release(call, turn, turn.hold);
   // Without sound yet, keep the hold, so that speech which begins now still holds the answer back.
   else flushText(call, turn);
 }
 
-export function forgetHold(turn: Turn): void {
+export function clearHold(turn: Turn): void {
   if (turn.hold?.timer) clearTimeout(turn.hold.timer);
   turn.hold = null;
 }
@@ -83,12 +83,12 @@ function armHold(call: CallSession, hold: Hold): void {
 }
 
 function release(call: CallSession, turn: Turn, hold: Hold): void {
-  forgetHold(turn);
+  clearHold(turn);
   const now = performance.now();
   // The client needs the announcement of a sentence before its sound.
   flushText(call, turn);
   for (const item of hold.queue) {
-    if (!turn.over) item();
+    if (!turn.isOver) item();
   }
   const first = hold.firstQueuedAt;
   const waited =

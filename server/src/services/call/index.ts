@@ -31,7 +31,7 @@ import type { ResolvedVoice } from '../voice/index.ts';
 import { askNextCard, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
 import { interrupt, type Pause, pausePlayback, stopPlayback } from './barge-in.ts';
 import { CallDraft } from './draft.ts';
-import { forgetHold } from './gate.ts';
+import { clearHold } from './gate.ts';
 import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
 import { recordOf, storeCall } from './record.ts';
@@ -232,7 +232,7 @@ export class CallSession {
   }
 
   /** Shows the client that no turn is running. */
-  showRest(): void {
+  showIdleState(): void {
     this.setState(this.openApprovals.size > 0 ? 'waiting' : 'idle');
   }
 
@@ -252,7 +252,7 @@ export class CallSession {
   }
 
   isTurnRunning(): boolean {
-    return this.turn !== null && !this.turn.over;
+    return this.turn !== null && !this.turn.isOver;
   }
 
   /** Whether a turn is running or the client is still playing one. */
@@ -337,7 +337,7 @@ export class CallSession {
     socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
     socket.on('close', () => this.hangUp());
     engine.callWakeCalls.set(chat.id, this.#wake);
-    this.#unsubscribe = engine.bus.on('event', (event) => this.#notice(event));
+    this.#unsubscribe = engine.bus.on('event', (event) => this.#onEvent(event));
 
     let voiceError: string | null = null;
     try {
@@ -441,7 +441,7 @@ export class CallSession {
   }
 
   /** Called for every event of the daemon, so check type and chat before anything else. */
-  #notice(event: ServerEvent): void {
+  #onEvent(event: ServerEvent): void {
     if (event.type === 'task.updated') {
       taskUpdated(this, event);
       return;
@@ -472,7 +472,7 @@ export class CallSession {
     clearTimeout(this.pause?.timer);
     this.pause = null;
     interrupt(this);
-    if (this.turn) forgetHold(this.turn);
+    if (this.turn) clearHold(this.turn);
   }
 
   #close(messageId: string | null): void {

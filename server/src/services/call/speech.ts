@@ -5,7 +5,7 @@ import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
 import { RATE } from '../voice/audio/pcm.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
-import { output, textOut } from './gate.ts';
+import { sendWhenReady, textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { newTurn, settleWakeUp, type Turn } from './turn.ts';
 
@@ -40,7 +40,7 @@ export function openSpeech(call: CallSession, turn: Turn): void {
     if (!isCurrent()) return;
     const sentence = turn.sentences.find((other) => other.nr === nr);
     if (sentence) sentence.done = true;
-    output(call, turn, () => call.send({ type: 'sentence-end', turn: turn.nr, sentence: nr }));
+    sendWhenReady(call, turn, () => call.send({ type: 'sentence-end', turn: turn.nr, sentence: nr }));
   });
   session.on('failed', (error) => {
     if (isCurrent()) void switchVoice(call, turn, errorText(error));
@@ -64,7 +64,7 @@ export function say(call: CallSession, turn: Turn, text: string): void {
     const nr = ++turn.lastSentence;
     const sentence = { nr, text, done: true, soundMs: 0 };
     turn.sentences.push(sentence);
-    output(call, turn, () => {
+    sendWhenReady(call, turn, () => {
       markHeard(call, turn);
       sentence.soundMs = (text.length / BROWSER_CHARS_PER_S) * 1000;
       call.playback.add(sentence.soundMs);
@@ -117,18 +117,18 @@ export function markHeard(call: CallSession, turn: Turn): void {
 }
 
 function endTurn(call: CallSession, turn: Turn): void {
-  output(call, turn, () => {
-    turn.over = true;
+  sendWhenReady(call, turn, () => {
+    turn.isOver = true;
     if (turn.audioTimer) clearTimeout(turn.audioTimer);
     // A report that has only unspeakable text, such as code, was shown and counts as heard.
     if (turn.isSaid) markHeard(call, turn);
     call.send({ type: 'turn-end', turn: turn.nr });
-    if (call.turn === turn) call.showRest();
+    if (call.turn === turn) call.showIdleState();
   });
 }
 
 function sendSound(call: CallSession, turn: Turn, sentence: number, pcm: Buffer): void {
-  if (turn.over) return;
+  if (turn.isOver) return;
   if (!turn.audioArrived) {
     turn.audioArrived = true;
     turn.audioMs ??= Math.round(performance.now() - turn.startedAt);
@@ -139,7 +139,7 @@ function sendSound(call: CallSession, turn: Turn, sentence: number, pcm: Buffer)
   frame.writeUInt32LE(turn.nr, 0);
   frame.writeUInt32LE(sentence, 4);
   pcm.copy(frame, AUDIO_HEADER_BYTES);
-  output(call, turn, () => {
+  sendWhenReady(call, turn, () => {
     if (!turn.sent) {
       turn.sent = true;
       markHeard(call, turn);
@@ -163,7 +163,7 @@ export function sendLatency(call: CallSession, turn: Turn, latency: CallLatency)
 /** Replaces a voice that fails: the first time in a call by a substitute, and later by the client's own voice. */
 async function switchVoice(call: CallSession, turn: Turn, reason: string): Promise<void> {
   const { tts, voice } = turn;
-  if (call.ended || turn.over || !tts) return;
+  if (call.ended || turn.isOver || !tts) return;
   // Detach the session before cancelling it: its end would otherwise count as the end of the turn.
   turn.tts = null;
   turn.awaitsVoice = true;
@@ -201,7 +201,7 @@ async function replaceVoice(call: CallSession, failed: ResolvedVoice | null, rea
  * meanwhile.
  */
 function speakOn(call: CallSession, turn: Turn): void {
-  if (turn.over || call.ended || !turn.awaitsVoice) return;
+  if (turn.isOver || call.ended || !turn.awaitsVoice) return;
   turn.awaitsVoice = false;
   const missing = turn.sentences.filter(({ done }) => !done);
   turn.sentences.splice(0, Infinity, ...turn.sentences.filter(({ done }) => done));

@@ -86,7 +86,7 @@ export interface Turn {
 
   /** Whether the last sentence has been added. */
   closed: boolean;
-  over: boolean;
+  isOver: boolean;
   fillerTimer: NodeJS.Timeout | null;
   hasFiller: boolean;
   audioTimer: NodeJS.Timeout | null;
@@ -136,7 +136,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     tokenMs: null,
     audioMs: null,
     closed: false,
-    over: false,
+    isOver: false,
     fillerTimer: null,
     hasFiller: false,
     audioTimer: null,

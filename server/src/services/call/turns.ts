@@ -3,7 +3,7 @@
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
-import { dismiss } from './barge-in.ts';
+import { stopTurn } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
@@ -72,9 +72,9 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     onTool: (name) => toolCalled(call, turn, name),
     onObstacle: (message) => {
       settleWakeUp(turn, { kind: 'error', message });
-      if (turn.over) return;
+      if (turn.isOver) return;
       call.send({ type: 'error', message });
-      dismiss(call, turn);
+      stopTurn(call, turn);
       call.setState('idle');
     },
     onEnd: ({ end }) => {
@@ -89,7 +89,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
 }
 
 function takeText(call: CallSession, turn: Turn, delta: string): void {
-  if (turn.over || !delta) return;
+  if (turn.isOver || !delta) return;
   if (turn.tokenMs === null) {
     turn.tokenMs = Math.round(performance.now() - turn.startedAt);
     sendLatency(call, turn, { stt: turn.sttMs, token: turn.tokenMs, firstAudio: null });
@@ -116,19 +116,19 @@ function showText(call: CallSession, turn: Turn): void {
 
 function sendText(call: CallSession, turn: Turn, text: string, final: boolean): void {
   // The answer to a typed question is only shown, so it counts as heard now.
-  if (turn.textOnly && !turn.over && text) markHeard(call, turn);
+  if (turn.textOnly && !turn.isOver && text) markHeard(call, turn);
   textOut(call, turn, { type: 'text', role: 'agent', turn: turn.nr, text, final });
 }
 
 function toolCalled(call: CallSession, turn: Turn, name: string): void {
-  if (turn.over) return;
+  if (turn.isOver) return;
   if (!READ_ONLY_CALL_TOOLS.includes(withoutMcpPrefix(name))) turn.tools.push(name);
   call.setState('working', toolText(name));
   clearFiller(turn);
   if (turn.hasFiller) return;
   turn.fillerTimer = setTimeout(() => {
     turn.fillerTimer = null;
-    if (turn.over || turn.sentences.some(({ done }) => !done)) return;
+    if (turn.isOver || turn.sentences.some(({ done }) => !done)) return;
     turn.hasFiller = true;
     say(call, turn, interjection(turn.nr));
   }, INTERJECTION_MS);
@@ -145,7 +145,7 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (turn.silence) takeText(call, turn, turn.silence.end());
   turn.textIsDue = false;
   if (turn.kind === 'wake-up') settleReport(turn, end);
-  if (turn.over) return;
+  if (turn.isOver) return;
   if (turn.kind === 'wake-up' && !turn.text.trim()) {
     closeTurn(call, turn);
     return;

@@ -14,9 +14,9 @@ import {
 } from './barge-in.ts';
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { judge } from './judge.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
+import { classifyUtterance } from './utterance-meaning.ts';
 
 /** How long an unfinished sentence waits for its rest, and words without an answer for a new utterance. */
 const UNFINISHED_WAIT_MS = 1200;
@@ -117,7 +117,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const pauseIsOpen = pause !== null && call.pause === pause;
   const { askedCard } = ended;
   const isAsked = askedCard !== null && call.openApprovals.has(askedCard);
-  const judgement = judge({
+  const judgement = classifyUtterance({
     text,
     hasFailed: failure !== null,
     durationMs,
@@ -143,7 +143,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     case 'failure':
     case 'silence':
       if (failure) call.send({ type: 'error', message: failure });
-      if (!answer || answer.over) call.showRest();
+      if (!answer || answer.isOver) call.showIdleState();
       else call.setState(answer.sent ? 'speaking' : 'thinking');
       return;
     case 'hesitation':
@@ -179,7 +179,7 @@ export function textTyped(call: CallSession, typed: string): void {
     if (call.ended) return;
     liftPause(call, 'barge-in');
     const { turn } = call;
-    if (turn && !turn.over) {
+    if (turn && !turn.isOver) {
       const isNoticed = turn.kind === 'announcement' || turn.sent || turn.textOnly;
       if (isNoticed) interrupt(call);
       else dropUnheard(call, turn);
@@ -231,5 +231,5 @@ function stopAnswer(call: CallSession, durationMs: number): void {
 }
 
 function runningAnswer({ turn }: CallSession): Turn | null {
-  return turn && !turn.over && turn.kind !== 'announcement' ? turn : null;
+  return turn && !turn.isOver && turn.kind !== 'announcement' ? turn : null;
 }

@@ -68,6 +68,6 @@ export function flashDone(call: CallSession, detail?: string): void {
   if (call.isTurnRunning()) return;
   call.setState('done', detail);
   setTimeout(() => {
-    if (!call.ended && !call.isTurnRunning()) call.showRest();
+    if (!call.ended && !call.isTurnRunning()) call.showIdleState();
   }, DONE_SHOWN_MS);
 }

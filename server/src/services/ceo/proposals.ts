@@ -9,7 +9,7 @@ import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/c
 import type { Department } from '@norv/shared/records/project';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { loose } from '#services/text.ts';
+import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
 
 /** Most agents in one proposal. */
@@ -120,23 +120,23 @@ export function normalizeTeam(
   const existingIds = new Set(existing.map((department) => department.id));
   /** Maps all names and ids by which a proposal can refer to a department to its id or placeholder. */
   const references = new Map<string, string>();
-  for (const { id, name } of existing) references.set(loose(id), id).set(loose(name), id);
+  for (const { id, name } of existing) references.set(normalizedName(id), id).set(normalizedName(name), id);
 
   const added: DepartmentProposal[] = [];
   for (const { key, name, parentId } of departments) {
-    const known = references.get(loose(name));
+    const known = references.get(normalizedName(name));
     if (known !== undefined && existingIds.has(known)) {
-      references.set(loose(key), known);
+      references.set(normalizedName(key), known);
       continue;
     }
     const placeholder = `new:${added.length + 1}`;
     added.push({ key: placeholder, name, parentId: rootDepartment(parentId, existing) });
-    references.set(loose(key), placeholder).set(loose(name), placeholder);
+    references.set(normalizedName(key), placeholder).set(normalizedName(name), placeholder);
   }
 
   return {
     proposals: proposals.map(({ department, ...proposal }) => {
-      const settled = department ? references.get(loose(department)) : undefined;
+      const settled = department ? references.get(normalizedName(department)) : undefined;
       return settled === undefined ? proposal : { ...proposal, department: settled };
     }),
     departments: added,
@@ -220,7 +220,8 @@ function jsonIn(text: string): Fields | null {
 function rootDepartment(wished: string | null, existing: Department[]): string | null {
   if (!wished) return null;
   const match = existing.find(
-    ({ id, name, parentId }) => !parentId && (id === wished || loose(name) === loose(wished)),
+    ({ id, name, parentId }) =>
+      !parentId && (id === wished || normalizedName(name) === normalizedName(wished)),
   );
   return match?.id ?? null;
 }

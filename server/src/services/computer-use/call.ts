@@ -94,7 +94,7 @@ async function requestAccess(call: ToolCall): Promise<End | null> {
     const { need } = missing;
     const reason = need.kind === 'dir' ? invalidDir(need.value) : null;
     if (reason !== null) return refuse(`${need.value}: ${reason}`);
-    const end = await askFor(call, need, ' Frag nicht noch einmal, mach ohne weiter.');
+    const end = await requestOneAccess(call, need, ' Frag nicht noch einmal, mach ohne weiter.');
     if (end !== null) return end;
   }
   return null;
@@ -141,7 +141,7 @@ async function operate(call: ToolCall): Promise<End> {
   const { device, run } = helperRun;
   let answer = await callHelper(call);
   if (answer.request) {
-    const end = await askFor(call, answer.request);
+    const end = await requestOneAccess(call, answer.request);
     if (end !== null) return end;
     answer = await callHelper(call);
   }
@@ -210,7 +210,7 @@ function backgroundArguments({ device, run }: HelperRun, tool: string): Fields {
 }
 
 /** Asks for one access. Returns null if the person has granted it. */
-async function askFor(
+async function requestOneAccess(
   { helperRun, tool, signal }: ToolCall,
   need: AccessNeed,
   advice = '',

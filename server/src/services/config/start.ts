@@ -9,8 +9,8 @@ import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
 import { commitAll, DAEMON_MESSAGE } from './commits.ts';
 import { namesIn } from './folders.ts';
+import { HeaderCache } from './header-cache.ts';
 import type { Configuration } from './index.ts';
-import { KnownHeaders } from './known-headers.ts';
 import { AGENTS } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
@@ -64,7 +64,7 @@ export function init(config: Configuration): number {
 /** Creates a folder for each agent that exists only in the database. Returns their number. */
 function foldersForAll(config: Configuration): number {
   const { store } = config.engine;
-  const headers = new KnownHeaders(store);
+  const headers = new HeaderCache(store);
   const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => idIn(file)));
   attempt('Gelesene Agent-Dateien nicht vermerkt', () => headers.save());
   let count = 0;

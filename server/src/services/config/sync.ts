@@ -26,7 +26,7 @@ import { agentMemoryTemplate } from './templates.ts';
  */
 
 /** A folder with the id of its agent; null if a person created the folder for a new agent. */
-interface Claim extends AgentFolder {
+interface AssignedFolder extends AgentFolder {
   id: string | null;
 }
 
@@ -41,13 +41,13 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
   const before = new Map(store.agents().map((agent) => [agent.id, agent]));
   const written = new Set<string>();
   store.transaction(() => {
-    const claims = claim(config.folders.read(), before);
+    const claims = assignFolders(config.folders.read(), before);
     freeSlugs(config, claims, before, written);
     const seen = new Set<string | null>();
     for (const folder of claims) {
       seen.add(folder.id);
       try {
-        take(config, folder, before, written);
+        syncFolder(config, folder, before, written);
       } catch (error) {
         // An error in one folder must not stop the sync of the others.
         console.error(`[norvd] agents/${folder.slug} übersprungen:`, error);
@@ -121,16 +121,20 @@ export function configFrom(
  * none of them, the first one wins. A folder without an id belongs to the agent that had it before, because somebody
  * probably deleted the line, unless that agent's id is in another folder now.
  */
-function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agent>): Claim[] {
+function assignFolders(
+  folders: readonly AgentFolder[],
+  active: ReadonlyMap<string, Agent>,
+): AssignedFolder[] {
   const ids = new Set(folders.map(({ file }) => idIn(file)));
   const former = new Map([...active.values()].map((agent) => [agent.slug, agent.id]));
-  const lies = ({ slug, file }: AgentFolder) => former.has(slug) && former.get(slug) === idIn(file);
-  const stayed = new Set(folders.filter(lies).map(({ file }) => idIn(file)));
+  const isPreviousFolder = ({ slug, file }: AgentFolder) =>
+    former.has(slug) && former.get(slug) === idIn(file);
+  const stayed = new Set(folders.filter(isPreviousFolder).map(({ file }) => idIn(file)));
   const taken = new Set<string>();
-  return folders.flatMap((folder): Claim[] => {
+  return folders.flatMap((folder): AssignedFolder[] => {
     const before = former.get(folder.slug);
     const id = idIn(folder.file) ?? (before && !ids.has(before) ? before : null);
-    if (id && (taken.has(id) || (stayed.has(id) && !lies(folder)))) {
+    if (id && (taken.has(id) || (stayed.has(id) && !isPreviousFolder(folder)))) {
       console.warn(`[norvd] agents/${folder.slug}: id ${id} ist schon vergeben — Ordner wird ignoriert`);
       return [];
     }
@@ -145,7 +149,7 @@ function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agen
  */
 function freeSlugs(
   { engine }: Configuration,
-  claims: readonly Claim[],
+  claims: readonly AssignedFolder[],
   active: ReadonlyMap<string, Agent>,
   written: Set<string>,
 ): void {
@@ -159,9 +163,9 @@ function freeSlugs(
 }
 
 /** Updates the database from one folder, and creates or restores its agent if necessary. */
-function take(
+function syncFolder(
   config: Configuration,
-  { id, slug, file }: Claim,
+  { id, slug, file }: AssignedFolder,
   active: ReadonlyMap<string, Agent>,
   written: Set<string>,
 ): void {

@@ -13,7 +13,7 @@ import type { Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
-import { outputOf } from './one-time.ts';
+import { collectOutput } from './one-time.ts';
 import { SignIn } from './sign-in.ts';
 
 type HarnessEngine = Pick<
@@ -49,21 +49,21 @@ const CHECK = [
 ].join('; ');
 
 /** The facts about a harness that only a check in a container can find out. */
-interface Found {
+interface CheckResult {
   version: string | null;
   subscription: boolean;
 }
 
-type AllFound = Record<ContainerHarness, Found>;
+type CheckResults = Record<ContainerHarness, CheckResult>;
 
 export class HarnessService {
   readonly #engine: HarnessEngine;
-  #found: AllFound | null = null;
+  #results: CheckResults | null = null;
   /** The last check on each node, by device id. The result is null until a check has succeeded. */
-  readonly #onNodes = new Map<string, { triedAt: number; found: AllFound | null }>();
+  readonly #onNodes = new Map<string, { triedAt: number; found: CheckResults | null }>();
   #checkedAt = 0;
   #triedAt = 0;
-  #check: Promise<void> | null = null;
+  #runningCheck: Promise<void> | null = null;
   readonly #signIns = new Map<ContainerHarness, SignIn>();
 
   constructor(engine: HarnessEngine) {
@@ -77,7 +77,7 @@ export class HarnessService {
    * one is older than `FRESH_MS`.
    */
   async status(refresh = false): Promise<HarnessStatus[]> {
-    if (refresh || this.#now() - this.#checkedAt > FRESH_MS) await this.#look();
+    if (refresh || this.#now() - this.#checkedAt > FRESH_MS) await this.#checkContainers();
     return [this.#claude(), this.#inContainer('codex'), this.#inContainer('grok')];
   }
 
@@ -87,9 +87,9 @@ export class HarnessService {
    */
   known(harness: Harness): HarnessStatus | null {
     if (harness === 'claude') return null;
-    if (this.#found) return this.#inContainer(harness);
+    if (this.#results) return this.#inContainer(harness);
     // This runs before each run and for each snapshot, so failed checks must not be repeated each time.
-    if (this.#now() - this.#triedAt > REST_MS) void this.#look();
+    if (this.#now() - this.#triedAt > REST_MS) void this.#checkContainers();
     return null;
   }
 
@@ -102,7 +102,7 @@ export class HarnessService {
       harness === 'claude' || this.apiKeySet(harness) ? null : this.#engine.computer?.nextNode(agentId);
     if (!node || harness === 'claude') return null;
     const last = this.#onNodes.get(node.deviceId);
-    if (!last || this.#now() - last.triedAt > FRESH_MS) void this.#lookOnNode(node.deviceId);
+    if (!last || this.#now() - last.triedAt > FRESH_MS) void this.#checkNode(node.deviceId);
     return last?.found?.[harness].subscription === false ? node.name : null;
   }
 
@@ -151,7 +151,7 @@ export class HarnessService {
     if (!this.#signIns.get(harness)?.running) {
       const signIn = new SignIn(HARNESSES[harness].name, () => computer.oneTime(DEVICE_LOGIN[harness]));
       this.#signIns.set(harness, signIn);
-      void this.#afterwards(signIn);
+      void this.#checkAfterSignIn(signIn);
       await signIn.firstAnswer();
     }
     return this.#inContainer(harness);
@@ -175,7 +175,7 @@ export class HarnessService {
       async () => {
         if (!computer?.local.available) return;
         const process = await computer.oneTime(['sh', '-c', `${LOGOUT[harness]}; true`]);
-        await outputOf(process, SIGN_OUT_LIMIT_MS);
+        await collectOutput(process, SIGN_OUT_LIMIT_MS);
       },
     ];
     for (const step of steps) {
@@ -186,47 +186,49 @@ export class HarnessService {
       }
     }
     // A check that is already running may have seen the removed login, so wait for it and then check again.
-    await this.#check;
+    await this.#runningCheck;
     return this.status(true);
   }
 
-  async #afterwards(signIn: SignIn): Promise<void> {
+  async #checkAfterSignIn(signIn: SignIn): Promise<void> {
     if (!(await signIn.ended)) return;
-    await this.#check;
-    await this.#look();
+    await this.#runningCheck;
+    await this.#checkContainers();
     this.#engine.emit({ type: 'harness.updated' });
   }
 
   // The check in a container
 
   /** Checks Codex and Grok, or joins the running check. Never fails: after an error the previous result stays. */
-  #look(): Promise<void> {
-    this.#check ??= this.#lookInside().finally(() => {
-      this.#check = null;
+  #checkContainers(): Promise<void> {
+    this.#runningCheck ??= this.#runCheck().finally(() => {
+      this.#runningCheck = null;
     });
-    return this.#check;
+    return this.#runningCheck;
   }
 
-  async #lookInside(): Promise<void> {
+  async #runCheck(): Promise<void> {
     const { computer } = this.#engine;
     if (!computer?.local.available) return;
     this.#triedAt = this.#now();
     try {
       // A missing image is built by the computer manager, so there is nothing to start here.
       if (!(await computer.imagePresent())) return;
-      this.#found = allFound(await outputOf(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS));
+      this.#results = parseResults(
+        await collectOutput(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS),
+      );
       this.#checkedAt = this.#now();
     } catch (error) {
       console.warn(`[norvd] Harness-Prüfung fehlgeschlagen: ${errorText(error)}`);
     }
   }
 
-  async #lookOnNode(deviceId: string): Promise<void> {
+  async #checkNode(deviceId: string): Promise<void> {
     const check = { triedAt: this.#now(), found: this.#onNodes.get(deviceId)?.found ?? null };
     this.#onNodes.set(deviceId, check);
     try {
       const output = await this.#engine.computer?.oneTimeOnNode(deviceId, ['sh', '-c', CHECK]);
-      if (output) check.found = allFound(output);
+      if (output) check.found = parseResults(output);
     } catch (error) {
       console.warn(`[norvd] Harness-Prüfung auf dem Knoten fehlgeschlagen: ${errorText(error)}`);
     }
@@ -248,12 +250,12 @@ export class HarnessService {
         ? 'Noch nicht angemeldet: `claude setup-token` im Terminal, Token hier hinterlegen.'
         : engine.claudeLocation().reason,
       signIn: null,
-      ...this.#ordered('claude'),
+      ...this.#orderState('claude'),
     };
   }
 
   #inContainer(harness: ContainerHarness): HarnessStatus {
-    const known = this.#found?.[harness];
+    const known = this.#results?.[harness];
     const installed = Boolean(known?.version);
     const login = known?.subscription ? 'subscription' : this.apiKeySet(harness) ? 'api-key' : null;
     const hint = this.#hint(harness, installed, login !== null);
@@ -265,7 +267,7 @@ export class HarnessService {
       ready: hint === null,
       hint,
       signIn: this.#signIns.get(harness)?.state ?? null,
-      ...this.#ordered(harness),
+      ...this.#orderState(harness),
     };
   }
 
@@ -274,14 +276,14 @@ export class HarnessService {
     const { computer } = this.#engine;
     if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
     if (!computer.local.available) return computer.status().hint || 'Docker nicht verfügbar.';
-    if (!this.#found) return HARNESS_CHECKING;
+    if (!this.#results) return HARNESS_CHECKING;
     if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';
     if (signedIn) return null;
     const { subscription, apiKey } = HARNESSES[harness].login;
     return `Noch nicht angemeldet: ${subscription} Oder ${apiKey}`;
   }
 
-  #ordered(harness: Harness): Pick<HarnessStatus, 'enabled' | 'exhaustedUntil'> {
+  #orderState(harness: Harness): Pick<HarnessStatus, 'enabled' | 'exhaustedUntil'> {
     const order = this.#engine.harnessOrder;
     const until = order.exhaustedUntil(harness);
     return {
@@ -300,11 +302,11 @@ const target = (harness: ContainerHarness): string => `${harness}-login`;
 
 const keyName = (harness: ContainerHarness): string => HARNESSES[harness].login.apiKeyName;
 
-function allFound(output: string): AllFound {
-  return { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
+function parseResults(output: string): CheckResults {
+  return { codex: parseResult(output, 'CODEX'), grok: parseResult(output, 'GROK') };
 }
 
-function found(output: string, prefix: 'CODEX' | 'GROK'): Found {
+function parseResult(output: string, prefix: 'CODEX' | 'GROK'): CheckResult {
   const lines = output.split('\n').map((line) => line.trimEnd());
   const version = lines.find((line) => line.startsWith(`${prefix}_VERSION=`))?.slice(prefix.length + 9);
   return { version: version?.trim() || null, subscription: lines.includes(`${prefix}_LOGIN=1`) };

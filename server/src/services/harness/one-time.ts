@@ -1,7 +1,7 @@
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 
 /** Closes the process's input and waits for its exit code. Rejects if the process could not be started. */
-export function closed(process: RuntimeProcess): Promise<number | null> {
+export function waitForExit(process: RuntimeProcess): Promise<number | null> {
   // Closing the input of a process that has already ended raises an error.
   process.stdin.on('error', () => {});
   process.stdin.end();
@@ -12,8 +12,8 @@ export function closed(process: RuntimeProcess): Promise<number | null> {
 }
 
 /** Collects the output of a process until its end. After `limitMs` it cancels the process and rejects. */
-export async function outputOf(process: RuntimeProcess, limitMs: number): Promise<string> {
-  const end = closed(process);
+export async function collectOutput(process: RuntimeProcess, limitMs: number): Promise<string> {
+  const end = waitForExit(process);
   let output = '';
   for (const stream of [process.stdout, process.stderr]) {
     stream.setEncoding('utf8').on('data', (chunk: string) => {

@@ -3,7 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import type { HarnessSignIn } from '@norv/shared/harness';
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 import { deviceLogin, plainText } from './device-login.ts';
-import { closed } from './one-time.ts';
+import { waitForExit } from './one-time.ts';
 
 const DEADLINE_MS = 15 * 60_000;
 const OUTPUT_KEPT = 8_000;
@@ -58,7 +58,7 @@ export class SignIn {
     try {
       const process = await start();
       this.#process = process;
-      const end = closed(process);
+      const end = waitForExit(process);
       for (const stream of [process.stdout, process.stderr]) {
         const plain = plainText();
         stream.setEncoding('utf8').on('data', (chunk: string) => this.#read(plain(chunk)));

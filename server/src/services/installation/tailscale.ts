@@ -59,11 +59,12 @@ export async function tailscale(
   timeout = 4000,
   signal?: AbortSignal,
 ): Promise<ProgramResult | null> {
-  const wished = process.env.NORV_TAILSCALE_BIN || undefined;
-  if (!search || search.wished !== wished) search = { wished, command: null, missingUntil: 0 };
+  const configuredCommand = process.env.NORV_TAILSCALE_BIN || undefined;
+  if (!search || search.wished !== configuredCommand)
+    search = { wished: configuredCommand, command: null, missingUntil: 0 };
   const present = search;
   if (!present.command && Date.now() < present.missingUntil) return null;
-  const candidates = present.command ? [present.command] : [wished, 'tailscale', MAC_APP];
+  const candidates = present.command ? [present.command] : [configuredCommand, 'tailscale', MAC_APP];
   for (const command of candidates) {
     if (!command) continue;
     const result = await run(command, args, { timeout, env: childEnv(), signal });

@@ -18,13 +18,13 @@ const REQUEST_MS = 8_000;
 
 type Found = Pick<UpdateInfo, 'available' | 'channel' | 'checked' | 'latest'>;
 
-interface Look {
+interface CachedRequest {
   answer: Promise<Found>;
   expires: number;
 }
 
 /** The latest request by server and channel. Calls during a request share it. */
-const looks = new Map<string, Look>();
+const requests = new Map<string, CachedRequest>();
 
 /**
  * Information about a newer release. Uses the record of the nightly check if there is one, and otherwise asks the
@@ -67,11 +67,11 @@ export async function recordedUpdate(dataDir: string): Promise<Found | null> {
 function newestRelease(): Promise<Found> {
   const [server, channel] = [releaseServer(process.env), updateChannel()];
   const key = `${server} ${channel}`;
-  const present = looks.get(key);
+  const present = requests.get(key);
   if (present && Date.now() < present.expires) return present.answer;
 
-  const look: Look = { expires: Number.POSITIVE_INFINITY, answer: ask() };
-  looks.set(key, look);
+  const look: CachedRequest = { expires: Number.POSITIVE_INFINITY, answer: ask() };
+  requests.set(key, look);
   return look.answer;
 
   async function ask(): Promise<Found> {

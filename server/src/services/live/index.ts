@@ -59,7 +59,7 @@ import * as tools from './tools.ts';
 import * as approval from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
 import { targetChatId, WakeUps } from './triggers/deliver.ts';
-import { checkDatasetTriggers, Occasions } from './triggers/occasions.ts';
+import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
 
@@ -118,7 +118,7 @@ export class LiveArtifacts {
   /** The ids of artifacts that are being set up, whose writes wake nobody. */
   readonly #quiet = new Set<string>();
   readonly #deliveries = new Deliveries();
-  readonly occasions = new Occasions(this);
+  readonly occasions = new PendingFirings(this);
   readonly starts = new StartLimits(this);
   readonly #wakeUps = new WakeUps(this);
   readonly #activities = new Activities(this);
@@ -439,7 +439,7 @@ export class LiveArtifacts {
   }
 
   /** Whether the artifact belongs to another person or round than the given chat. */
-  foreign(artifact: Artifact, chatId: string | null): boolean {
+  isForeignArtifact(artifact: Artifact, chatId: string | null): boolean {
     return !this.engine.store.sameContext(artifact.chatId, chatId);
   }
 

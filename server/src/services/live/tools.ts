@@ -131,7 +131,7 @@ function define(
  */
 function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<string, unknown>): boolean {
   const artifact = live.engine.store.artifact(asText(id));
-  return artifact !== null && live.foreign(artifact, chatId);
+  return artifact !== null && live.isForeignArtifact(artifact, chatId);
 }
 
 function notFound({ id }: Record<string, unknown>): string {

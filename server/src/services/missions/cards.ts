@@ -20,7 +20,7 @@ export function missionView(mission: Mission): MissionView {
  * Updates a mission's status from its open decisions, stores its card with the current view and emits both. Call after
  * every change of a mission or step. `change` sets fields of the card; `hint: undefined` removes the hint.
  */
-export function refresh(
+export function refreshMissionCard(
   engine: CardEngine,
   missionId: string,
   change: Partial<Pick<CardOf<'mission'>, 'status' | 'hint'>> = {},
@@ -49,7 +49,7 @@ export function refresh(
 /** Marks a plan as replaced by a newer one, and closes its card. */
 export function supersede(engine: CardEngine, missionId: string): void {
   setMission(engine.store, missionId, { status: 'superseded' });
-  refresh(engine, missionId, { status: 'outdated', hint: 'Durch einen neuen Plan ersetzt.' });
+  refreshMissionCard(engine, missionId, { status: 'outdated', hint: 'Durch einen neuen Plan ersetzt.' });
 }
 
 /** Asks the person to decide, unless the same question is open already. */
@@ -75,7 +75,7 @@ export function postCheck(
       store.afterCommit(() => engine.emitMessage(message, true));
       store.audit('norv', 'mission.check', mission.id, { kind: question.kind, step: question.stepId });
     }
-    refresh(engine, mission.id);
+    refreshMissionCard(engine, mission.id);
   });
 }
 

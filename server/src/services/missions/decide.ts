@@ -13,7 +13,7 @@ import { attempt } from '#db/attempt.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
-import { changeCard, note, outdate, refresh, stepCount } from './cards.ts';
+import { changeCard, note, outdate, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
 import { agentByName } from './plan.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
@@ -56,7 +56,7 @@ export function decidePlan(
       store.transaction(() => {
         setMission(store, mission.id, { status: 'rejected', finished: now() });
         store.audit('human', 'mission.rejected', mission.id, { user: userId });
-        refresh(engine, mission.id, { status: 'rejected', hint: undefined });
+        refreshMissionCard(engine, mission.id, { status: 'rejected', hint: undefined });
       });
       break;
     case 'change':
@@ -82,7 +82,9 @@ function changePlan(
   engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
   store.transaction(() => {
     store.audit('human', 'mission.change', id, { user: userId });
-    refresh(engine, id, { hint: 'Dein Änderungswunsch ist beim CEO — er legt einen neuen Plan vor.' });
+    refreshMissionCard(engine, id, {
+      hint: 'Dein Änderungswunsch ist beim CEO — er legt einen neuen Plan vor.',
+    });
   });
 }
 
@@ -99,7 +101,7 @@ function applyPlan(engine: MissionsEngine, mission: Mission, userId: string): vo
   store.transaction(() => {
     setMission(store, id, { status: 'running', hint: null });
     store.audit('human', 'mission.applied', id, { user: userId });
-    refresh(engine, id, { status: 'applied', hint: undefined });
+    refreshMissionCard(engine, id, { status: 'applied', hint: undefined });
     note(engine, chatId, `Vorhaben übernommen: „${truncate(goal, 120)}“ — ${stepCount(steps.length)}.`);
   });
   missions.advance(id);
@@ -213,7 +215,7 @@ function continueMission(answer: Answer, text: string, change: () => void): void
   engine.store.transaction(() => {
     change();
     close(answer, 'continued', text);
-    refresh(engine, mission.id);
+    refreshMissionCard(engine, mission.id);
   });
   if (card.kind === 'budget') releaseHold(engine, mission.id);
   engine.missions.advance(mission.id);
@@ -233,7 +235,7 @@ function replanWithWish(
     change();
     close(answer, 'changed', wish);
     storeGuidance(engine.store, mission.id, request);
-    refresh(engine, mission.id);
+    refreshMissionCard(engine, mission.id);
   });
   engine.missions.replan(mission.id, request);
 }
@@ -302,7 +304,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
     store.writeHeartbeat(CANCEL_KEY, JSON.stringify(taskIds));
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);
-    refresh(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
+    refreshMissionCard(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
     note(engine, chatId, `Vorhaben beendet: „${truncate(goal, 120)}“ — ${reason}`);
   });
 }

@@ -11,7 +11,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { sentences } from '#prompts/text.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { missionView, supersede } from './cards.ts';
 import { insertMission, insertSteps, missionIdsIn, readMission, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
@@ -206,7 +206,7 @@ function pendingNames(store: Store, chatId: string): Set<string> {
       return card.proposals.map(({ name }) => name);
     return [];
   });
-  return new Set(names.map(loose));
+  return new Set(names.map(normalizedName));
 }
 
 /** Reads the steps that a model planned. Returns a German sentence for the model if they cannot be used. */
@@ -234,7 +234,8 @@ export function readSteps(
     const wanted = asText(values.agent).trim();
     const agent = agentByName(agents, wanted);
     if (agent?.incognito) return incognitoRefusal(agent);
-    if (!agent && !proposed.has(loose(wanted))) missing.add(wanted || `(Schritt „${key}“ ohne Agent)`);
+    if (!agent && !proposed.has(normalizedName(wanted)))
+      missing.add(wanted || `(Schritt „${key}“ ohne Agent)`);
     steps.push({
       key,
       title,
@@ -261,7 +262,7 @@ export function incognitoRefusal({ name }: Pick<Agent, 'name'>): string {
 }
 
 export function agentByName(agents: readonly Agent[], name: string): Agent | undefined {
-  return agents.find((agent) => loose(agent.name) === loose(name));
+  return agents.find((agent) => normalizedName(agent.name) === normalizedName(name));
 }
 
 function orderProblem(

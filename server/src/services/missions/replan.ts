@@ -15,7 +15,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
-import { askHowToGoOn, note, outdate, refresh } from './cards.ts';
+import { askHowToGoOn, note, outdate, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './cheap-run.ts';
 import { readSteps, STEP_SCHEMA } from './plan.ts';
 import { insertSteps, openChecks, readActive, setStep } from './rows.ts';
@@ -143,7 +143,7 @@ function applyAnswer(
       if (settled.has(check.messageId)) outdate(engine, check);
     }
     settleGuidance(store, missionId, request);
-    refresh(engine, missionId);
+    refreshMissionCard(engine, missionId);
     const reason = typeof answer.reason === 'string' ? singleLine(answer.reason) : '';
     const count = `${planned.length} ${planned.length === 1 ? 'neuer Schritt' : 'neue Schritte'}`;
     note(engine, mission.chatId, `Plan angepasst${reason && `: ${truncate(reason, 240)}`} — ${count}.`);

@@ -10,7 +10,7 @@ import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { NO_RESULT_HINT } from '#services/tasks/run/outcome.ts';
-import { askHowToGoOn, note, outdate, postCheck, refresh } from './cards.ts';
+import { askHowToGoOn, note, outdate, postCheck, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './cheap-run.ts';
 import { budgetStop, isHeld } from './hold.ts';
 import { shortTexts } from './plan.ts';
@@ -62,7 +62,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
   if (task.status === 'done') {
     store.transaction(() => {
       setStep(store, stepId, { status: 'checking' });
-      refresh(engine, missionId);
+      refreshMissionCard(engine, missionId);
     });
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
@@ -193,7 +193,7 @@ function sendBack(
     // A new task is also started after a restart, and then gets the prompt that is queued here.
     tasks.setStatus(taskId, 'new', { hint: null });
     queuePrompt(store, taskId, { from: 'norv', text: prompt });
-    refresh(engine, mission.id);
+    refreshMissionCard(engine, mission.id);
   });
   tasks.start(taskId, prompt);
 }
@@ -243,7 +243,7 @@ export function stepFailed(engine: MissionsEngine, missionId: string, stepId: st
     }
     const short = truncate(reason, 160);
     note(engine, mission.chatId, `„${step.title}“ ist gescheitert (${short}) — ich plane den Rest neu.`);
-    refresh(engine, missionId);
+    refreshMissionCard(engine, missionId);
     return true;
   });
   if (isReplanned) missions.replan(missionId, { failedStepId: stepId, reason, guidance: [] });

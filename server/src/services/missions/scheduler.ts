@@ -12,7 +12,7 @@ import { berlin } from '#base/time/berlin-time.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
-import { askHowToGoOn, note, outdate, postCheck, refresh, stepCount } from './cards.ts';
+import { askHowToGoOn, note, outdate, postCheck, refreshMissionCard, stepCount } from './cards.ts';
 import { budgetStop, continueHeld } from './hold.ts';
 import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
@@ -50,7 +50,7 @@ export function advance(engine: MissionsEngine, missionId: string): void {
   }
   // An open checkpoint delays only the steps that depend on it. Any other question delays the whole mission.
   if (isUnsettled || checks.some(({ card }) => card.kind !== 'checkpoint')) {
-    refresh(engine, missionId);
+    refreshMissionCard(engine, missionId);
     return;
   }
   if (engine.norvRemaining() <= 0) {
@@ -82,7 +82,7 @@ function askIfStuck(engine: MissionsEngine, missionId: string): void {
     mission.steps.some(({ status }) => moving.includes(status)) ||
     openChecks(store, mission).length > 0;
   if (canMove) {
-    refresh(engine, missionId);
+    refreshMissionCard(engine, missionId);
     return;
   }
   const failed = mission.steps.find(({ status }) => status === 'failed') ?? null;
@@ -190,7 +190,7 @@ function finish(engine: MissionsEngine, mission: Mission): void {
     setMission(store, mission.id, { status: 'done', finished: now() });
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, mission.id);
-    refresh(engine, mission.id);
+    refreshMissionCard(engine, mission.id);
     note(
       engine,
       mission.chatId,

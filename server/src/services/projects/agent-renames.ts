@@ -6,7 +6,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Store } from '#db/store/index.ts';
-import { loose } from '#services/text.ts';
+import { normalizedName } from '#services/text.ts';
 import type { Projects } from './index.ts';
 import { metaFile, parseContent, readContent, tryWriteMeta } from './meta-files.ts';
 import { PROJECT_MD } from './paths.ts';
@@ -16,7 +16,7 @@ const KEY = 'agent-was:';
 
 /** Stores the names under which an agent was known. Call it in the transaction that stores the new ones. */
 export function noteFormerNames(store: Store, { id, slug, name }: Pick<Agent, 'id' | 'slug' | 'name'>): void {
-  for (const former of [slug, name]) store.writeHeartbeat(`${KEY}${loose(former)}`, id);
+  for (const former of [slug, name]) store.writeHeartbeat(`${KEY}${normalizedName(former)}`, id);
 }
 
 /** Replaces the former names of agents in the files of their projects. Call it before a sync reads these files. */
@@ -31,7 +31,7 @@ export function replaceFormerNames(projects: Projects): void {
     const team = new Set([project.lead, ...project.members]);
     // Another agent may have the former name by now, so only the project's own agents are replaced.
     const current = (reference: string) => {
-      const agent = renamed.get(loose(reference));
+      const agent = renamed.get(normalizedName(reference));
       return agent && team.has(agent.id) ? agent.slug : reference;
     };
     if (![...renamed.values()].some((agent) => agent && team.has(agent.id))) continue;

@@ -5,7 +5,7 @@ import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { machineName } from '#base/machine-name.ts';
-import { loose } from '#services/text.ts';
+import { normalizedName } from '#services/text.ts';
 import type { Projects } from './index.ts';
 import { isInTree, isOnDevice } from './paths.ts';
 
@@ -49,7 +49,7 @@ export function ownFolderText(projects: Projects, project: Project): string {
 
 /** The first agent whose slug, id or name equals the reference, ignoring case. */
 export function agentFrom(reference: string | null | undefined, agents: readonly Agent[]): Agent | null {
-  const wanted = loose(reference ?? '');
+  const wanted = normalizedName(reference ?? '');
   if (!wanted) return null;
   const matches = ({ slug, id, name }: Agent) =>
     slug === wanted || id.toLowerCase() === wanted || name.toLowerCase() === wanted;

@@ -9,7 +9,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
 import { cleanFact, findFact } from '#services/config/memory-files.ts';
 import { withoutComments } from '#services/config/templates.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import type { Projects } from './index.ts';
 import { activeProject } from './lookup.ts';
 import { metaFile, readForRewrite, writeMeta } from './meta-files.ts';
@@ -85,7 +85,7 @@ function saveNote(
     lines[line] = `- ${note}`;
   } else {
     const isKnown = findFact(before, note).some(
-      (line) => loose(cleanFact(lines[line] ?? '')) === loose(note),
+      (line) => normalizedName(cleanFact(lines[line] ?? '')) === normalizedName(note),
     );
     if (isKnown) return 'Steht schon im Projekt-Gedächtnis.';
     lines.push(`- ${note}`);

@@ -45,7 +45,7 @@ const INDEXED_FIELDS = [
 ] as const;
 
 /** The state of one sync. */
-interface Pass {
+interface SyncState {
   projects: Projects;
   agents: Agent[];
   /** The records before the sync, without archived ones. */
@@ -139,7 +139,7 @@ export class ProjectSync {
     const { store } = projects.engine;
     // Both queries are slow with much data, and a start without projects should not pay for them.
     const isEmpty = walked.folders.length === 0 && store.projectPlaces().length === 0;
-    const pass: Pass = {
+    const pass: SyncState = {
       projects,
       agents: isEmpty ? [] : store.agents(),
       before: new Map((isEmpty ? [] : store.projects()).map((project) => [project.id, project])),
@@ -216,7 +216,7 @@ export function entryFrom(
   };
 }
 
-function planDataFolder(pass: Pass, walked: readonly WalkedFolder[]): void {
+function planDataFolder(pass: SyncState, walked: readonly WalkedFolder[]): void {
   const folders = walked.map((folder) => ({
     ...folder,
     reading: read(pass, placeAt(folder.path), folder.stamp),
@@ -254,7 +254,7 @@ function planDataFolder(pass: Pass, walked: readonly WalkedFolder[]): void {
 
 /** Returns the id of the folder's project, or null when the folder is skipped. */
 function planFolder(
-  pass: Pass,
+  pass: SyncState,
   path: string,
   parentId: string | null,
   reading: Reading,
@@ -283,7 +283,7 @@ function planFolder(
   return place.id;
 }
 
-function planExternal(pass: Pass, place: ProjectPlace, stamp: Stamp | null): void {
+function planExternal(pass: SyncState, place: ProjectPlace, stamp: Stamp | null): void {
   const { projects, agents } = pass;
   const file = metaFile(projects, place, PROJECT_MD).path;
   const reading = read(pass, place, stamp);
@@ -300,7 +300,7 @@ function planExternal(pass: Pass, place: ProjectPlace, stamp: Stamp | null): voi
   }
 }
 
-function planEntry(pass: Pass, entry: ProjectEntry, place: ProjectPlace): void {
+function planEntry(pass: SyncState, entry: ProjectEntry, place: ProjectPlace): void {
   const before = pass.before.get(entry.id);
   const isSame =
     before?.configError === null &&
@@ -309,7 +309,7 @@ function planEntry(pass: Pass, entry: ProjectEntry, place: ProjectPlace): void {
   if (!isSame || hasNewText(pass, metaFolder(pass.projects, place))) pass.updates.push(entry);
 }
 
-function planError(pass: Pass, place: ProjectPlace, error: string): void {
+function planError(pass: SyncState, place: ProjectPlace, error: string): void {
   const before = pass.before.get(place.id) ?? pass.projects.engine.store.project(place.id);
   if (before?.configError !== error || hasNewText(pass, metaFolder(pass.projects, place))) {
     pass.updates.push({ id: place.id, error });
@@ -317,7 +317,7 @@ function planError(pass: Pass, place: ProjectPlace, error: string): void {
 }
 
 /** Gives a hand-made project its id, so that its folder is recognised after a move, and a memory if it has none. */
-function writeId(pass: Pass, place: ProjectPlace): boolean {
+function writeId(pass: SyncState, place: ProjectPlace): boolean {
   const { projects } = pass;
   const file = metaFile(projects, place, PROJECT_MD);
   const content = readContent(file);
@@ -338,7 +338,11 @@ function writeId(pass: Pass, place: ProjectPlace): boolean {
   return true;
 }
 
-function read({ projects, previous, readings }: Pass, place: ProjectPlace, stamp: Stamp | null): Reading {
+function read(
+  { projects, previous, readings }: SyncState,
+  place: ProjectPlace,
+  stamp: Stamp | null,
+): Reading {
   const folder = metaFolder(projects, place);
   const reading = readProject(projects, place, stamp, previous.get(folder));
   readings.set(folder, reading);
@@ -346,15 +350,15 @@ function read({ projects, previous, readings }: Pass, place: ProjectPlace, stamp
 }
 
 /** Whether the text of a meta file in this folder differs from the previous sync. At a start no page is open yet. */
-function hasNewText({ isFirst, previous, readings }: Pass, folder: string): boolean {
+function hasNewText({ isFirst, previous, readings }: SyncState, folder: string): boolean {
   return !isFirst && previous.get(folder)?.textHash !== readings.get(folder)?.textHash;
 }
 
-function isGone({ found, unreadable }: Pass, { id, path }: Project): boolean {
+function isGone({ found, unreadable }: SyncState, { id, path }: Project): boolean {
   return !found.has(id) && !unreadable.some((top) => top === '' || isInTree(top, path));
 }
 
-function write({ projects, updates }: Pass, removed: readonly Project[]): void {
+function write({ projects, updates }: SyncState, removed: readonly Project[]): void {
   if (removed.length === 0 && updates.length === 0) return;
   const { store } = projects.engine;
   store.transaction(() => {
@@ -371,14 +375,14 @@ function write({ projects, updates }: Pass, removed: readonly Project[]): void {
 }
 
 /** The root folders in which a meta file was changed, added or removed. */
-function editedRoots(pass: Pass): string[] {
+function editedRoots(pass: SyncState): string[] {
   const prefix = `${pass.projects.root}/`;
   return [...pass.readings.keys(), ...pass.previous.keys()]
     .filter((folder) => folder.startsWith(prefix) && hasNewText(pass, folder))
     .map((folder) => repositoryPlace(folder.slice(prefix.length)).rootSlug);
 }
 
-function announce({ projects, before, updates }: Pass, removed: readonly Project[]): string[] {
+function announce({ projects, before, updates }: SyncState, removed: readonly Project[]): string[] {
   if (removed.length === 0 && updates.length === 0) return [];
   const { engine, repositories } = projects;
   // A root project that has left its folder no longer needs the private copy of its repository.

@@ -22,7 +22,7 @@ import { sentences } from '#prompts/text.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
 import { agentFrom } from '#services/projects/lookup.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 
 const TITLE_MAX = 80;
 const REASON_MAX = 300;
@@ -239,13 +239,17 @@ function proposedCard(
   const wantedProject = cut(singleLine(asText(args.project)), PROJECT_MAX);
   const projects = wantedProject ? store.projects().filter(({ id }) => store.seesProject(id, person)) : [];
   const project = projects.find(({ id, name }) =>
-    [id, name].some((key) => loose(key) === loose(wantedProject)),
+    [id, name].some((key) => normalizedName(key) === normalizedName(wantedProject)),
   );
   if (wantedProject && !project) {
     return `Projekt „${wantedProject}“ gibt es nicht. Projekte: ${namesOf(projects)}.`;
   }
   const isPending = store.openCards(person, 'round-proposal').some(({ card }) => {
-    return card?.type === 'round-proposal' && card.status === 'open' && loose(card.title) === loose(title);
+    return (
+      card?.type === 'round-proposal' &&
+      card.status === 'open' &&
+      normalizedName(card.title) === normalizedName(title)
+    );
   });
   if (isPending) return 'Liegt dem Nutzer schon als Vorschlag vor.';
   return {

@@ -37,12 +37,13 @@ export function proposeChange(
   const changes: SettingChange[] = [];
   for (const field of SETTING_FIELDS) {
     const setting = agentSetting(field);
-    const given = setting && (norv || !setting.onWordOnly) ? sanitize(fields[setting.argument]) : null;
+    const given =
+      setting && (norv || !setting.needsPersonsRequest) ? sanitize(fields[setting.argument]) : null;
     if (!setting || !given) continue;
     // A longer text would be refused when the person accepts it, and reading the open cards would become slow.
     const maxLength = TEXT_FILES.includes(field) ? INSTRUCTIONS_MAX : HEADER_MAX;
     if (given.length > maxLength) return refused(`${setting.label}: höchstens ${maxLength} Zeichen.`);
-    const value = setting.form ? setting.form(given, engine) : given;
+    const value = setting.normalize ? setting.normalize(given, engine) : given;
     if (value === null) {
       const existing = departments.all().map(({ name }) => name);
       return refused(`Abteilung „${given}“ gibt es nicht — bestehende: ${existing.join(', ') || 'keine'}.`);

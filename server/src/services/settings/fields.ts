@@ -18,11 +18,11 @@ export interface AgentSetting extends Setting {
   /** The argument of `propose_setting` that proposes a value. */
   argument: string;
   /** Only the reception and the CEO may propose this setting, when the person asked for it. */
-  onWordOnly?: true;
+  needsPersonsRequest?: true;
   /** The current value. Pass the agent with the settings of the person who sees the card (`store.agentFor`). */
   current(agent: Agent, engine: SettingCardsEngine): string;
   /** Converts a given value to the form on the card. Null if it names something that does not exist. */
-  form?(given: string, engine: SettingCardsEngine): string | null;
+  normalize?(given: string, engine: SettingCardsEngine): string | null;
   /** Returns why the agent cannot have this value, or null. */
   refusal?(value: string, agent: Agent): string | null;
   /** Converts a value to a change of the agent's file. Missing for the memory, which is a separate file. */
@@ -108,14 +108,14 @@ const SETTINGS: Readonly<Record<SettingField, Setting | AgentSetting>> = {
     label: 'Mein Rechner: Apps',
     argument: 'computer_use_apps',
     current: ({ computerUseApps }) => computerUseApps.join(', '),
-    form: (given) => listed(given).join(', '),
+    normalize: (given) => listed(given).join(', '),
     change: (apps) => ({ computerUseApps: listed(apps) }),
   },
   computerUseDirs: {
     label: 'Mein Rechner: Ordner',
     argument: 'computer_use_dirs',
     current: ({ computerUseDirs }) => computerUseDirs.join(', '),
-    form: (given) => listed(given).join(', '),
+    normalize: (given) => listed(given).join(', '),
     change: (folders) => ({ computerUseDirs: listed(folders) }),
   },
   computerUseAutonomy: {
@@ -131,7 +131,7 @@ const SETTINGS: Readonly<Record<SettingField, Setting | AgentSetting>> = {
   level: {
     label: 'Vertrauensstufe',
     argument: 'level',
-    onWordOnly: true,
+    needsPersonsRequest: true,
     current: ({ level }) => level,
     refusal: (level) => (isOption('level', level) ? null : 'Vertrauensstufe: L0, L1, L2 oder L3.'),
     change: (level) => ({ level }),
@@ -139,9 +139,9 @@ const SETTINGS: Readonly<Record<SettingField, Setting | AgentSetting>> = {
   department: {
     label: 'Abteilung',
     argument: 'department',
-    onWordOnly: true,
+    needsPersonsRequest: true,
     current: ({ departmentId }, { departments }) => departmentName(departmentId, departments.all()),
-    form: (given, { departments }) => {
+    normalize: (given, { departments }) => {
       const id = departmentRef(given, departments.all());
       return id === undefined ? null : departmentName(id, departments.all());
     },

@@ -32,7 +32,7 @@ export function addCard(
   { author, agentId }: Proposer,
   { chatId, taskId, external }: SettingLocation,
   proposal: Proposal,
-  noted: Record<string, unknown> = {},
+  auditData: Record<string, unknown> = {},
 ): Message {
   const { store } = engine;
   const card: SettingCard = {
@@ -48,7 +48,7 @@ export function addCard(
   const message = store.addMessage({ chatId, author, agentId: byAgent ? agentId : null, taskId, card });
   emitMessage(engine, message, true);
   const { kind, title } = proposal;
-  store.audit(byAgent ? agentId : 'norv', 'setting.proposed', message.id, { kind, title, ...noted });
+  store.audit(byAgent ? agentId : 'norv', 'setting.proposed', message.id, { kind, title, ...auditData });
   return message;
 }
 

@@ -112,7 +112,7 @@ export class Vault {
 
   /** The names and hints of several secrets by id, in one query. Deleted secrets are left out. */
   labels(secretIds: readonly string[]): Map<string, Pick<SecretInfo, 'id' | 'name' | 'hint'>> {
-    return new Map(this.#rows.bare(secretIds).map((secret) => [secret.id, secret]));
+    return new Map(this.#rows.secretsWithoutUsages(secretIds).map((secret) => [secret.id, secret]));
   }
 
   /** Finds a secret by its key: the workspace's, or with `owner` the one of that person. */

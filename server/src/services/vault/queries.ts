@@ -108,7 +108,7 @@ export class VaultQueries {
   }
 
   /** Returns those of the secrets that are not deleted, without their usages. */
-  bare(secretIds: readonly string[]): Bare[] {
+  secretsWithoutUsages(secretIds: readonly string[]): Bare[] {
     const sql = `${INFO} AND s.id IN (SELECT value FROM json_each(@ids))`;
     return this.#all<Bare>(sql, { ids: JSON.stringify(secretIds) });
   }

@@ -36,7 +36,7 @@ export class Redactor {
 
   readonly #vault: Pick<Vault, 'generation' | 'plainValues'>;
   /** All encodings of the values to mask, by person. */
-  readonly #forms = new Map<string, Forms>();
+  readonly #forms = new Map<string, ValueMatcher>();
   /** Long texts that contain no value, by person and digest. The least recently used come first. */
   readonly #clean = new Set<string>();
   /** The vault's generation when the two caches were filled. */
@@ -86,7 +86,7 @@ export class Redactor {
     };
   }
 
-  #formsFor(person: string, userId: string | null): Forms {
+  #formsFor(person: string, userId: string | null): ValueMatcher {
     const { generation } = this.#vault;
     if (generation !== this.#generation) {
       this.#forms.clear();
@@ -96,7 +96,7 @@ export class Redactor {
     let forms = this.#forms.get(person);
     if (!forms) {
       const values = [...this.#vault.plainValues(userId), ...this.extras(userId)];
-      forms = new Forms(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
+      forms = new ValueMatcher(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
       this.#forms.set(person, forms);
     }
     return forms;
@@ -116,7 +116,7 @@ export class Redactor {
  * Finds hundreds of encoded values in one pass over a text. Searching for each one separately takes ten times as long,
  * and every message, step and tool result is checked.
  */
-class Forms {
+class ValueMatcher {
   /**
    * Sorted by length, longest first. A value may contain another one, and masking only the inner one would leave the
    * rest readable.

@@ -3,7 +3,7 @@ import { ACCESS_SCOPES, type AccessScope, type AgentTools } from '@norv/shared/r
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { now } from '#db/store/core.ts';
-import { oneLine } from '#services/text.ts';
+import { inertSingleLine } from '#services/text.ts';
 import type { Apps } from '../index.ts';
 import { toolNamesText } from './names.ts';
 import { enablements, type Viewer, visibleConnections } from './visibility.ts';
@@ -52,7 +52,7 @@ export function agentAppsText(apps: Apps, viewer: Viewer): string | null {
       !writes && 'nur lesen',
     ];
     // The account's name comes from the provider and may contain line breaks.
-    return oneLine(`- ${name} (${details.filter(Boolean).join(', ')})`);
+    return inertSingleLine(`- ${name} (${details.filter(Boolean).join(', ')})`);
   });
   const appIds = connections.flatMap(({ appId }) => appId ?? []);
   if (new Set(appIds).size < appIds.length) lines.push(SEPARATE_ACCOUNTS);

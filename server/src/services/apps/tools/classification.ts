@@ -10,7 +10,7 @@ export type ClassifiedApp = { name: string; effects?: Readonly<Record<string, Ef
 export const RANK: Readonly<Record<Risk, number>> = { read: 0, write: 1, destructive: 2 };
 
 /** Effects that a destructive tool keeps instead of getting `delete`, because they are more serious. */
-const GRAVER_THAN_DELETE: readonly Effect[] = ['money', 'production', 'permissions'];
+const KEPT_DESTRUCTIVE_EFFECTS: readonly Effect[] = ['money', 'production', 'permissions'];
 
 /**
  * Determines the risk from the server's hints, or else from the tool's name. A missing hint never counts as its default
@@ -39,7 +39,7 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
     case 'write':
       return effect === 'read' ? 'modify-external' : effect;
     case 'destructive':
-      return GRAVER_THAN_DELETE.includes(effect) ? effect : 'delete';
+      return KEPT_DESTRUCTIVE_EFFECTS.includes(effect) ? effect : 'delete';
   }
 }
 

@@ -15,7 +15,7 @@ import { agentFrom } from '#services/projects/lookup.ts';
 import { GOAL_MAX, PROJECT_NAME_MAX, UNSAFE_NAME_TEXT } from '#services/projects/project-file.ts';
 import { BRIEFING_MAX } from '#services/projects/proposals/propose.ts';
 import type { ProjectPatch } from '#services/projects/types.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { proposedDepartment } from '../departments/reference.ts';
 
 /** The fields in the order of a card's rows. */
@@ -88,7 +88,7 @@ const RULES: Readonly<Record<ProjectField, FieldRule>> = {
   status: {
     current: ({ project }) => project.status,
     parse: (given) => {
-      const word = loose(asText(given));
+      const word = normalizedName(asText(given));
       if (word === 'archived' || word === 'archiviert') {
         refuse('Archivieren ist kein Status — das macht der Nutzer selbst im Menü des Projekts.');
       }
@@ -143,7 +143,7 @@ const RULES: Readonly<Record<ProjectField, FieldRule>> = {
   inherits: {
     current: ({ project }) => String(project.inherits),
     parse: (given) => {
-      const word = loose(asText(given));
+      const word = normalizedName(asText(given));
       if (!YES.includes(word) && !NO.includes(word)) refuse('inherits: true oder false.');
       const inherits = YES.includes(word);
       return { patch: { inherits }, shown: String(inherits) };
@@ -183,7 +183,9 @@ function parseName(given: unknown, { project, store }: FieldScope): FieldValue {
     .projects()
     .find(
       (other) =>
-        other.id !== project.id && other.parentId === project.parentId && loose(other.name) === loose(name),
+        other.id !== project.id &&
+        other.parentId === project.parentId &&
+        normalizedName(other.name) === normalizedName(name),
     );
   if (sibling) {
     throw new HttpError(
@@ -232,8 +234,8 @@ export function agentName(store: Store, agents: readonly Agent[], agentId: strin
 }
 
 function isNone(reference: string, label: string): boolean {
-  const word = loose(reference);
-  return NONE_WORDS.includes(word) || word === loose(label);
+  const word = normalizedName(reference);
+  return NONE_WORDS.includes(word) || word === normalizedName(label);
 }
 
 function refuse(message: string): never {

@@ -15,7 +15,7 @@ import { emitMessage } from '#services/announce.ts';
 import { PROJECT_STATUS_TEXT } from '#services/projects/project-file.ts';
 import { settingLabel } from '#services/settings/fields.ts';
 import { sanitize, sanitizeAll } from '#services/settings/sanitize.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { taskNames } from '../task-name.ts';
 import { personOf } from '../tools/known-agents.ts';
 import {
@@ -321,7 +321,11 @@ function findTask({ store }: ProjectsHost, chat: Chat, reference: string): Task 
   const hits =
     byId && store.canSee(byId.chatId, person)
       ? [byId]
-      : store.tasks(person).filter((task) => loose(task.title) === loose(reference) && !names.isHidden(task));
+      : store
+          .tasks(person)
+          .filter(
+            (task) => normalizedName(task.title) === normalizedName(reference) && !names.isHidden(task),
+          );
   const [hit, ...others] = hits;
   const shown = inertLine(truncate(reference, 200));
   if (others.length > 0) {

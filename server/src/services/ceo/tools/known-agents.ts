@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 
 /** The person of a conversation. Tools always act for this person and never take one as an argument. */
 export function personOf({ userId }: Pick<Chat, 'userId'>): string {
@@ -18,8 +18,8 @@ export function knownAgents(store: Store, chat: Pick<Chat, 'id'>): Agent[] {
 }
 
 export function findAgent(agents: readonly Agent[], name: unknown): Agent | null {
-  const wanted = loose(asText(name));
-  return agents.find((agent) => loose(agent.name) === wanted) ?? null;
+  const wanted = normalizedName(asText(name));
+  return agents.find((agent) => normalizedName(agent.name) === wanted) ?? null;
 }
 
 export function unknownAgent(name: unknown, agents: readonly Agent[]): string {

@@ -6,7 +6,7 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { type CeoRunContext, FROM_NORVD, unaskedNow } from '../index.ts';
 import { findAgent, knownAgents, levelNow, unknownAgent } from './known-agents.ts';
 
@@ -33,9 +33,9 @@ export function departmentLeadTool(
         return 'Als Beobachter (L0) setzt du keine Leitung selbst — schlag sie dem Nutzer vor.';
       }
       const all = departments.all();
-      const wanted = loose(asText(args.department));
+      const wanted = normalizedName(asText(args.department));
       const department =
-        all.find(({ id }) => id === wanted) ?? all.find(({ name }) => loose(name) === wanted);
+        all.find(({ id }) => id === wanted) ?? all.find(({ name }) => normalizedName(name) === wanted);
       if (!department) {
         const names = all.map(({ name }) => name).join(', ') || '(noch keine)';
         return `Keine Abteilung „${inertLine(asText(args.department))}“. Abteilungen: ${names}`;

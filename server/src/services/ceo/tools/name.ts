@@ -7,7 +7,7 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { type CeoRunContext, FROM_NORVD, unaskedNow } from '../index.ts';
 
 type Host = Pick<Engine, 'store' | 'emit'>;
@@ -25,7 +25,7 @@ export function rememberNameTool(engine: Host, chat: Chat, context: CeoRunContex
       if (!name) return 'Kein Name angegeben — nichts geändert.';
       const stored = userName(engine.store, userId)?.trim();
       if (context.call && stored) {
-        return loose(stored) === loose(name)
+        return normalizedName(stored) === normalizedName(name)
           ? `Schon gespeichert: ${stored} — nichts geändert.`
           : `Im Anruf überschreibst du keinen gespeicherten Namen (gespeichert: ${stored}) — die Spracherkennung kann sich verhören. Ändern kann der Nutzer ihn unter Einstellungen › Über dich.`;
       }

@@ -43,7 +43,7 @@ export function withCancelLadder(
   client.on('close', onEnd);
   client.on('error', onEnd);
 
-  const climb = async () => {
+  const runSteps = async () => {
     for (const { send, waitMs } of steps) {
       await send();
       if (hasEnded) return;
@@ -60,7 +60,7 @@ export function withCancelLadder(
     isCancelled = true;
     // The command has not started in the container yet, so there is no process to signal.
     if (client.endBeforeStart?.()) return;
-    void climb().then(afterwards);
+    void runSteps().then(afterwards);
   };
   return Object.assign(client, { cancel });
 }

@@ -85,7 +85,7 @@ export class PushService {
     this.#batchMs = config.batchMs ?? 2500;
     this.#badgeMs = config.badgeMs ?? 5000;
     this.#now = config.now ?? (() => new Date());
-    this.#unsubscribe = engine.bus.on('event', (event) => this.#hear(event));
+    this.#unsubscribe = engine.bus.on('event', (event) => this.#onEvent(event));
     if (receiptsAfterMs > 0) {
       const check = () => this.#inBackground(() => this.checkReceipts());
       this.#receiptsTimer = setInterval(check, Math.min(receiptsAfterMs, 5 * MINUTE)).unref();
@@ -220,12 +220,12 @@ export class PushService {
   }
 
   /** Called for every event, also during turns, so it only adds entries to the queues. */
-  #hear(event: ServerEvent): void {
-    if (event.type === 'message.new') this.#hearNew(event.message);
-    else if (event.type === 'message.updated') this.#hearUpdated(event.message);
+  #onEvent(event: ServerEvent): void {
+    if (event.type === 'message.new') this.#onNewMessage(event.message);
+    else if (event.type === 'message.updated') this.#onUpdatedMessage(event.message);
   }
 
-  #hearNew(message: Message): void {
+  #onNewMessage(message: Message): void {
     if (message.status === 'streaming') {
       remember(this.#streaming, message.id);
       return;
@@ -234,7 +234,7 @@ export class PushService {
     if (makeEntry) this.#enqueue(message.id, makeEntry);
   }
 
-  #hearUpdated(message: Message): void {
+  #onUpdatedMessage(message: Message): void {
     if (message.status !== 'streaming' && this.#streaming.delete(message.id)) {
       const makeEntry = entryForReply(this.#engine.store, message);
       if (makeEntry) this.#enqueue(message.id, makeEntry, (device) => !this.#isActiveElsewhere(device));

@@ -16,7 +16,7 @@ import { eventFor } from '#engine/events/filter.ts';
 import { type PeopleServer, startWithPeople } from '../../../../../test/fakes/people.ts';
 import { type FakeRelay, startRelay, type Verdict } from '../../../../../test/fakes/services/relay.ts';
 import { NostrBridge, type NostrOptions } from './index.ts';
-import { merge } from './live-events.ts';
+import { mergeEvents } from './live-events.ts';
 import { isApiPath } from './requests.ts';
 
 interface Setup extends PeopleServer {
@@ -188,7 +188,7 @@ test('neighbouring pieces of one text are joined, and shared events stay as they
     delta(3, 'a', 'lo', 3),
     delta(4, 'b', 'x', 0),
   ];
-  expect(merge(events)).toEqual([delta(3, 'a', 'Hallo', 0), delta(4, 'b', 'x', 0)]);
+  expect(mergeEvents(events)).toEqual([delta(3, 'a', 'Hallo', 0), delta(4, 'b', 'x', 0)]);
 });
 
 test('keeps its key while the vault cannot hand it out, and connects later', async () => {

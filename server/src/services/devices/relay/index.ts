@@ -140,7 +140,7 @@ export class NostrBridge {
       const { template, relayPublic, relayLocal, relayDir } = this.#options;
       const url = relayPublic ?? relayLocal;
       const text = relaySettings({ template, heading: HEADING, url, pubkey: this.pub, keys });
-      this.#informGuard(keys);
+      this.#publishList(keys);
       if (text === this.#writtenSettings) return;
       if (text !== readSettings(relayDir)) replaceSettings(relayDir, text, 'settings.yaml.new');
       this.#writtenSettings = text;
@@ -216,7 +216,7 @@ export class NostrBridge {
     const { devices, events } = this.#engine;
     const device = devices.perPubkey(sender);
     if (!device) return;
-    this.#live.heard(device, sender);
+    this.#live.markOnline(device, sender);
     devices.seen(device.id, 'nostr');
     const hello = { version: this.#options.version, boot: events.boot, seq: events.current };
     // Ignore a failure, because the device sends another greeting in 30 s.
@@ -231,7 +231,7 @@ export class NostrBridge {
     };
     try {
       await this.#requests
-        .run(sender, () => this.#carryOut(sender, request, send))
+        .run(sender, () => this.#handleRequest(sender, request, send))
         .catch((error: unknown) => {
           if (!(error instanceof HttpError)) throw error;
           return send({ status: error.status, body: { error: error.message } });
@@ -241,9 +241,13 @@ export class NostrBridge {
     }
   }
 
-  async #carryOut(sender: string, request: Fields, send: (answer: Answer) => Promise<void>): Promise<void> {
+  async #handleRequest(
+    sender: string,
+    request: Fields,
+    send: (answer: Answer) => Promise<void>,
+  ): Promise<void> {
     const device = this.#engine.devices.perPubkey(sender);
-    if (device) this.#live.heard(device, sender);
+    if (device) this.#live.markOnline(device, sender);
     let large: Promise<() => void> | undefined;
     try {
       // Joining, decoding and packing a large file each block the event loop for a while, so let other work run in
@@ -251,7 +255,7 @@ export class NostrBridge {
       if (request.raw) await nextTurn();
       const answer = await answerRequest(this.#engine, this.#options, device, request, () => {
         large = this.#largeAnswers.begin(sender);
-        return large.then(() => this.#mustBePaired(sender));
+        return large.then(() => this.#assertPaired(sender));
       });
       if (answer.file) await nextTurn();
       await send(answer);
@@ -262,7 +266,7 @@ export class NostrBridge {
   }
 
   /** Refuses a device that was revoked while its large answers were waiting. */
-  #mustBePaired(sender: string): void {
+  #assertPaired(sender: string): void {
     if (!this.#engine.devices.perPubkey(sender)) throw new HttpError(401, NOT_PAIRED);
   }
 
@@ -285,7 +289,7 @@ export class NostrBridge {
     return [...keys].sort();
   }
 
-  #informGuard(allowed: string[]): void {
+  #publishList(allowed: string[]): void {
     const { guard } = this.#options;
     if (!guard || !this.#connection || this.#state !== 'connected') return;
     const keys = allowed.join();

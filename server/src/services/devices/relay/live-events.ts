@@ -46,7 +46,7 @@ export class LiveEvents {
   }
 
   /** Marks a device as online, for `ONLINE_MS` from now. */
-  heard({ id, userId = OWNER_ID }: Device, pubkey: string): void {
+  markOnline({ id, userId = OWNER_ID }: Device, pubkey: string): void {
     const now = { pubkey, person: userId, heardAt: Date.now() };
     const known = this.#online.get(id);
     if (known) Object.assign(known, now);
@@ -82,7 +82,7 @@ export class LiveEvents {
   }
 
   #deliver(): void {
-    const events = merge(this.#queue);
+    const events = mergeEvents(this.#queue);
     this.#queue = [];
     this.#timer = undefined;
     this.#dropSilent();
@@ -90,7 +90,7 @@ export class LiveEvents {
     for (const [id, device] of this.#online) {
       const visible = perPerson.get(device.person) ?? this.#visibleTo(events, device.person);
       perPerson.set(device.person, visible);
-      device.waiting = limited(merge([...device.waiting, ...visible]));
+      device.waiting = limited(mergeEvents([...device.waiting, ...visible]));
       if (!device.sending) void this.#sendWaiting(id, device);
     }
   }
@@ -125,7 +125,7 @@ function withoutData(numbered: Numbered): Numbered {
 }
 
 /** Joins neighbouring pieces of one streamed text, and keeps the last of neighbouring activities of one message. */
-export function merge(events: readonly Numbered[]): Numbered[] {
+export function mergeEvents(events: readonly Numbered[]): Numbered[] {
   const merged: Numbered[] = [];
   for (const numbered of events) {
     const joined = join(merged.at(-1), numbered);

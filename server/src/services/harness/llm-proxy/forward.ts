@@ -11,9 +11,9 @@ import { pipeline } from 'node:stream';
  * Request headers that are not forwarded: the container's login, headers for a single connection, and headers that
  * reveal who uses the daemon.
  */
-const NOT_UP =
+const DROPPED_REQUEST_HEADERS =
   /^(authorization|x-api-key|cookie|host|connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade|forwarded|x-forwarded-.*|x-real-ip|via|x-norv-.*)$/;
-const NOT_DOWN =
+const DROPPED_RESPONSE_HEADERS =
   /^(set-cookie2?|connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade|anthropic-organization-.*)$/;
 
 export interface Forwarding {
@@ -31,7 +31,7 @@ export interface Forwarding {
 export function forward(request: IncomingMessage, response: ServerResponse, to: Forwarding): void {
   const { url, login, body, bodyMax, idleMs } = to;
   const { method } = request;
-  const headers = { ...without(request.headers, NOT_UP), ...login };
+  const headers = { ...without(request.headers, DROPPED_REQUEST_HEADERS), ...login };
   if (body) headers['content-length'] = String(body.length);
   // Only POST requests have a body here. For other methods Node would send one without its length.
   const bodiless = method !== 'POST';
@@ -41,7 +41,7 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   const upstream = send(url, { method, headers, timeout: idleMs });
   upstream.on('timeout', () => upstream.destroy(new Error(IDLE)));
   upstream.on('response', (answer) => {
-    response.writeHead(answer.statusCode ?? 502, without(answer.headers, NOT_DOWN));
+    response.writeHead(answer.statusCode ?? 502, without(answer.headers, DROPPED_RESPONSE_HEADERS));
     response.flushHeaders();
     // `pipeline` also breaks the answer off when the vendor's connection breaks.
     pipeline(answer, response, () => {});

@@ -93,7 +93,7 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
   let last: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
   for (let tries = 0; ; tries++) {
     const harness = order.first(forOwner);
-    if (harness === null) return { ...last, skipped: whyNone(order, forOwner) };
+    if (harness === null) return { ...last, skipped: unavailableReason(order, forOwner) };
     if (tries === MAX_TRIES) return last;
 
     const { end, runId, active } = await runOn(engine, harness, input);
@@ -107,7 +107,7 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
   }
 }
 
-function whyNone(order: HarnessOrder, forOwner: boolean): string {
+function unavailableReason(order: HarnessOrder, forOwner: boolean): string {
   const [preferred = 'claude'] = order.settings().order;
   return order.chainReason(preferred, forOwner) || 'Kein Harness verfügbar';
 }
@@ -197,7 +197,7 @@ async function helperPlace(
   await grantContainerAccess([root]);
   const folder = join(root, randomBytes(6).toString('hex'));
   await mkdir(folder);
-  const free = () => putAway(folder, root, trashDir(cfg.dataDir));
+  const free = () => removeRunFolder(folder, root, trashDir(cfg.dataDir));
   try {
     return {
       folder,
@@ -211,7 +211,7 @@ async function helperPlace(
 }
 
 /** Removes the folder of a run through the trash, because its container may have replaced anything in it with links. */
-function putAway(folder: string, root: string, trash: string): void {
+function removeRunFolder(folder: string, root: string, trash: string): void {
   try {
     const { status } = removeInside(folder, root, trash);
     if (status !== 'removed' && status !== 'missing') throw new Error(status);

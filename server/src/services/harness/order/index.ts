@@ -67,9 +67,9 @@ export class HarnessOrder {
     this.#engine = engine;
     // Waiting jobs may be able to run after a sign-in, which also emits this event.
     engine.bus.on('event', ({ type }) => {
-      if (type === 'harness.updated') this.#handOut();
+      if (type === 'harness.updated') this.#startWaitingJobs();
     });
-    this.#plan();
+    this.#scheduleExpiry();
   }
 
   settings(): HarnessOrderSettings {
@@ -205,7 +205,9 @@ export class HarnessOrder {
   /** All reasons why an agent with this first choice cannot run, in one text. */
   chainReason(preferred: Harness, forOwner: boolean): string {
     const settings = this.settings();
-    const reasons = chain(preferred, settings).map((harness) => this.reason(harness, settings, forOwner));
+    const reasons = fallbackOrder(preferred, settings).map((harness) =>
+      this.reason(harness, settings, forOwner),
+    );
     return reasons.filter((reason) => reason !== null).join('; ');
   }
 
@@ -215,7 +217,7 @@ export class HarnessOrder {
     const settings = this.settings();
     const { harness: own, model, chatModel } = agent;
     const reasonOf = (harness: Harness) => this.agentReason(agent, harness, settings, forOwner);
-    const harness = this.#pick(chain(own, settings), settings, own === 'claude', reasonOf);
+    const harness = this.#pick(fallbackOrder(own, settings), settings, own === 'claude', reasonOf);
     if (harness === null || harness === own) {
       return { harness, model, chatModel: chatModel || null, reason: null };
     }
@@ -275,11 +277,11 @@ export class HarnessOrder {
   }
 
   #changed(): void {
-    this.#plan();
+    this.#scheduleExpiry();
     this.#engine.emit({ type: 'harness.updated' });
   }
 
-  #plan(): void {
+  #scheduleExpiry(): void {
     clearTimeout(this.#timer);
     const now = this.#now();
     const ends = Object.values(exhaustedHarnesses(this.#engine.store, now));
@@ -288,7 +290,7 @@ export class HarnessOrder {
     this.#timer = setTimeout(() => this.#changed(), wait).unref();
   }
 
-  #handOut(): void {
+  #startWaitingJobs(): void {
     if (this.#waiting.size === 0 || this.first() === null) return;
     const jobs = [...this.#waiting.values()];
     // Clear the list before starting the jobs: one that still finds no harness adds itself again.
@@ -299,7 +301,7 @@ export class HarnessOrder {
   }
 }
 
-function chain(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {
+function fallbackOrder(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {
   return [preferred, ...order.filter((harness) => harness !== preferred)];
 }
 

@@ -17,7 +17,7 @@ const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;
 /** The harnesses whose quota is exhausted now, each with the end of its mark in milliseconds since 1970. */
 export function exhaustedHarnesses(store: Store, now: number): Partial<Record<Harness, number>> {
   const marks = storedObject(store, KEY);
-  const current = HARNESS_IDS.map((harness) => [harness, endOf(marks.get(harness))] as const);
+  const current = HARNESS_IDS.map((harness) => [harness, markEnd(marks.get(harness))] as const);
   return Object.fromEntries(current.filter(([, until]) => until > now));
 }
 
@@ -31,12 +31,12 @@ export function markExhausted(
   { resetAt, kind }: HarnessLimitSignal,
   now: number,
 ): number | null {
-  const told = resetAt !== null && resetAt > now;
-  const until = told ? Math.min(resetAt, now + LONGEST_MS) : now + LIMIT_FALLBACK_MS;
+  const hasResetTime = resetAt !== null && resetAt > now;
+  const until = hasResetTime ? Math.min(resetAt, now + LONGEST_MS) : now + LIMIT_FALLBACK_MS;
   const marks = storedObject(store, KEY);
   // Several runs may report the same limit within moments. Without a time from the harness, extend the mark only by a
   // minute or more, so that these reports count once.
-  if (endOf(marks.get(harness)) >= (told ? until : until - MINUTE_MS)) return null;
+  if (markEnd(marks.get(harness)) >= (hasResetTime ? until : until - MINUTE_MS)) return null;
   marks.set(harness, { until, since: now, kind });
   store.transaction(() => {
     storeObject(store, KEY, marks);
@@ -56,7 +56,7 @@ export function clearMark(store: Store, harness: Harness): boolean {
   return true;
 }
 
-function endOf(mark: unknown): number {
+function markEnd(mark: unknown): number {
   const { until } = fields(mark);
   // A later time is not a valid date, and formatting it would throw.
   return typeof until === 'number' && until <= LAST_DATE ? until : 0;

@@ -26,7 +26,7 @@ import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './head
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';
 import { exists, moveLegacy } from './move.ts';
 import { type Names, PROJECT_FOLDERS, SETUP_CODE_KEYS, UPDATE_KEYS, WORK_FOLDERS } from './names.ts';
-import { askDatabase, findProjectFolders } from './project-folders.ts';
+import { findProjectFolders, readDatabaseFacts } from './project-folders.ts';
 
 /** The largest project file and `.gitignore` that is read. */
 const META_FILE_MAX = 4 * 1024 * 1024;
@@ -57,7 +57,7 @@ class Migration {
   }
 
   run(): void {
-    const { isConverted, externalFolders } = askDatabase(this.#dataDir);
+    const { isConverted, externalFolders } = readDatabaseFacts(this.#dataDir);
     this.#move('arbeit', 'work');
     if (!isConverted) {
       for (const agent of foldersIn(this.#path('work'))) {

@@ -22,7 +22,7 @@ export interface DatabaseFacts {
 }
 
 /** Reads the facts from the database. Never throws: without a readable database, returns empty ones. */
-export function askDatabase(dataDir: string): DatabaseFacts {
+export function readDatabaseFacts(dataDir: string): DatabaseFacts {
   const file = join(dataDir, 'norv.db');
   const unknown = { isConverted: false, externalFolders: [] };
   if (!existsSync(file)) return unknown;
@@ -53,7 +53,7 @@ export function askDatabase(dataDir: string): DatabaseFacts {
  * the search stops at other folders. With `isComplete`, it enters all folders, as data of earlier releases need. That
  * takes long with large projects.
  */
-export function findProjectFolders(root: string, isComplete: boolean): string[] {
+export function findProjectFolders(root: string, searchAllFolders: boolean): string[] {
   const found: string[] = [];
   const visit = (folder: string, depth: number) => {
     let entries: Dirent[];
@@ -64,7 +64,7 @@ export function findProjectFolders(root: string, isComplete: boolean): string[] 
     }
     const isProject = depth > 0 && entries.some(({ name }) => PROJECT_FILES.includes(name));
     if (isProject) found.push(folder);
-    if (depth === DEPTH_MAX || (depth > 0 && !isProject && !isComplete)) return;
+    if (depth === DEPTH_MAX || (depth > 0 && !isProject && !searchAllFolders)) return;
     for (const entry of entries) {
       if (entry.isDirectory() && !entry.name.startsWith('.') && !SKIPPED_FOLDERS.has(entry.name)) {
         visit(join(folder, entry.name), depth + 1);

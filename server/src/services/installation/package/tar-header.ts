@@ -75,7 +75,7 @@ export function checkMetaSize(kind: MetaKind, size: number): void {
 }
 
 /** The text of a long name or long link target, which ends at the first zero byte. */
-export function untilNul(data: Buffer): string {
+export function readCString(data: Buffer): string {
   return text(data, 0, data.length);
 }
 

@@ -11,10 +11,10 @@ import {
   type Header,
   type MetaKind,
   type PaxFields,
+  readCString,
   readHeader,
   readPax,
   TarFormatError,
-  untilNul,
 } from './tar-header.ts';
 
 export interface TarLimits {
@@ -222,8 +222,8 @@ export class TarParser {
   #readMeta({ kind, pieces }: MetaHeader): void {
     const data = Buffer.concat(pieces);
     if (kind === 'x') this.#pax = readPax(data);
-    else if (kind === 'L') this.#longName = untilNul(data);
-    else this.#longLink = untilNul(data);
+    else if (kind === 'L') this.#longName = readCString(data);
+    else this.#longLink = readCString(data);
   }
 }
 

@@ -14,7 +14,7 @@ import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets.ts';
 import { freshnessByDataset } from '../summary.ts';
 import { clip } from '../text.ts';
-import { conditionMet } from '../triggers/occasions.ts';
+import { conditionMet } from '../triggers/pending-firings.ts';
 import type { ArtifactRules } from './index.ts';
 import { notify } from './push.ts';
 import { isRed } from './state.ts';

@@ -4,13 +4,16 @@ import { isUserId } from '@norv/shared/team/people';
 import type { LearningEngine } from '../types.ts';
 
 /** A task that an agent may learn from. */
-export interface Finished {
+export interface LearnableTask {
   task: Task & { chatId: string };
   agent: Agent;
 }
 
 /** Returns the task if the agent may learn from it. Null if not, or if its chat has no people left. */
-export function finishedTask({ store, learning, memory }: LearningEngine, taskId: string): Finished | null {
+export function finishedTask(
+  { store, learning, memory }: LearningEngine,
+  taskId: string,
+): LearnableTask | null {
   const task = store.task(taskId);
   if (!task?.chatId || !task.agentId || task.status !== 'done' || !learning.retroOn) return null;
   const agent = store.agent(task.agentId);

@@ -12,7 +12,7 @@ import { userName } from '#services/people/profile.ts';
 import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
-import { type Finished, finishedTask } from './finished-task.ts';
+import { finishedTask, type LearnableTask } from './finished-task.ts';
 import { LEARNING_BUDGET_USD, RETRO_SCHEMA, retroSystem } from './prompts.ts';
 import { signals } from './signals.ts';
 import { skillWorkshop } from './workshop.ts';
@@ -80,7 +80,7 @@ function peopleText({ store, groups }: LearningEngine, principal: string): strin
 
 function retroPrompt(
   { store }: LearningEngine,
-  { task, agent }: Finished,
+  { task, agent }: LearnableTask,
   lines: readonly string[],
   existing: readonly MemoryEntry[],
 ): string {
@@ -101,7 +101,12 @@ function retroPrompt(
 }
 
 /** Learns one lesson of the model's answer: silently, or by asking the person first. */
-function learn(engine: LearningEngine, { task, agent }: Finished, principal: string, lesson: unknown): void {
+function learn(
+  engine: LearningEngine,
+  { task, agent }: LearnableTask,
+  principal: string,
+  lesson: unknown,
+): void {
   const { learning, settings, store, tasks } = engine;
   const { from_human: isFromHuman, ...rest } = fields(lesson);
   const text = clean(rest.text, LESSON_MAX).replace(/^[-*] /, '');

@@ -14,7 +14,7 @@ import { emitMessage } from '#services/announce.ts';
 import { answerText, clean, modelJob } from '../model-job.ts';
 import { contentWords, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
-import { type Finished, finishedTask } from './finished-task.ts';
+import { finishedTask, type LearnableTask } from './finished-task.ts';
 import { LEARNING_BUDGET_USD, SKILL_SCHEMA, SKILL_SYSTEM } from './prompts.ts';
 
 /** How many similar tasks make a skill, the current one included. */
@@ -38,7 +38,7 @@ type TaskText = Pick<Task, 'id' | 'title' | 'description'>;
  * Call for a task that went well. Posts a card with a proposed skill if it is the third of its kind, and only once per
  * topic.
  */
-export async function skillWorkshop(engine: LearningEngine, { task, agent }: Finished): Promise<void> {
+export async function skillWorkshop(engine: LearningEngine, { task, agent }: LearnableTask): Promise<void> {
   const { store, learning } = engine;
   const person = store.principalOf(task.chatId);
   if (!isUserId(person) || !learning.retroOn) return;
@@ -122,7 +122,7 @@ export function skillMd(name: string, description: string, body: string): string
 /** Returns the task and up to four similar earlier ones that the person did not correct. */
 function similarTasks(
   { store, now }: LearningEngine,
-  task: Finished['task'],
+  task: LearnableTask['task'],
   agent: Agent,
   person: string,
 ): TaskText[] {

@@ -11,7 +11,7 @@ export type RowScores = Float64Array;
 /** The target duration of one query, during which it blocks the event loop. */
 const QUERY_MS = 20;
 /** After queries shorter than this the event loop needs no pause. */
-const UNNOTICED_MS = 0.5;
+const PAUSE_AFTER_MS = 0.5;
 /** How many matching rows the first query for a term may have. Its duration tells how many the next one may have. */
 const FIRST_MATCHES = 12_000;
 /** Each query for a term counts all of its matches first, so more queries than this cost too much. */
@@ -50,7 +50,7 @@ export class TermScores {
         const queryMs = performance.now() - start;
         rows = Math.max(fewestRows, (rows * QUERY_MS) / queryMs);
         first = last + 1;
-        if (queryMs > UNNOTICED_MS) await setImmediate();
+        if (queryMs > PAUSE_AFTER_MS) await setImmediate();
       }
     }
     return scores;

@@ -15,8 +15,8 @@ import { activeProject, ownFolderText } from '../lookup.ts';
 import { hasEntry, NO_SUBPROJECTS } from '../paths.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { compareNames } from '../walk.ts';
+import { entryKind } from './entries.ts';
 import { ignoredIn, pathKey } from './ignored.ts';
-import { look } from './look.ts';
 import { assertNotMerging, mergedMemory } from './merge-end.ts';
 import { runFolderOf } from './task-plan.ts';
 import { walkSource } from './tree.ts';
@@ -95,7 +95,7 @@ function check(projects: Projects, sourceId: string, targetId: string): Checked 
   assertTreeFits(source, target, tree);
   assertIdle(projects, source, target, tree);
   for (const { name, path } of [source, target]) {
-    const { kind } = look(projects, path.split('/'));
+    const { kind } = entryKind(projects, path.split('/'));
     if (kind === 'link') refuseLink(`Der Ordner von „${name}“`);
     if (kind !== 'dir') refuse(`Der Ordner von „${name}“ fehlt — ${NOTHING_MERGED}.`);
   }
@@ -161,7 +161,7 @@ function freeFolders(
   const subprojects = tree
     .filter(({ parentId }) => parentId === source.id)
     .map(({ id, name, path }) => {
-      const { kind } = look(projects, path.split('/'));
+      const { kind } = entryKind(projects, path.split('/'));
       if (kind === 'absent') refuse(`Der Ordner des Unterprojekts „${name}“ fehlt — ${NOTHING_MERGED}.`);
       if (kind !== 'dir') refuseLink(`Das Unterprojekt „${name}“`);
       const from = path.slice(path.lastIndexOf('/') + 1);
@@ -237,10 +237,10 @@ function hasRunFolder(
   taskId: string,
   title: string,
 ): boolean {
-  const { kind } = look(projects, runFolderOf(source, taskId));
+  const { kind } = entryKind(projects, runFolderOf(source, taskId));
   if (kind === 'absent') return false;
   if (kind !== 'dir') refuseLink(`Der Laufordner von „${title}“`);
-  if (look(projects, runFolderOf(target, taskId)).kind !== 'absent') {
+  if (entryKind(projects, runFolderOf(target, taskId)).kind !== 'absent') {
     refuse(`In „${target.name}“ liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MERGED}.`);
   }
   return true;

@@ -241,7 +241,7 @@ function undo(folders: Folders, staging: string, { operation, objectId, steps }:
   for (const [number, step] of [...steps.entries()].reverse()) {
     try {
       const isLast = number === steps.length - 1;
-      takeBack(folders, join(staging, String(number)), step, isLast);
+      undoStep(folders, join(staging, String(number)), step, isLast);
       const root = realPath(folders.root);
       for (let level = 1; level <= step.newFolders; level++) rmdirSafely(root, step.to.slice(0, -level));
     } catch (error) {
@@ -257,7 +257,7 @@ function undo(folders: Folders, staging: string, { operation, objectId, steps }:
 /**
  * Undoes one step. Only the last one can be incomplete; its entry is then at its old place or in the staging folder.
  */
-function takeBack(folders: Folders, staged: string, step: Step, isLast: boolean): void {
+function undoStep(folders: Folders, staged: string, step: Step, isLast: boolean): void {
   const root = realPath(folders.root);
   if (step.kind === 'file') {
     if (!unlinkSafely(root, step.to) && !isLast) throw new Error('ließ sich nicht entfernen');

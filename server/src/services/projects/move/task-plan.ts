@@ -11,7 +11,7 @@ import type { Projects } from '../index.ts';
 import { activeProject, ownFolderText } from '../lookup.ts';
 import { hasEntry, isInTree, PROJECT_MD, repositoryPlace } from '../paths.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
-import { cardPath, fold, hasGitPart, look, pathOf } from './look.ts';
+import { cardPath, entryKind, fold, hasGitPart, pathOf } from './entries.ts';
 import { assertNotMerging } from './merge-end.ts';
 import type { Names } from './staged-move.ts';
 
@@ -31,13 +31,13 @@ export function planTaskMove(projects: Projects, taskId: string, targetId: strin
   assertNotMerging(projects, target);
 
   const runFolder = runFolderOf(source, taskId);
-  const run = look(projects, runFolder);
+  const run = entryKind(projects, runFolder);
   if (run.kind !== 'dir' && run.kind !== 'absent') {
     refuse(
       `Der Laufordner von „${task.title}“ ist eine Verknüpfung (oder liegt hinter einer) — Norvd folgt ihr nicht, ${NOTHING_MOVED}.`,
     );
   }
-  if (run.kind === 'dir' && look(projects, runFolderOf(target, taskId)).kind !== 'absent') {
+  if (run.kind === 'dir' && entryKind(projects, runFolderOf(target, taskId)).kind !== 'absent') {
     refuse(`Im Ziel liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MOVED}.`);
   }
   return { taskId, fromId: source.id, toId: target.id, files: planFiles(projects, taskId, source, target) };
@@ -88,7 +88,7 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
     seen.add(folded);
     // Older cards contain paths relative to the run folder. These files move with it and need no step of their own.
     if (hasEntry(join(projects.root, ...runFolderOf(source, taskId), ...path))) continue;
-    const found = look(projects, [...from, ...path]);
+    const found = entryKind(projects, [...from, ...path]);
     const shown = path.join('/');
     if (found.kind === 'link') {
       refuse(
@@ -110,7 +110,7 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
       return taken.has(fold(at)) || hasEntry(join(projects.root, ...to, ...at));
     });
     const arrival = [...folder, name];
-    if (look(projects, [...to, ...arrival]).kind === 'link') {
+    if (entryKind(projects, [...to, ...arrival]).kind === 'link') {
       refuse(`Im Ziel liegt eine Verknüpfung auf dem Weg zu „${arrival.join('/')}“ — ${NOTHING_MOVED}.`);
     }
     taken.add(fold(arrival));

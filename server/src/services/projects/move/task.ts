@@ -11,7 +11,7 @@ import type { CardChange } from '#db/store/projects.ts';
 import { emitTask } from '#services/tasks/status.ts';
 import type { Projects } from '../index.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
-import { cardPath, fold, look, pathOf } from './look.ts';
+import { cardPath, entryKind, fold, pathOf } from './entries.ts';
 import { type Names, StagedMove } from './staged-move.ts';
 import { runFolderOf } from './task-plan.ts';
 
@@ -46,7 +46,7 @@ export async function moveTask(
       }
     }
     const runFolder = runFolderOf(source, taskId);
-    if (look(projects, runFolder).kind !== 'absent') {
+    if (entryKind(projects, runFolder).kind !== 'absent') {
       move.move(runFolder, runFolderOf(target, taskId), 'dir', 'Der Laufordner');
     }
     const changes = renamedCards(projects, taskId, fromId, files);

@@ -15,7 +15,7 @@ import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
 import { proposedDepartment } from '#services/ceo/departments/reference.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 import { agentFrom, ownFolderText } from '../lookup.ts';
 import { cleanGoal, PROJECT_NAME_MAX } from '../project-file.ts';
 import type { ProposalsEngine } from './index.ts';
@@ -191,7 +191,7 @@ function checked(
 
   const agents = store.agentsFor(store.principalOf(chat.id));
   const wantedLead = asText(args.lead);
-  const lead = loose(wantedLead) ? agentFrom(wantedLead, agents) : caller;
+  const lead = normalizedName(wantedLead) ? agentFrom(wantedLead, agents) : caller;
   if (!lead) {
     const names = agents.map((agent) => agent.name).join(', ');
     return `Agent „${truncate(wantedLead, 200)}“ gibt es nicht. Agenten: ${names}.`;
@@ -232,9 +232,11 @@ function parentFrom(
   given: string,
   projects: readonly Project[],
 ): Project | string | null {
-  const wanted = loose(given);
+  const wanted = normalizedName(given);
   if (!wanted) return null;
-  const parent = projects.find(({ name, id, path }) => [name, id, path].some((key) => loose(key) === wanted));
+  const parent = projects.find(({ name, id, path }) =>
+    [name, id, path].some((key) => normalizedName(key) === wanted),
+  );
   if (!parent) {
     const names = projects.map(({ name }) => name).join(', ') || 'keine';
     return `Projekt „${truncate(given, 200)}“ gibt es nicht. Bestehende: ${names}.`;

@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { SkillVisibility } from '@norv/shared/records/skills';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
-import { asText, loose } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 
 export type Host = Pick<Engine, 'store' | 'emit' | 'skills' | 'skillsSh'>;
 
@@ -27,7 +27,7 @@ export function matchAgents({ agents }: Scene, names: unknown): { found: Agent[]
   const found = new Set<Agent>();
   const unknown: string[] = [];
   for (const name of Array.isArray(names) ? names.slice(0, MAX_NAMES).map(asText) : []) {
-    const agent = agents.find((known) => loose(known.name) === loose(name));
+    const agent = agents.find((known) => normalizedName(known.name) === normalizedName(name));
     if (agent) found.add(agent);
     else unknown.push(name);
   }

@@ -61,23 +61,23 @@ export function replaceOpenCards(
   const cards = messages.map(({ card }) => card);
   const step = { tool: 'instead', text: insteadStep(cards, excerpt(engine, taskId, text), from) };
   // The active run can receive the message only if one of its calls waits for a card. It may be waiting for the screen.
-  const carrier = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;
+  const receivingRun = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;
 
   store.transaction(() => {
     for (const message of messages) closeInstead(engine, message, text, from);
-    if (carrier) tasks.step(carrier.context, step.tool, 'internal', step.text, 'auto');
+    if (receivingRun) tasks.step(receivingRun.context, step.tool, 'internal', step.text, 'auto');
     else addPendingStep(engine, taskId, step);
-    if ((carrier || !tasks.state.active.has(taskId)) && !tasks.hasOpenCards(taskId)) {
+    if ((receivingRun || !tasks.state.active.has(taskId)) && !tasks.hasOpenCards(taskId)) {
       tasks.setStatus(taskId, 'running', { step: 'macht mit deiner Nachricht weiter' });
     }
     store.afterCommit(() => {
       const resolvers = messages.flatMap(({ id }) => tasks.cards.take(id));
-      if (carrier) resolvers.shift()?.({ kind: 'instead', text });
+      if (receivingRun) resolvers.shift()?.({ kind: 'instead', text });
       for (const resolve of resolvers)
-        resolve({ kind: 'instead', text, elsewhere: carrier ? 'other' : 'next' });
+        resolve({ kind: 'instead', text, elsewhere: receivingRun ? 'other' : 'next' });
       if (task.agentId) engine.updateAgentStatus(task.agentId);
     });
-    if (!carrier) tasks.start(taskId, insteadPrompt(cards, text), { from: 'human' });
+    if (!receivingRun) tasks.start(taskId, insteadPrompt(cards, text), { from: 'human' });
   });
   return true;
 }

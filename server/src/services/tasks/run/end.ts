@@ -62,7 +62,7 @@ export async function retriesOnNextHarness(engine: TasksEngine, finished: Finish
 
   await retryUntilStored(() =>
     engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
-      putPromptBack(engine, run),
+      keepPromptForNextRun(engine, run),
     ),
   );
   console.warn(
@@ -81,7 +81,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;
-      if (wasCutOff && !finished.hadActivity) putPromptBack(engine, run);
+      if (wasCutOff && !finished.hadActivity) keepPromptForNextRun(engine, run);
       writeOutcome(engine, run, outcome);
       return outcome;
     }),
@@ -90,7 +90,10 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
 }
 
 /** Keeps the prompt for the next run, because this harness failed before it used the prompt. */
-export function putPromptBack({ store }: TasksEngine, { taskId, prompt, givenPrompt, from }: Attempt): void {
+export function keepPromptForNextRun(
+  { store }: TasksEngine,
+  { taskId, prompt, givenPrompt, from }: Attempt,
+): void {
   if (store.task(taskId)?.status === 'cancelled') return;
   writeWaitingPrompts(store, taskId, [{ from: prompt === givenPrompt ? from : 'norv', text: prompt }]);
 }
@@ -99,7 +102,7 @@ export function putPromptBack({ store }: TasksEngine, { taskId, prompt, givenPro
  * The steps that follow after the end was stored. A failing step is logged, and changes neither the task nor the
  * others.
  */
-export async function followUpOn(
+export async function runFollowUps(
   engine: TasksEngine,
   { run }: FinishedRun,
   status: TaskStatus,

@@ -15,7 +15,7 @@ import { composePrompt, unqueuePrompt, type WaitingPrompt } from '../prompts.ts'
 import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, failureText, isAssigned } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
-import { endBeforeHarness, endRun, followUpOn, putPromptBack, retriesOnNextHarness } from './end.ts';
+import { endBeforeHarness, endRun, keepPromptForNextRun, retriesOnNextHarness, runFollowUps } from './end.ts';
 import { readEvents } from './events.ts';
 import { checkObstacles, limitReached, WAIT_FOR_SHARE } from './obstacles.ts';
 import { errorOutcome, STOPPED } from './outcome.ts';
@@ -64,7 +64,7 @@ export async function work(
 
   // Until here, a cancellation left the report of the task's end to this run. From now on, `cancel` reports it.
   const { status } = store.task(taskId) ?? task;
-  if (finished) await followUpOn(engine, finished, status);
+  if (finished) await runFollowUps(engine, finished, status);
   const wasCancelledSince = status !== 'cancelled' && store.task(taskId)?.status === 'cancelled';
   const hasEnded = status === 'done' || status === 'blocked' || status === 'cancelled';
   if (hasEnded && !wasCancelledSince) engine.taskEnded(taskId);
@@ -141,7 +141,7 @@ async function failedStart(engine: TasksEngine, attempt: Attempt, error: unknown
   const active = engine.tasks.state.active.get(taskId);
   if (active) {
     tryStep('Harness abbrechen', () => active.cancel());
-    await retryUntilStored(() => putPromptBack(engine, attempt));
+    await retryUntilStored(() => keepPromptForNextRun(engine, attempt));
   }
   const message = failureText(engine, taskId, error);
   const title = engine.store.task(taskId)?.title ?? '';

@@ -42,7 +42,7 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const system = systemPrompt(engine, run, equipment);
   const hash = systemHash(system);
   const sessionRef = store.taskSessionRef(taskId);
-  const input = await enrichedPrompt(engine, run, sessionRef);
+  const input = await promptWithMemories(engine, run, sessionRef);
   // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };
 
@@ -120,7 +120,11 @@ function seesOtherFolders({ computer }: TasksEngine, { external, location, conte
  * Returns the run's prompt, for a new session with lessons and memories. The stored prompt stays without them, so that
  * a further attempt can add them again.
  */
-async function enrichedPrompt(engine: TasksEngine, run: WorkRun, sessionRef: string | null): Promise<string> {
+async function promptWithMemories(
+  engine: TasksEngine,
+  run: WorkRun,
+  sessionRef: string | null,
+): Promise<string> {
   const { store, tasks, memory, learning } = engine;
   const { agent, task, taskId, chatId } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;

@@ -26,9 +26,9 @@ import {
   withStaging,
 } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
+import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
 import { readState, stateFile, writeState } from './state.ts';
-import { takeOver } from './take-over.ts';
 
 /** The parts of a node connection that a sync needs. */
 export interface SyncLink {
@@ -60,7 +60,7 @@ export interface FolderSync extends SyncOptions {
   /** False if the node did not send a list of its files. */
   readonly isNodeKnown: boolean;
   /** Changed files of the node that were not transferred to the hub yet. They must not be overwritten on the node. */
-  readonly held: Set<string>;
+  readonly untransferred: Set<string>;
   /** Whether the file is in a folder that one of the sides could not read. */
   isHidden(name: string): boolean;
 }
@@ -135,11 +135,11 @@ async function sync(
     hub: listing.files,
     node: nodeFiles ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,
-    held: new Set(),
+    untransferred: new Set(),
     isHidden: below([...listing.unreadable, ...textsOf(answer.fields.unreadable)]),
   };
   try {
-    if (current.before) await takeOver(current, current.before);
+    if (current.before) await receiveChanges(current, current.before);
     await setImmediate();
     if (time !== 'after') await send(current, time);
   } finally {
@@ -151,7 +151,7 @@ async function sync(
  * Returns the node's files whose content the hub has. All others keep their older entry, so that the next sync detects
  * them as changed.
  */
-async function nextState({ before, node, held, isHidden }: FolderSync): Promise<Manifest> {
+async function nextState({ before, node, untransferred: held, isHidden }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
   const slices = new Slices();
   const add = async (name: string) => {

@@ -10,10 +10,10 @@ import {
   sameEntry,
   TRANSFER_MAX_BYTES,
 } from '../../folders/index.ts';
+import { findCaseCollisions } from './case-collisions.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
 import { isRunConfig } from './run-config.ts';
-import { foldTwins } from './twins.ts';
 
 /** Whether only the hub's version of a file counts. */
 function isHubOnly(name: string): boolean {
@@ -25,7 +25,18 @@ function isHubOnly(name: string): boolean {
  * are sent that the run has not touched, and none are deleted.
  */
 export async function send(sync: FolderSync, time: 'before' | 'during'): Promise<void> {
-  const { link, folder, stagingRoot, before, hub, node, held, isHidden, signal, notice } = sync;
+  const {
+    link,
+    folder,
+    stagingRoot,
+    before,
+    hub,
+    node,
+    untransferred: held,
+    isHidden,
+    signal,
+    notice,
+  } = sync;
   const isUntouched = (name: string) =>
     node[name] === undefined ? before?.[name] === undefined : sameEntry(node[name], before?.[name]);
   const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(name));
@@ -41,7 +52,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
 
   const twins =
     link.hello.platform === 'mac'
-      ? foldTwins(Object.keys(hub), (name) => node[name] !== undefined)
+      ? findCaseCollisions(Object.keys(hub), (name) => node[name] !== undefined)
       : new Set<string>();
   const cannotTravel = (name: string) =>
     twins.has(name) || isHidden(name) || (hub[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;

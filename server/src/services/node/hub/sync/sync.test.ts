@@ -2,7 +2,7 @@ import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nodeScene, read, runOn, write } from '../testing.ts';
-import { foldTwins } from './twins.ts';
+import { findCaseCollisions } from './case-collisions.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -252,7 +252,7 @@ test('a stop during the first sync ends the run before it starts', async () => {
 
 test('a Mac gets only one of several files whose names differ only in case', () => {
   const twins = (names: string[], onMac: string[] = []) => [
-    ...foldTwins(names, (name) => onMac.includes(name)),
+    ...findCaseCollisions(names, (name) => onMac.includes(name)),
   ];
   expect(twins(['makefile', 'Makefile', 'a/ß', 'a/SS'])).toEqual(['makefile']);
   expect(twins(['Makefile', 'makefile'], ['makefile'])).toEqual(['Makefile']);

@@ -11,7 +11,7 @@ const KEY = 'agent-headers';
  * part of a start with many agents. The header's whole text is the key, so any edit is parsed again. The values are
  * checked at every start.
  */
-export class KnownHeaders {
+export class HeaderCache {
   readonly #store: Store;
   readonly #before: Map<string, unknown>;
   readonly #now = new Map<string, unknown>();

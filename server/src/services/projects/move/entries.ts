@@ -9,7 +9,7 @@ import { names } from '#base/safe-fs/open.ts';
 import type { Projects } from '../index.ts';
 import type { Names } from './staged-move.ts';
 
-export type Look =
+export type EntryKind =
   | { kind: 'absent' }
   /** The entry is a link or lies behind one. */
   | { kind: 'link' }
@@ -18,7 +18,7 @@ export type Look =
   | { kind: 'dir' | 'other' }
   | { kind: 'file'; size: number };
 
-export function look({ root }: Projects, entry: Names): Look {
+export function entryKind({ root }: Projects, entry: Names): EntryKind {
   const path = join(root, ...entry);
   const status = statsOf(path);
   if (status === null) return { kind: 'absent' };

@@ -17,7 +17,7 @@ import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { fireTrigger } from './fire.ts';
 import { findRule, type Rule, rulesOf, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
 
-interface Occasion {
+interface PendingFiring {
   /** The reasons. Identical ones count once. */
   reasons: Set<string>;
   /** The dataset's value before the first change. */
@@ -29,7 +29,7 @@ interface Occasion {
   isCooling: boolean;
 }
 
-interface NewOccasion {
+interface NewFiring {
   reason: string;
   /** Whether an agent or a machine caused the change, so that the cooldown applies. */
   byAgent: boolean;
@@ -37,15 +37,15 @@ interface NewOccasion {
   extra?: string;
 }
 
-export class Occasions {
+export class PendingFirings {
   readonly #live: LiveArtifacts;
-  readonly #pending = new Map<string, Occasion>();
+  readonly #pending = new Map<string, PendingFiring>();
 
   constructor(live: LiveArtifacts) {
     this.#live = live;
   }
 
-  queue(artifactId: string, name: string, { reason, byAgent, base, extra }: NewOccasion): void {
+  queue(artifactId: string, name: string, { reason, byAgent, base, extra }: NewFiring): void {
     const { triggerDelayMs } = LIVE_TIMING;
     const pending = this.#pending.get(keyOf(artifactId, name));
     if (pending) {
@@ -75,7 +75,7 @@ export class Occasions {
     return Math.min(Date.parse(lastFired) + triggerCooldownMs - now().getTime(), triggerCooldownMs);
   }
 
-  #wait(artifactId: string, name: string, occasion: Occasion, ms: number): void {
+  #wait(artifactId: string, name: string, occasion: PendingFiring, ms: number): void {
     clearTimeout(occasion.timer);
     occasion.isCooling = ms > LIVE_TIMING.triggerDelayMs;
     occasion.timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
@@ -89,7 +89,7 @@ export class Occasions {
     });
   }
 
-  #due(artifactId: string, name: string, occasion: Occasion): void {
+  #due(artifactId: string, name: string, occasion: PendingFiring): void {
     const live = this.#live;
     const artifact = live.findLive(artifactId);
     const rule = artifact && findRule(live, artifact, name);

@@ -5,7 +5,10 @@ import { foldName } from '#base/safe-fs/index.ts';
  * includes folders: of "Src/a" and "src/b", the second file would be placed in the first one's folder. Names that the
  * Mac already has take precedence.
  */
-export function foldTwins(names: readonly string[], isOnMac: (name: string) => boolean): Set<string> {
+export function findCaseCollisions(
+  names: readonly string[],
+  isOnMac: (name: string) => boolean,
+): Set<string> {
   const twins = new Set<string>();
   /** The first spelling of each path, by its folded form. */
   const spellings = new Map<string, string>();

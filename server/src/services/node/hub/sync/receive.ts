@@ -24,8 +24,8 @@ const NO_ARCHIVE = Buffer.alloc(0);
  * Applies the node's changes to the hub's folder. Changes that fail stay in `held` and are listed in the run's error
  * output.
  */
-export async function takeOver(sync: FolderSync, before: Manifest): Promise<void> {
-  const { link, folder, stagingRoot, hub, node, held, isHidden, signal, notice } = sync;
+export async function receiveChanges(sync: FolderSync, before: Manifest): Promise<void> {
+  const { link, folder, stagingRoot, hub, node, untransferred: held, isHidden, signal, notice } = sync;
   const changes = returnPath(before, node, hub);
   const mayReturn = (name: string) => !isHidden(name) && !isRunConfig(name);
   const conflicts = new Set(changes.conflicts.filter(mayReturn));

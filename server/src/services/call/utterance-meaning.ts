@@ -3,7 +3,7 @@
 import { BACKCHANNEL_MS } from './barge-in.ts';
 import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
 
-export interface Heard {
+export interface UtteranceContext {
   /** The recognised words; empty if there were none, or if recognition failed. */
   text: string;
   hasFailed: boolean;
@@ -22,7 +22,7 @@ export interface Heard {
   pendingText: string;
 }
 
-export type Judgement =
+export type UtteranceMeaning =
   /** "Mhm" while the agent speaks. The agent goes on. */
   | { kind: 'acknowledgement' }
   /** A noise that had paused the playback. */
@@ -38,7 +38,7 @@ export type Judgement =
   | { kind: 'unfinished'; text: string }
   | { kind: 'question'; text: string };
 
-export function judge(heard: Heard): Judgement {
+export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
   const { text, durationMs, pauseIsOpen, askedCard } = heard;
   const answer = askedCard === null ? null : yesNo(text);
   const isShortAcknowledgement = durationMs < BACKCHANNEL_MS && isBackchannel(text);

@@ -13,7 +13,7 @@ import type { Routine } from '@norv/shared/records/routine';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { expectAnswer, messagesOf, ok } from '../daemon/stamina/site.ts';
+import { expectAnswer, messagesOf, ok } from '../daemon/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep } from '../fakes/steps.ts';

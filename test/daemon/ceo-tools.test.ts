@@ -10,16 +10,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
-import {
-  answered,
-  expectAnswer,
-  hire,
-  messagesOf,
-  ok,
-  Site,
-  script,
-  WEDNESDAY_NOON,
-} from './stamina/site.ts';
+import { answered, expectAnswer, hire, messagesOf, ok, Site, script, WEDNESDAY_NOON } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 type SettingCard = CardOf<'setting'>;

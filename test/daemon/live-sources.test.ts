@@ -11,7 +11,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startExpo } from '../fakes/services/expo.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
-import { answered, type Colleague, expectAnswer, messagesOf, ok, Site, script } from './stamina/site.ts';
+import { answered, type Colleague, expectAnswer, messagesOf, ok, Site, script } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const SCHEMA = {

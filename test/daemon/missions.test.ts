@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
-import { expectAnswer, hire, messagesOf, ok, Site } from './stamina/site.ts';
+import { expectAnswer, hire, messagesOf, ok, Site } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 /** The text of a result that its review accepts: the stand-in reads its answer from the end of the prompt. */

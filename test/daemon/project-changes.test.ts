@@ -12,7 +12,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { expect, onTestFinished, test } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
-import { answered, expectAnswer, hire, invite, messagesOf, ok, Site, script } from './stamina/site.ts';
+import { answered, expectAnswer, hire, invite, messagesOf, ok, Site, script } from './site.ts';
 
 test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
   const site = new Site();

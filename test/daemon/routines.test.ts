@@ -10,7 +10,7 @@ import type { Routine, RoutineEvent, RoutineKind } from '@norv/shared/records/ro
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
-import { expectAnswer, hire, invite, messagesOf, ok, Site, WEDNESDAY_NOON } from './stamina/site.ts';
+import { expectAnswer, hire, invite, messagesOf, ok, Site, WEDNESDAY_NOON } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const PROPOSE = 'mcp__norv__propose_routine';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
-import { hire, ok } from './stamina/site.ts';
+import { hire, ok } from './site.ts';
 import { startDaemon } from './start.ts';
 
 test('a data folder that people also work in by hand loses nothing', async () => {

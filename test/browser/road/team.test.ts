@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { Site } from '../../daemon/stamina/site.ts';
+import { Site } from '../../daemon/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../../daemon/start.ts';
 import { ownToolStep } from '../../fakes/steps.ts';
 import { road } from './road.ts';

@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import type { TestDaemon } from '../start.ts';
 import {
   answered,
   type Colleague,
@@ -11,7 +10,8 @@ import {
   promiseStep,
   Site,
   script,
-} from './site.ts';
+} from '../site.ts';
+import type { TestDaemon } from '../start.ts';
 
 /** Returns a time in Berlin on a day of January 2031. */
 const at = (day: number, time: string) => new Date(`2031-01-${day}T${time}:00+01:00`);

@@ -8,9 +8,6 @@ import type { Message } from '@norv/shared/records/message';
 import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../../fakes/steps.ts';
-import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
-import { type Dice, dice, LONG_RUN } from './scale.ts';
-import { expectNothingWaits, openServices, type Service } from './services.ts';
 import {
   answered,
   type Colleague,
@@ -25,7 +22,10 @@ import {
   Site,
   script,
   WEDNESDAY_NOON,
-} from './site.ts';
+} from '../site.ts';
+import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
+import { type Dice, dice, LONG_RUN } from './scale.ts';
+import { expectNothingWaits, openServices, type Service } from './services.ts';
 
 const KILLS = LONG_RUN ? 500 : 25;
 const TASK_KILLS = LONG_RUN ? 100 : 4;

@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Mission, MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
+import { expectAnswer, hire, ok, Site } from '../site.ts';
 import { dice, LONG_RUN } from './scale.ts';
-import { expectAnswer, hire, ok, Site } from './site.ts';
 
 const KILLS = LONG_RUN ? 40 : 4;
 const LIMIT_PER_KILL_MS = 30_000;

@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../../fakes/steps.ts';
+import { expectAnswer, hire, messagesOf, ok, Site, WEDNESDAY_NOON } from '../site.ts';
 import { dice, LONG_RUN } from './scale.ts';
-import { expectAnswer, hire, messagesOf, ok, Site, WEDNESDAY_NOON } from './site.ts';
 
 const KILLS = LONG_RUN ? 20 : 3;
 const MINUTE = 60_000;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answered, expectAnswer, hire, ok, Site, script, WEDNESDAY_NOON } from './site.ts';
+import { answered, expectAnswer, hire, ok, Site, script, WEDNESDAY_NOON } from '../site.ts';
 
 const REFUSED = /\(exit code 1\).*\[norvd\] Für (diesen Datenordner läuft schon|den .* startet gerade) ein/s;
 

@@ -14,8 +14,8 @@ import type { MissionView } from '@norv/shared/records/mission';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { expect } from 'vitest';
 import { ownToolStep, toolStep } from '../../fakes/steps.ts';
+import { expectAnswer, hire, isAnswer, messagesOf, ok, type Site, script } from '../site.ts';
 import type { TestDaemon } from '../start.ts';
-import { expectAnswer, hire, isAnswer, messagesOf, ok, type Site, script } from './site.ts';
 
 const PATIENCE_MS = 60_000;
 

@@ -7,8 +7,6 @@ import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
 import Database from 'better-sqlite3';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import type { TestDaemon } from '../start.ts';
-import { expectNothingWaits, HALT_CALL, halt, openServices } from './services.ts';
 import {
   answered,
   expectAnswer,
@@ -21,7 +19,9 @@ import {
   Site,
   script,
   WEDNESDAY_NOON,
-} from './site.ts';
+} from '../site.ts';
+import type { TestDaemon } from '../start.ts';
+import { expectNothingWaits, HALT_CALL, halt, openServices } from './services.ts';
 
 const FULL = 'Die Platte ist voll oder gestört';
 const LOCKED = 'Ein anderes Programm sperrt die Datenbank';

@@ -11,7 +11,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished } from 'vitest';
-import { ownToolStep } from '../../fakes/steps.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import {
   type Caller,
   callerAt,
@@ -21,7 +21,7 @@ import {
   stopDaemons,
   type TestDaemon,
   WITH_COMMAND_LINE,
-} from '../start.ts';
+} from './start.ts';
 
 /** A start time for `Site.clock`. From here, a jump of some hours never reaches the CEO's weekly check on Monday. */
 export const WEDNESDAY_NOON = Date.parse('2031-01-22T12:00:00+01:00');

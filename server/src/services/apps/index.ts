@@ -62,7 +62,7 @@ import {
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
 import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
-import { ClientPool } from './pool.ts';
+import { ClientPool } from './pool/index.ts';
 import { changeTool, type ToolChange } from './tools/change.ts';
 import { check, resolveAccount } from './tools/check.ts';
 import { syncCatalog } from './tools/listing.ts';

@@ -1,10 +1,11 @@
 /**
  * One voice call between a person and an agent, from the open socket to the message that the call leaves in its chat.
  *
- * The client sends utterances (`utterances.ts`). Each is transcribed, and `judge.ts` tells what it means. Words for the
- * agent become a turn (`turns.ts`) in the agent's own session. The answer is cut into sentences, spoken (`speech.ts`) and
- * passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk over the agent,
- * `barge-in.ts` ends the answer. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the call is quiet.
+ * The client sends utterances (`utterances.ts`). Each is transcribed, and `utterance-meaning.ts` tells what it means.
+ * Words for the agent become a turn (`turns.ts`) in the agent's own session. The answer is cut into sentences, spoken
+ * (`speech.ts`) and passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk over
+ * the agent, `barge-in.ts` ends the answer. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the
+ * call is quiet.
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
  * jobs. However a call ends, `hangUp` stores it and releases the chat.

@@ -117,7 +117,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const pauseIsOpen = pause !== null && call.pause === pause;
   const { askedCard } = ended;
   const isAsked = askedCard !== null && call.openApprovals.has(askedCard);
-  const judgement = classifyUtterance({
+  const meaning = classifyUtterance({
     text,
     hasFailed: failure !== null,
     durationMs,
@@ -129,7 +129,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     pendingText: call.pending?.text ?? '',
   });
 
-  switch (judgement.kind) {
+  switch (meaning.kind) {
     case 'acknowledgement':
       liftPause(call, 'acknowledgement');
       call.send({ type: 'nod' });
@@ -157,14 +157,14 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
 
   liftPause(call, 'barge-in');
   stopAnswer(call, durationMs);
-  if (judgement.kind === 'decision') {
+  if (meaning.kind === 'decision') {
     call.recordWords(text);
-    decideCard(call, judgement.messageId, judgement.approve, 'voice');
+    decideCard(call, meaning.messageId, meaning.approve, 'voice');
     return;
   }
   const sttMs = call.pending?.sttMs ?? Math.round(performance.now() - ended.endedAt);
-  const words = { text: judgement.text, sttMs, holdUntil };
-  if (judgement.kind === 'unfinished') {
+  const words = { text: meaning.text, sttMs, holdUntil };
+  if (meaning.kind === 'unfinished') {
     call.showPartial(words.text);
     call.pending = words;
     return;

@@ -4,7 +4,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
 import { displayText } from '#services/approval/policy/text.ts';
-import { browserServerFor } from '#services/computers/browser-server.ts';
+import { browserServerFor } from '#services/computers/browser-tools/server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import {

@@ -31,7 +31,7 @@ import {
   trustLabel,
 } from '#services/approval/policy/targets.ts';
 import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
-import { browserObstacle } from '#services/computers/browser-obstacle.ts';
+import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';

@@ -234,7 +234,9 @@ test('pairing again with the same relay key replaces the old device, but only fo
   expect(refusal(() => devices.pair(wish({ secret: own.secret, pubkey: KEY })))).toEqual(taken);
   expect([devices.openSecrets(), devices.openRequests(null)]).toEqual([[own.secret], []]);
   const other = paired(devices, mia);
-  expect(refusal(() => devices.update(other.device.id, { pubkey: KEY }))).toEqual(taken);
+  expect(refusal(() => devices.update(other.device.id, { pubkey: KEY, pushToken: push }))).toEqual(taken);
+  // The refused key must not leave the token changed, which would silence the phone.
+  expect(devices.perPushToken(push)).toMatchObject({ id: phone.device.id });
   expect(devices.perPubkey(KEY)).toMatchObject({ id: phone.device.id });
   expect(gone).toEqual([]);
 

@@ -281,17 +281,19 @@ export class Devices {
     return this.#existing(deviceId);
   }
 
-  /** Changes the given values; null removes one. If a value is refused, those before it are already stored. */
+  /** Changes the given values; null removes one. If one of them is refused, nothing changes. */
   update(
     deviceId: string,
     change: { pushToken?: string | null; pubkey?: string | null; push?: object },
   ): Device {
     const device = this.#active(deviceId);
-    if (change.pushToken !== undefined) this.#setPushToken(device, checkPushToken(change.pushToken));
+    const pushToken = change.pushToken === undefined ? undefined : checkPushToken(change.pushToken);
+    const pubkey = change.pubkey ? checkPubkey(change.pubkey) : change.pubkey;
+    if (pubkey) this.#deviceToReplace(pubkey, device.userId);
+
+    if (pushToken !== undefined) this.#setPushToken(device, pushToken);
     if (change.push !== undefined) this.#setPush(device, change.push);
-    if (change.pubkey !== undefined) {
-      this.#setPubkey(device, change.pubkey ? checkPubkey(change.pubkey) : null);
-    }
+    if (pubkey !== undefined) this.#setPubkey(device, pubkey || null);
     return this.#existing(deviceId);
   }
 

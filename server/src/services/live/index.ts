@@ -118,7 +118,7 @@ export class LiveArtifacts {
   /** The ids of artifacts that are being set up, whose writes wake nobody. */
   readonly #quiet = new Set<string>();
   readonly #deliveries = new Deliveries();
-  readonly occasions = new PendingFirings(this);
+  readonly pendingFirings = new PendingFirings(this);
   readonly starts = new StartLimits(this);
   readonly #wakeUps = new WakeUps(this);
   readonly #activities = new Activities(this);
@@ -376,7 +376,7 @@ export class LiveArtifacts {
     reason: string,
     options: { byAgent: boolean; extra?: string },
   ): void {
-    this.occasions.queue(artifactId, rule, { reason, ...options });
+    this.pendingFirings.queue(artifactId, rule, { reason, ...options });
   }
 
   /** Call after a person's rule was created, changed or removed. `state` is the current state of its condition. */

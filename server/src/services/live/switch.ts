@@ -30,7 +30,7 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
 
   return live.quietly(artifactId, () =>
     store.transaction(() => {
-      keepPeoplesRight(store, artifactId, schema, previous);
+      restoreWritable(store, artifactId, schema, previous);
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
       inviteNamedAgents(live, artifact, previous);
@@ -53,7 +53,7 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
  * Makes a dataset writable for people again if an earlier schema had left it out. The previous schema no longer shows
  * that people filled it, but only such data are kept while a schema leaves them out.
  */
-function keepPeoplesRight(
+function restoreWritable(
   store: Store,
   artifactId: string,
   schema: LiveSchema,

@@ -113,7 +113,7 @@ export function changeCard(
 }
 
 /** Posts a system line into a chat without moving the chat up in the lists. */
-export function note(engine: CardEngine, chatId: string, text: string, taskId?: string): void {
+export function postSystemLine(engine: CardEngine, chatId: string, text: string, taskId?: string): void {
   const { store } = engine;
   const message = store.addMessage({ chatId, author: 'system', text, taskId });
   store.afterCommit(() => engine.emitMessage(message, false));

@@ -13,7 +13,7 @@ import { attempt } from '#db/attempt.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
-import { changeCard, note, outdate, refreshMissionCard, stepCount } from './cards.ts';
+import { changeCard, outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
 import { agentByName } from './plan.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
@@ -102,7 +102,11 @@ function applyPlan(engine: MissionsEngine, mission: Mission, userId: string): vo
     setMission(store, id, { status: 'running', hint: null });
     store.audit('human', 'mission.applied', id, { user: userId });
     refreshMissionCard(engine, id, { status: 'applied', hint: undefined });
-    note(engine, chatId, `Vorhaben übernommen: „${truncate(goal, 120)}“ — ${stepCount(steps.length)}.`);
+    postSystemLine(
+      engine,
+      chatId,
+      `Vorhaben übernommen: „${truncate(goal, 120)}“ — ${stepCount(steps.length)}.`,
+    );
   });
   missions.advance(id);
 }
@@ -305,7 +309,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);
     refreshMissionCard(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
-    note(engine, chatId, `Vorhaben beendet: „${truncate(goal, 120)}“ — ${reason}`);
+    postSystemLine(engine, chatId, `Vorhaben beendet: „${truncate(goal, 120)}“ — ${reason}`);
   });
 }
 

@@ -15,8 +15,8 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
-import { askHowToGoOn, note, outdate, refreshMissionCard } from './cards.ts';
-import { cheapRun } from './cheap-run.ts';
+import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
+import { cheapRun } from './helper-run.ts';
 import { readSteps, STEP_SCHEMA } from './plan.ts';
 import { insertSteps, openChecks, readActive, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
@@ -146,7 +146,11 @@ function applyAnswer(
     refreshMissionCard(engine, missionId);
     const reason = typeof answer.reason === 'string' ? singleLine(answer.reason) : '';
     const count = `${planned.length} ${planned.length === 1 ? 'neuer Schritt' : 'neue Schritte'}`;
-    note(engine, mission.chatId, `Plan angepasst${reason && `: ${truncate(reason, 240)}`} — ${count}.`);
+    postSystemLine(
+      engine,
+      mission.chatId,
+      `Plan angepasst${reason && `: ${truncate(reason, 240)}`} — ${count}.`,
+    );
     const guidance = request.guidance.length > 0;
     store.audit('norv', 'mission.replanned', missionId, { steps: planned.length, guidance });
   });

@@ -10,8 +10,8 @@ import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { NO_RESULT_HINT } from '#services/tasks/run/outcome.ts';
-import { askHowToGoOn, note, outdate, postCheck, refreshMissionCard } from './cards.ts';
-import { cheapRun } from './cheap-run.ts';
+import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
+import { cheapRun } from './helper-run.ts';
 import { budgetStop, isHeld } from './hold.ts';
 import { shortTexts } from './plan.ts';
 import {
@@ -189,7 +189,7 @@ function sendBack(
     });
     const chatId = store.taskChat(taskId);
     const line = `Prüfung für das Vorhaben: noch nicht fertig — zurück an ${step.agentName}.`;
-    if (chatId) note(engine, chatId, lines(line, defects), taskId);
+    if (chatId) postSystemLine(engine, chatId, lines(line, defects), taskId);
     // A new task is also started after a restart, and then gets the prompt that is queued here.
     tasks.setStatus(taskId, 'new', { hint: null });
     queuePrompt(store, taskId, { from: 'norv', text: prompt });
@@ -242,7 +242,11 @@ export function stepFailed(engine: MissionsEngine, missionId: string, stepId: st
       return false;
     }
     const short = truncate(reason, 160);
-    note(engine, mission.chatId, `„${step.title}“ ist gescheitert (${short}) — ich plane den Rest neu.`);
+    postSystemLine(
+      engine,
+      mission.chatId,
+      `„${step.title}“ ist gescheitert (${short}) — ich plane den Rest neu.`,
+    );
     refreshMissionCard(engine, missionId);
     return true;
   });

@@ -12,7 +12,7 @@ import { berlin } from '#base/time/berlin-time.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
-import { askHowToGoOn, note, outdate, postCheck, refreshMissionCard, stepCount } from './cards.ts';
+import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { budgetStop, continueHeld } from './hold.ts';
 import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
@@ -141,7 +141,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   if (chat.id !== mission.chatId) {
     const goal = truncate(mission.goal, 80);
     const line = `Von ${ceoName(engine)} für das Vorhaben „${goal}“ an ${agent.name} gegeben: ${step.title}`;
-    skipDuringOutage(() => note(engine, chat.id, line));
+    skipDuringOutage(() => postSystemLine(engine, chat.id, line));
   }
   return true;
 }
@@ -191,7 +191,7 @@ function finish(engine: MissionsEngine, mission: Mission): void {
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, mission.id);
     refreshMissionCard(engine, mission.id);
-    note(
+    postSystemLine(
       engine,
       mission.chatId,
       `Vorhaben erreicht: „${truncate(mission.goal, 120)}“ — ${stepCount(doneSteps)}, ${fmtEur(mission.costEur)}.`,

@@ -26,8 +26,8 @@ import * as starts from './pass/starts.ts';
 import { type Live, Passes, type Turn } from './pass/state.ts';
 import { step } from './pass/step.ts';
 import { humanNames, humans, roundAgents } from './people.ts';
+import * as summaries from './running-summary.ts';
 import * as setup from './setup.ts';
-import * as summaries from './summaries.ts';
 import type { GroupPostResult, NewRound, RoundPatch, RoundsEngine, RoundWakeOptions } from './types.ts';
 import * as work from './work.ts';
 

@@ -17,9 +17,9 @@ import { parseIsoTime } from '#base/time/iso-time.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { emitChat } from './announce.ts';
+import { summarizeConversation } from './conversation-summary.ts';
 import { agentName, speakerName } from './people.ts';
 import { HISTORY_OPENING } from './post/lines.ts';
-import { summarizeConversation } from './summarize.ts';
 import type { NewRound, RoundPatch, RoundsEngine } from './types.ts';
 
 /** Longer texts from outside are cut to this length before any further processing. */

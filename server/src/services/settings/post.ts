@@ -26,7 +26,7 @@ type Proposal = Omit<SettingCard, 'type' | 'agentId' | 'taskId' | 'status' | 'ex
 
 const RATIONALE_MAX = 300;
 
-/** Posts a proposal as a card. `noted` holds further data for its audit entry. */
+/** Posts a proposal as a card. `auditData` holds further data for its audit entry. */
 export function addCard(
   engine: SettingCardsEngine,
   { author, agentId }: Proposer,

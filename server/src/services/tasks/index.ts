@@ -34,7 +34,7 @@ import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.t
 import { afterPause, CardWaits, canContinue, humanWait } from './cards/waits.ts';
 import { accessRequest } from './check/access.ts';
 import { check, checkGateway } from './check/index.ts';
-import { classContext, computerAccess } from './class-context.ts';
+import { classContext, computerAccess } from './classification-context.ts';
 import * as control from './control.ts';
 import { create, delegatedIn, reachable, storeMessage } from './create.ts';
 import * as files from './files.ts';

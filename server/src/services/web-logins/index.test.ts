@@ -5,7 +5,7 @@ import { describe, expect, test } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import { browserObstacle } from '#services/computers/browser-obstacle.ts';
+import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { addLogin, FakeFiller, PASSWORD } from './testing.ts';
 

@@ -19,10 +19,10 @@ import type { FileListing } from '@norv/shared/records/files';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside } from '#base/safe-fs/index.ts';
 import { list } from './list.ts';
-import { type FilesEngine, Viewer } from './owner.ts';
 import { notFound, resolvePath } from './path.ts';
 import { Protection } from './protect.ts';
 import { deleteChecked, deletePaths } from './remove.ts';
+import { type FilesEngine, Viewer } from './viewer.ts';
 
 export { DELETED_PATHS_MAX } from './remove.ts';
 

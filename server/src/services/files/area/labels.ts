@@ -1,7 +1,7 @@
 /** Readable names for entries. A title is given only if the person sees the chat that it comes from. */
 
 import { workParts } from '#services/config/layout.ts';
-import { ARTIFACT_ID, splitKeyFolder, TASK_ID, taskInPath, type Viewer } from './owner.ts';
+import { ARTIFACT_ID, splitKeyFolder, TASK_ID, taskInPath, type Viewer } from './viewer.ts';
 
 const ROOT_LABELS = new Map([
   ['projects', 'Projekte'],

@@ -8,9 +8,9 @@ import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import { statInside } from '#base/safe-fs/index.ts';
 import { label, taskHint } from './labels.ts';
-import type { Viewer } from './owner.ts';
 import { isStable, notFound, readNames, trimSlashes } from './path.ts';
 import { Protection } from './protect.ts';
+import type { Viewer } from './viewer.ts';
 
 /** These roots are listed only when the person sees something in them. */
 const OPTIONAL_ROOTS = ['rounds', 'outside'];

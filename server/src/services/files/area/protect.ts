@@ -9,7 +9,7 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
 import type { TaskHead } from '#db/store/tasks.ts';
 import { workParts } from '#services/config/layout.ts';
-import { taskInPath, type Viewer } from './owner.ts';
+import { taskInPath, type Viewer } from './viewer.ts';
 
 const PROJECT_NAMES = ['project.md', 'memory.md', '.gitignore', 'files', 'results', '.norv'];
 const STILL_RUNNING = 'Auftrag läuft noch';

@@ -6,9 +6,9 @@ import { HttpError } from '#base/http-error.ts';
 import { removeInside, statInside } from '#base/safe-fs/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { repositoryPlace } from '#services/projects/paths.ts';
-import type { FilesEngine, Viewer } from './owner.ts';
 import { foldedNames, isStable, notFound, readNames, trimSlashes } from './path.ts';
 import { Protection } from './protect.ts';
+import type { FilesEngine, Viewer } from './viewer.ts';
 
 /** The largest number of paths in one request. Further ones are ignored. */
 export const DELETED_PATHS_MAX = 500;

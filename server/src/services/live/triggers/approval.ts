@@ -101,7 +101,7 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
        ON CONFLICT (artifact_id, name) DO UPDATE SET paused = 1, removed = excluded.removed, approved_rule = NULL`,
     ).run(artifactId, name, live.engine.now().toISOString());
     store.audit('human', 'artifact.trigger_removed', artifactId, { name, instruction: removed.instruction });
-    store.afterCommit(() => live.occasions.drop(artifactId, name));
+    store.afterCommit(() => live.pendingFirings.drop(artifactId, name));
   });
   return live.triggerStates(live.artifact(artifactId));
 }
@@ -134,7 +134,7 @@ export function ruleChanged(
       statement(store.db, sql).run(artifactId, name);
     }
     store.afterCommit(() => {
-      live.occasions.drop(artifactId, name);
+      live.pendingFirings.drop(artifactId, name);
       live.emitTriggers(artifactId);
     });
   });

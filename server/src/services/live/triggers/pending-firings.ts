@@ -1,9 +1,9 @@
 /**
- * Occasions: the queued reasons for which a rule will fire. The first relevant write queues an occasion, and further
- * ones are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
+ * The rules that will fire soon. The first relevant write queues a firing of the rule, and the reasons of further writes
+ * are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
  *
- * An occasion waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also
- * waits until five minutes after the rule last fired. This slows down agents that react to each other's changes.
+ * A firing waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also waits
+ * until five minutes after the rule last fired. This slows down agents that react to each other's changes.
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
@@ -25,7 +25,7 @@ interface PendingFiring {
   /** Additional text for the woken agent, already marked as data from outside. */
   extra?: string;
   timer?: NodeJS.Timeout;
-  /** Whether the occasion waits longer than usual because the rule has just fired. */
+  /** Whether the firing waits longer than usual because the rule has just fired. */
   isCooling: boolean;
 }
 
@@ -54,10 +54,10 @@ export class PendingFirings {
       if (!byAgent && pending.isCooling) this.#wait(artifactId, name, pending, triggerDelayMs);
       return;
     }
-    const occasion = { reasons: new Set([reason]), base, extra, isCooling: false };
-    this.#pending.set(keyOf(artifactId, name), occasion);
+    const firing = { reasons: new Set([reason]), base, extra, isCooling: false };
+    this.#pending.set(keyOf(artifactId, name), firing);
     const cooldown = byAgent ? this.#cooldown(artifactId, name) : 0;
-    this.#wait(artifactId, name, occasion, Math.max(triggerDelayMs, cooldown));
+    this.#wait(artifactId, name, firing, Math.max(triggerDelayMs, cooldown));
   }
 
   drop(artifactId: string, name: string): void {
@@ -75,34 +75,34 @@ export class PendingFirings {
     return Math.min(Date.parse(lastFired) + triggerCooldownMs - now().getTime(), triggerCooldownMs);
   }
 
-  #wait(artifactId: string, name: string, occasion: PendingFiring, ms: number): void {
-    clearTimeout(occasion.timer);
-    occasion.isCooling = ms > LIVE_TIMING.triggerDelayMs;
-    occasion.timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
+  #wait(artifactId: string, name: string, firing: PendingFiring, ms: number): void {
+    clearTimeout(firing.timer);
+    firing.isCooling = ms > LIVE_TIMING.triggerDelayMs;
+    firing.timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
       try {
-        this.#due(artifactId, name, occasion);
+        this.#due(artifactId, name, firing);
       } catch (error) {
-        if (error instanceof StorageError) this.#wait(artifactId, name, occasion, STORE_RETRY_MS);
+        if (error instanceof StorageError) this.#wait(artifactId, name, firing, STORE_RETRY_MS);
         else this.drop(artifactId, name);
         throw error;
       }
     });
   }
 
-  #due(artifactId: string, name: string, occasion: PendingFiring): void {
+  #due(artifactId: string, name: string, firing: PendingFiring): void {
     const live = this.#live;
     const artifact = live.findLive(artifactId);
     const rule = artifact && findRule(live, artifact, name);
     if (artifact && rule) {
       const team = teamOf(live, artifact);
       if (live.engine.agentBusy(wokenAgent(rule, team))) {
-        this.#wait(artifactId, name, occasion, LIVE_TIMING.triggerDelayMs);
+        this.#wait(artifactId, name, firing, LIVE_TIMING.triggerDelayMs);
         return;
       }
-      const change = changeSince(live, artifact, rule, occasion.base);
+      const change = changeSince(live, artifact, rule, firing.base);
       if (change !== null) {
-        const reasons = [...occasion.reasons].join('; ');
-        fireTrigger(live, artifact, rule, { reasons, change, extra: occasion.extra });
+        const reasons = [...firing.reasons].join('; ');
+        fireTrigger(live, artifact, rule, { reasons, change, extra: firing.extra });
       }
     }
     this.drop(artifactId, name);
@@ -149,7 +149,7 @@ export function checkDatasetTriggers(
     const reason = reasonFor(live, artifact, rule, value);
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
     const byAgent = isReactive(live, artifact, rule, writer);
-    live.occasions.queue(artifact.id, rule.name, { reason, byAgent, base: previous });
+    live.pendingFirings.queue(artifact.id, rule.name, { reason, byAgent, base: previous });
   }
 }
 

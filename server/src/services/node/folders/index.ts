@@ -20,8 +20,8 @@ export {
   readManifest,
   sameEntry,
 } from './manifest.ts';
+export { inGitDir, type ReturnPath, returnPath } from './node-changes.ts';
 export { answerManifest, answerPack, answerUnpack, type UnpackRequest } from './requests.ts';
-export { inGitDir, type ReturnPath, returnPath } from './return-path.ts';
 export type { AnchoredFolder, SyncRoot } from './root.ts';
 export { type Packed, packSafely } from './safe-pack.ts';
 export { type PlacedFile, type Unpacked, type UnpackOptions, unpackSafely } from './safe-unpack.ts';

@@ -18,7 +18,7 @@ import { effectiveRule, isTooLarge, TOO_LARGE } from '#services/approval/policy/
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
-import { browserObstacle } from '#services/computers/browser-obstacle.ts';
+import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';

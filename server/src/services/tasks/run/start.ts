@@ -17,7 +17,7 @@ import {
 } from '#runtime/adapter.ts';
 import { ownSession, withContext } from '#runtime/session-ref.ts';
 import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/external.ts';
-import { browserServerFor } from '#services/computers/browser-server.ts';
+import { browserServerFor } from '#services/computers/browser-tools/server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { externalHoldKey, writeWaitingPrompts } from '../prompts.ts';

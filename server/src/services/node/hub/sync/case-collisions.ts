@@ -9,7 +9,7 @@ export function findCaseCollisions(
   names: readonly string[],
   isOnMac: (name: string) => boolean,
 ): Set<string> {
-  const twins = new Set<string>();
+  const collisions = new Set<string>();
   /** The first spelling of each path, by its folded form. */
   const spellings = new Map<string, string>();
   /** The folded form of each folder, or null if the folder exists already in another spelling. */
@@ -30,9 +30,9 @@ export function findCaseCollisions(
   const inOrder = [...names].sort((a, b) => Number(isOnMac(b)) - Number(isOnMac(a)) || (a < b ? -1 : 1));
   for (const name of inOrder) {
     const folded = foldedPath(name, folderOf);
-    if (folded === null || !claim(name, folded)) twins.add(name);
+    if (folded === null || !claim(name, folded)) collisions.add(name);
   }
-  return twins;
+  return collisions;
 }
 
 function foldedPath(path: string, folderOf: (path: string) => string | null): string | null {

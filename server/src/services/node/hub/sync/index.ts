@@ -2,7 +2,7 @@
  * Syncs the folders of a run between the hub and a node: before and after the run, and whenever a tool of the daemon
  * needs the run's files or writes some for it.
  *
- * Every sync first transfers the node's changes since the last sync to the hub (`take-over.ts`). If both sides changed
+ * Every sync first transfers the node's changes since the last sync to the hub (`receive.ts`). If both sides changed
  * a file, the hub's version is kept, and the node's version gets another name beside it. Before a run, the node's
  * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
  * has its content or knew it before.
@@ -151,12 +151,12 @@ async function sync(
  * Returns the node's files whose content the hub has. All others keep their older entry, so that the next sync detects
  * them as changed.
  */
-async function nextState({ before, node, untransferred: held, isHidden }: FolderSync): Promise<Manifest> {
+async function nextState({ before, node, untransferred, isHidden }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
   const slices = new Slices();
   const add = async (name: string) => {
     await slices.pause();
-    const entry = held.has(name) || isHidden(name) ? before?.[name] : node[name];
+    const entry = untransferred.has(name) || isHidden(name) ? before?.[name] : node[name];
     if (entry) next[name] = entry;
   };
   for (const name of Object.keys(node)) await add(name);

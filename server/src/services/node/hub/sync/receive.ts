@@ -21,18 +21,18 @@ const MAX_COPIES = 1000;
 const NO_ARCHIVE = Buffer.alloc(0);
 
 /**
- * Applies the node's changes to the hub's folder. Changes that fail stay in `held` and are listed in the run's error
- * output.
+ * Applies the node's changes to the hub's folder. Changes that fail stay in `untransferred` and are listed in the run's
+ * error output.
  */
 export async function receiveChanges(sync: FolderSync, before: Manifest): Promise<void> {
-  const { link, folder, stagingRoot, hub, node, untransferred: held, isHidden, signal, notice } = sync;
+  const { link, folder, stagingRoot, hub, node, untransferred, isHidden, signal, notice } = sync;
   const changes = returnPath(before, node, hub);
   const mayReturn = (name: string) => !isHidden(name) && !isRunConfig(name);
   const conflicts = new Set(changes.conflicts.filter(mayReturn));
   const changed = [...changes.toFetch.filter(mayReturn), ...conflicts];
   const toDelete = changes.toDelete.filter(mayReturn);
   if (changed.length === 0 && toDelete.length === 0) return;
-  for (const name of [...changed, ...toDelete]) held.add(name);
+  for (const name of [...changed, ...toDelete]) untransferred.add(name);
 
   const isTooLarge = (name: string) => (node[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
   const rejected = changed.filter(isTooLarge);
@@ -63,7 +63,7 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
       ...{ toDelete: deletions, mayDelete: isAsListed },
     });
     for (const { name, target, entry } of result.placed) {
-      held.delete(name);
+      untransferred.delete(name);
       node[name] = entry;
       hub[target] = entry;
       if (target !== name) placedInConflict.push(name);
@@ -71,7 +71,7 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
     const stillThere = new Set(result.kept);
     for (const name of deletions) {
       if (stillThere.has(name)) continue;
-      held.delete(name);
+      untransferred.delete(name);
       delete hub[name];
     }
     rejected.push(...result.rejected);

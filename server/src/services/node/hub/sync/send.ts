@@ -25,37 +25,30 @@ function isHubOnly(name: string): boolean {
  * are sent that the run has not touched, and none are deleted.
  */
 export async function send(sync: FolderSync, time: 'before' | 'during'): Promise<void> {
-  const {
-    link,
-    folder,
-    stagingRoot,
-    before,
-    hub,
-    node,
-    untransferred: held,
-    isHidden,
-    signal,
-    notice,
-  } = sync;
+  const { link, folder, stagingRoot, before, hub, node, untransferred, isHidden, signal, notice } = sync;
   const isUntouched = (name: string) =>
     node[name] === undefined ? before?.[name] === undefined : sameEntry(node[name], before?.[name]);
   const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(name));
   const differing = Object.keys(hub).filter(
-    (name) => !sameEntry(hub[name], node[name]) && !held.has(name) && maySend(name),
+    (name) => !sameEntry(hub[name], node[name]) && !untransferred.has(name) && maySend(name),
   );
   const mayDelete = (name: string) => before === null || before[name] !== undefined || isHubOnly(name);
   const toDelete = Object.keys(node).filter(
     (name) =>
-      time === 'before' && hub[name] === undefined && mayDelete(name) && !held.has(name) && !isHidden(name),
+      time === 'before' &&
+      hub[name] === undefined &&
+      mayDelete(name) &&
+      !untransferred.has(name) &&
+      !isHidden(name),
   );
   if (differing.length === 0 && toDelete.length === 0) return;
 
-  const twins =
+  const collisions =
     link.hello.platform === 'mac'
       ? findCaseCollisions(Object.keys(hub), (name) => node[name] !== undefined)
       : new Set<string>();
   const cannotTravel = (name: string) =>
-    twins.has(name) || isHidden(name) || (hub[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
+    collisions.has(name) || isHidden(name) || (hub[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
   const rejected = differing.filter(cannotTravel);
   const travelling = differing.filter((name) => !cannotTravel(name));
 

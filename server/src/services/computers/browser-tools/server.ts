@@ -4,7 +4,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { Execution, ExtraMcpServer } from '#runtime/adapter.ts';
 import { assertRealFolder } from '#runtime/host-place.ts';
-import type { Computers } from './index.ts';
+import type { Computers } from '../index.ts';
 
 /** The server's own folder inside the run folder, for example for downloads. */
 export const BROWSER_FILES = '.browser';

@@ -5,10 +5,10 @@ import { memberOf } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import type { AccessContext } from '#services/vault/index.ts';
-import { McpClient } from './client/index.ts';
-import type { ConnectionRow } from './connections/rows.ts';
-import { pathOf } from './connections/secrets.ts';
-import type { Apps } from './index.ts';
+import { McpClient } from '../client/index.ts';
+import type { ConnectionRow } from '../connections/rows.ts';
+import { pathOf } from '../connections/secrets.ts';
+import type { Apps } from '../index.ts';
 import { buildTarget } from './target.ts';
 
 /** Generators of pictures and videos often need more than a minute. */

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { playwrightInContainer, playwrightMcp } from './browser-server.ts';
+import { playwrightInContainer, playwrightMcp } from './server.ts';
 
 test('the server on the host gets these options, and its secret is not among the arguments', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-browser-'));

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { McpEndpoint, WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
-import { browserProxy } from './browser-proxy.ts';
+import { browserProxy } from './proxy.ts';
 
 /** A tool server that answers a call with its process id, the number of calls so far and the arguments. */
 const SERVER = `let calls = 0;

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
-import { startToolServer, type ToolServerSettings } from '../../../../test/fakes/services/tool-server.ts';
-import { connectionScene, MIA } from './connections/testing.ts';
-import type { NewConnection } from './index.ts';
-import { IDLE_MS } from './pool.ts';
+import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/services/tool-server.ts';
+import { connectionScene, MIA } from '../connections/testing.ts';
+import type { NewConnection } from '../index.ts';
+import { IDLE_MS } from './index.ts';
 import { besideCommand, buildTarget } from './target.ts';
 
 const ACCESS = { consumerType: 'connection', consumerId: 'app_test' } as const;

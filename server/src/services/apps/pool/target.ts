@@ -3,13 +3,13 @@ import { delimiter, dirname, isAbsolute } from 'node:path';
 import { memberOf } from '@norv/shared/team/people';
 import { commandDir } from '#base/processes/trusted-path.ts';
 import type { AccessContext } from '#services/vault/index.ts';
-import { isSecretEnv } from './access-values.ts';
-import { type CatalogAppDef, type CatalogOptionDef, catalogApp, optionDefault } from './catalog/index.ts';
-import type { ClientTarget } from './client/index.ts';
-import { inlineSecrets } from './connections/records.ts';
-import type { ConnectionRow, SecretRef } from './connections/rows.ts';
-import { pathOf } from './connections/secrets.ts';
-import type { Apps } from './index.ts';
+import { isSecretEnv } from '../access-values.ts';
+import { type CatalogAppDef, type CatalogOptionDef, catalogApp, optionDefault } from '../catalog/index.ts';
+import type { ClientTarget } from '../client/index.ts';
+import { inlineSecrets } from '../connections/records.ts';
+import type { ConnectionRow, SecretRef } from '../connections/rows.ts';
+import { pathOf } from '../connections/secrets.ts';
+import type { Apps } from '../index.ts';
 import { sameOriginFetch } from './same-origin-fetch.ts';
 
 /** The names and values that options and secrets add to requests or to the environment, by location. */

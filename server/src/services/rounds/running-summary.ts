@@ -9,9 +9,9 @@ import type { Message } from '@norv/shared/records/message';
 import { GROUP_SUMMARY_EVERY } from '@norv/shared/records/round';
 import { retryUntilStored } from '#db/outage.ts';
 import { emitChat } from './announce.ts';
+import { summarizeConversation } from './conversation-summary.ts';
 import { speakerName } from './people.ts';
 import { quoted, visible } from './post/lines.ts';
-import { summarizeConversation } from './summarize.ts';
 import type { RoundsEngine } from './types.ts';
 
 /** The largest number of messages since the last summary that are read. */

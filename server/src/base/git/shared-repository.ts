@@ -11,9 +11,9 @@ import {
   writeSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
+import { Slices } from '#base/async/slices.ts';
 import { removeSafely } from '#base/safe-fs/copy.ts';
 import {
   closing,
@@ -302,7 +302,6 @@ const NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW;
 const STALE_LOCK_MS = 10 * 60_000;
 export const HASH = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/;
 const BLOCK = 1024 * 1024;
-const SLICE_MS = 8;
 
 /** Copies a file up to the size that it had when it was opened, and closes it. */
 export async function copy({ handle, size }: OpenFile, target: number): Promise<void> {
@@ -337,13 +336,11 @@ export async function writeCopy(source: OpenFile, path: PathLike): Promise<void>
   }
 }
 
-let sliceEnd = 0;
+const slices = new Slices();
 
-/** Lets the event loop run if the current piece of work has taken long enough. */
-export async function pause(): Promise<void> {
-  if (performance.now() < sliceEnd) return;
-  await setImmediate();
-  sliceEnd = performance.now() + SLICE_MS;
+/** Lets the event loop run if the current piece of work has taken long enough. All copies share the slices. */
+export function pause(): Promise<void> {
+  return slices.pause();
 }
 
 /** Opens a folder below another open one. */

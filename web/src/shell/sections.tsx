@@ -47,7 +47,7 @@ const SCREENS: Record<Section, (id: string | undefined) => ReactNode> = {
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,
   call: (id) => <CallView key={id} agentId={id} />,
-  'quick-call': (id) => <QuickCallWindow isProbe={id === 'probe'} />,
+  'quick-call': (id) => <QuickCallWindow isPreview={id === 'probe'} />,
   kiosk: (id) => <ArtifactKiosk key={id} artifactId={id} />,
 };
 

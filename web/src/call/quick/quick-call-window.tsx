@@ -51,18 +51,18 @@ interface Session {
 
 /**
  * The page in the desktop app's panel, a transparent window above all other programs. The desktop app says when to
- * open and close. While the panel is hidden, the page listens for the wake word. `isProbe` opens the panel in a
+ * open and close. While the panel is hidden, the page listens for the wake word. `isPreview` opens the panel in a
  * browser for trying it out; without it, a browser is redirected to the chats.
  */
-export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
-  const isUnavailable = !isProbe && !desktopBridge()?.quickCall;
+export function QuickCallWindow({ isPreview }: { isPreview: boolean }) {
+  const isUnavailable = !isPreview && !desktopBridge()?.quickCall;
   useEffect(() => {
     if (isUnavailable) replaceRoute({ section: 'chats' });
   }, [isUnavailable]);
-  return isUnavailable ? null : <Panel isProbe={isProbe} />;
+  return isUnavailable ? null : <Panel isPreview={isPreview} />;
 }
 
-function Panel({ isProbe }: { isProbe: boolean }) {
+function Panel({ isPreview }: { isPreview: boolean }) {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const { settings, refresh, rememberAgent } = usePanelSettings();
   const [session, setSession] = useState<Session | null>(null);
@@ -126,7 +126,7 @@ function Panel({ isProbe }: { isProbe: boolean }) {
   const closePanel = useEffectEvent(close);
   const toggle = useEffectEvent(() => (session && !isLeaving ? close() : void open(null, 'shortcut')));
   const hasAgents = agents.length > 0;
-  const isBrowserPreview = isProbe && !quickCallBridge().onOpen;
+  const isBrowserPreview = isPreview && !quickCallBridge().onOpen;
 
   useLayoutEffect(() => {
     const { classList } = document.documentElement;

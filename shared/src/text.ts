@@ -15,6 +15,11 @@ export function truncate(text: string, max: number): string {
   return text.length > max ? `${cut(text, max - 1)}…` : text;
 }
 
+/** Cuts a text to `length` characters. A cut text gets "…" in addition, which `truncate` includes in the length. */
+export function cutWithEllipsis(text: string, length: number): string {
+  return text.length > length ? `${cut(text, length)}…` : text;
+}
+
 /**
  * Removes any of `characters` from the end of the text. Use this instead of a pattern such as `/[.!]+$/`, which takes
  * quadratic time on a long run of these characters that is not at the end.

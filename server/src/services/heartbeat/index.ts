@@ -12,7 +12,7 @@ import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { nextHeartbeat, takeSlot } from '#base/time/due-times.ts';
-import { parseSchedule, type Schedule } from '#base/time/schedule-language.ts';
+import { ScheduleCache } from '#base/time/schedule-cache.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
@@ -56,7 +56,7 @@ export class Heartbeat {
   #timer: NodeJS.Timeout | null = null;
   #active = false;
   #intervalMs = MINUTE;
-  readonly #schedules = new Map<string, Schedule | null>();
+  readonly #schedules = new ScheduleCache();
 
   constructor(engine: Surroundings) {
     this.#engine = engine;
@@ -93,7 +93,7 @@ export class Heartbeat {
 
   info(agent: Agent, now = this.#engine.now()): HeartbeatInfo {
     const { store } = this.#engine;
-    const schedule = this.#schedule(agent);
+    const schedule = this.#schedules.parse(agent.heartbeat ?? '');
     const last = store.readHeartbeat(`agent:${agent.id}`)?.time ?? null;
     return {
       schedule: agent.heartbeat || 'off',
@@ -145,7 +145,7 @@ export class Heartbeat {
     const entries = this.#engine.store.agentHeartbeats();
     const time = now.toISOString();
     for (const agent of store.agents()) {
-      const schedule = this.#schedule(agent);
+      const schedule = this.#schedules.parse(agent.heartbeat ?? '');
       if (!schedule || schedule.kind === 'off') continue;
 
       const key = `agent:${agent.id}`;
@@ -173,17 +173,6 @@ export class Heartbeat {
     if (this.#engine.norvRemaining() <= 0) return NORV_LIMIT_REASON;
     if (isPaused(unanswered)) return 'keine Antwort auf die letzten Meldungen';
     return null;
-  }
-
-  /** Parses a schedule and caches it by its text, because every tick asks for the schedules of all agents. */
-  #schedule({ heartbeat }: Agent): Schedule | null {
-    const text = heartbeat ?? '';
-    const known = this.#schedules.get(text);
-    if (known !== undefined) return known;
-    if (this.#schedules.size > 1000) this.#schedules.clear();
-    const schedule = parseSchedule(text);
-    this.#schedules.set(text, schedule);
-    return schedule;
   }
 }
 

@@ -1,5 +1,6 @@
 import { isRecord } from '@norv/shared/json';
-import { clip, jsonText } from './text.ts';
+import { cutWithEllipsis } from '@norv/shared/text';
+import { jsonText } from './text.ts';
 
 const VALUE_MAX_CHARS = 80;
 const MAX_LINES = 40;
@@ -58,7 +59,9 @@ function fieldLines(before: Record<string, unknown>, after: Record<string, unkno
 
 function label({ id, title, name }: Entry): string {
   const named = typeof title === 'string' ? title : name;
-  return typeof named === 'string' ? `„${clip(named, VALUE_MAX_CHARS)}“` : clip(`id ${id}`, VALUE_MAX_CHARS);
+  return typeof named === 'string'
+    ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“`
+    : cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
 }
 
-const short = (value: unknown): string => clip(jsonText(value), VALUE_MAX_CHARS);
+const short = (value: unknown): string => cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS);

@@ -18,11 +18,11 @@ import {
   NORV_KINDS,
   TRIGGER_OPS,
 } from '@norv/shared/records/live';
-import { cut } from '@norv/shared/text';
+import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 import { stable } from '#services/approval/policy/text.ts';
-import { clip, jsonText } from './text.ts';
+import { jsonText } from './text.ts';
 
 /** Returns the id of an agent that is given by name or id. */
 export type AgentResolver = (reference: string) => string | null;
@@ -132,7 +132,9 @@ function readDatasets(given: Fields, resolveAgent: AgentResolver): Record<string
 
 function readDataset(name: string, given: Fields, resolveAgent: AgentResolver): LiveDatasetSpec {
   if (!NAME.test(name)) {
-    refuse(`Datensatz-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _ (z. B. open_tickets).`);
+    refuse(
+      `Datensatz-Name „${cutWithEllipsis(name, 80)}“ ungültig: klein, a–z, 0–9, _ (z. B. open_tickets).`,
+    );
   }
   const { writable } = given;
   if (writable !== undefined && writable !== null && writable !== 'user' && writable !== 'agent') {
@@ -224,7 +226,8 @@ function readActions(given: Fields, resolveAgent: AgentResolver): Record<string,
   if (names.length > LIVE_LIMITS.actions) refuse(`Höchstens ${LIVE_LIMITS.actions} Aktionen pro Artefakt.`);
   return Object.fromEntries(
     names.map((name): [string, LiveActionSpec] => {
-      if (!NAME.test(name)) refuse(`Aktions-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
+      if (!NAME.test(name))
+        refuse(`Aktions-Name „${cutWithEllipsis(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
       const entry = fields(given[name]);
       const instruction = shortText(entry.instruction, 1000);
       if (!instruction) {
@@ -256,7 +259,8 @@ function readTriggers(
   }
   return Object.fromEntries(
     names.map((name): [string, LiveTriggerSpec] => {
-      if (!NAME.test(name)) refuse(`Trigger-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
+      if (!NAME.test(name))
+        refuse(`Trigger-Name „${cutWithEllipsis(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
       const entry = fields(given[name]);
       const instruction = shortText(entry.instruction, 1000);
       if (!instruction) {
@@ -283,7 +287,7 @@ function readWhen(where: string, when: Fields, datasets: LiveSchema['datasets'])
         : null;
     if (!parsed || parsed.kind === 'off') {
       refuse(
-        `${where}: Zeitplan „${clip(schedule, 80)}“ nicht verstanden (z. B. „täglich 07:00“, „werktags 08:00“, ` +
+        `${where}: Zeitplan „${cutWithEllipsis(schedule, 80)}“ nicht verstanden (z. B. „täglich 07:00“, „werktags 08:00“, ` +
           '„alle 30min“, frühestens alle 15 min).',
       );
     }
@@ -334,5 +338,8 @@ function shortText(value: unknown, max: number): string {
 
 function readAgent(value: unknown, where: string, resolveAgent: AgentResolver): string | undefined {
   if (typeof value !== 'string' || value.trim() === '') return undefined;
-  return resolveAgent(value.trim()) ?? refuse(`${where}: einen Agenten „${clip(value, 80)}“ gibt es nicht.`);
+  return (
+    resolveAgent(value.trim()) ??
+    refuse(`${where}: einen Agenten „${cutWithEllipsis(value, 80)}“ gibt es nicht.`)
+  );
 }

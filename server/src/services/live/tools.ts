@@ -3,14 +3,13 @@
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
-import { cut } from '@norv/shared/text';
+import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
 import type { LiveArtifacts } from './index.ts';
 import { ownEntry } from './schema.ts';
-import { clip } from './text.ts';
 
 /** The run in which the tools are used. */
 export interface LiveToolRun {
@@ -135,7 +134,7 @@ function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<
 }
 
 function notFound({ id }: Record<string, unknown>): string {
-  return `Kein Live-Artefakt „${clip(asText(id), 80)}“ gefunden, an dem du mitwirkst.`;
+  return `Kein Live-Artefakt „${cutWithEllipsis(asText(id), 80)}“ gefunden, an dem du mitwirkst.`;
 }
 
 function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<string, unknown>): string {
@@ -174,7 +173,7 @@ function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Reco
   const wanted = isMember ? asText(args.to).trim() : '';
   const to = wanted ? live.resolveAgent(wanted, live.artifactPrincipal(artifact)) : live.maintainer(artifact);
   if (!to || !live.isMember(artifact, to)) {
-    const name = clip(wanted || live.agentName(to ?? ''), 80);
+    const name = cutWithEllipsis(wanted || live.agentName(to ?? ''), 80);
     return `${name} wirkt an „${artifact.title}“ nicht mit — der Pfleger kann ihn mit \`artifact_team\` dazuholen.`;
   }
   if (to === agentId) return 'Das bist du selbst.';

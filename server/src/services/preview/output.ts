@@ -1,5 +1,4 @@
 /** Limits the texts of a preview, so that the answer that leaves the child stays small. */
-import { cut } from '@norv/shared/text';
 
 /** The largest number of bytes of one UTF-16 code unit in the JSON answer. */
 const BYTES_PER_UNIT = 3;
@@ -21,9 +20,4 @@ export class OutputBudget {
     this.#bytesLeft -= BYTES_PER_UNIT * text.length + overhead;
     return !this.isExhausted;
   }
-}
-
-/** The first `max` characters of a longer text, followed by "…". */
-export function shorten(text: string, max: number): string {
-  return text.length > max ? `${cut(text, max)}…` : text;
 }

@@ -1,7 +1,9 @@
 /** Reads the texts of a PowerPoint presentation, slide by slide. Tables, charts and pictures are left out. */
+
 import { posix } from 'node:path';
 import type { PptxPreview, PptxSlide } from '@norv/shared/records/files';
-import { OutputBudget, shorten } from './output.ts';
+import { cutWithEllipsis } from '@norv/shared/text';
+import { OutputBudget } from './output.ts';
 import { OfficePackage } from './package.ts';
 import {
   attr,
@@ -208,7 +210,7 @@ class PresentationReader {
 
   #cut(text: string, max: number): string {
     if (text.length > max) this.#isTruncated = true;
-    return shorten(text, max);
+    return cutWithEllipsis(text, max);
   }
 
   /** The relationships of a part by id, without those that lead out of the package. */

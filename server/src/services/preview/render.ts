@@ -1,6 +1,6 @@
 import type { AttachmentPreview, ZipPreview } from '@norv/shared/records/files';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { previewKind } from './job.ts';
-import { shorten } from './output.ts';
 import { renderPptx } from './pptx.ts';
 import { renderXlsx } from './xlsx.ts';
 import { readZipEntries } from './zip.ts';
@@ -33,7 +33,7 @@ function listZip(bytes: Buffer): Omit<ZipPreview, 'kind'> {
   return {
     entries: entries
       .slice(0, PREVIEW_ENTRIES_MAX)
-      .map(({ path, size, dir }) => ({ path: shorten(path, PATH_MAX), size, dir })),
+      .map(({ path, size, dir }) => ({ path: cutWithEllipsis(path, PATH_MAX), size, dir })),
     count: files.length,
     totalSize: files.reduce((sum, { size }) => sum + size, 0),
     truncated: entries.length > PREVIEW_ENTRIES_MAX,

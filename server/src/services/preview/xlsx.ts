@@ -1,6 +1,8 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
+
 import type { XlsxPreview } from '@norv/shared/records/files';
-import { OutputBudget, shorten } from './output.ts';
+import { cutWithEllipsis } from '@norv/shared/text';
+import { OutputBudget } from './output.ts';
 import { OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber } from './xlsx-formats.ts';
 import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
@@ -65,7 +67,7 @@ export function renderXlsx(
     if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) continue;
     const part = readSheetPart(parts, sheetPaths.get(attr(tag, 'id', true) ?? ''));
     if (!part) continue;
-    const name = shorten(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
+    const name = cutWithEllipsis(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
     if (!budget.spend(name, TEXT_OVERHEAD)) break;
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
     sheets.push(sheet);
@@ -199,7 +201,7 @@ function readCell(
   const value = cellValue(type, stored, tag, body, workbook);
   const formula = cellFormula(first(body, 'f'), reference, shared);
   if (formula !== undefined && stored === undefined && value === '') return { value: formula, formula };
-  return { value: shorten(value, CELL_MAX), formula };
+  return { value: cutWithEllipsis(value, CELL_MAX), formula };
 }
 
 function cellValue(
@@ -231,10 +233,10 @@ function cellFormula(
   const text = decode(element.body.slice(0, RAW_MAX), true);
   if (text.trim() !== '') {
     // Remove the prefixes of newer functions, which Excel itself does not show.
-    const formula = shorten(`=${text.replace(/_xlfn\.(?:_xlws\.)?/gi, '')}`, CELL_MAX);
+    const formula = cutWithEllipsis(`=${text.replace(/_xlfn\.(?:_xlws\.)?/gi, '')}`, CELL_MAX);
     if (group !== null) shared.set(group, { formula, reference });
     return formula;
   }
   const start = group === null ? undefined : shared.get(group);
-  return start && shorten(`${start.formula} (ausgefüllt ab ${start.reference})`, CELL_MAX);
+  return start && cutWithEllipsis(`${start.formula} (ausgefüllt ab ${start.reference})`, CELL_MAX);
 }

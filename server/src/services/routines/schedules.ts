@@ -11,34 +11,24 @@ import {
   missedIntervals,
   plannedBetween,
 } from '#base/time/due-times.ts';
-import {
-  MIN_INTERVAL_ROUTINE,
-  parseSchedule,
-  type Schedule,
-  scheduleText,
-} from '#base/time/schedule-language.ts';
+import { ScheduleCache } from '#base/time/schedule-cache.ts';
+import { MIN_INTERVAL_ROUTINE, type Schedule, scheduleText } from '#base/time/schedule-language.ts';
 import type { Store } from '#db/store/index.ts';
 
 const SCHEDULE_MAX_CHARS = 300;
-const CACHE_MAX = 1000;
 
 /** The highest number of missed intervals that is counted. Beyond it, the text says "über 1000". */
 export const GAP_COUNT_MAX = 1000;
 
 export type RoutineSchedule = Exclude<Schedule, { kind: 'off' }>;
 
-const parsed = new Map<string, RoutineSchedule | null>();
+const schedules = new ScheduleCache({ minMs: MIN_INTERVAL_ROUTINE });
 
 /** Parses a schedule. Returns null if the text is invalid or describes a schedule that never runs. */
 export function routineSchedule(raw: string): RoutineSchedule | null {
   if (raw.length > SCHEDULE_MAX_CHARS) return null;
-  const known = parsed.get(raw);
-  if (known !== undefined) return known;
-  const schedule = parseSchedule(raw, { minMs: MIN_INTERVAL_ROUTINE });
-  const result = schedule?.kind === 'off' ? null : schedule;
-  if (parsed.size >= CACHE_MAX) parsed.clear();
-  parsed.set(raw, result);
-  return result;
+  const schedule = schedules.parse(raw);
+  return schedule?.kind === 'off' ? null : schedule;
 }
 
 /** The schedule in its normal form, or as it was entered if it can't be parsed. */

@@ -5,12 +5,11 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
-import { singleLine } from '@norv/shared/text';
+import { cutWithEllipsis, singleLine } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { countRun, notify, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
-import { truncateText } from './template.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
 const START_ATTEMPTS = 3;
@@ -62,7 +61,7 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
 /** Returns the reason why the agent cannot start now, or null if it can. */
 export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
   const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
-  if (obstacle) return truncateText(obstacle, OBSTACLE_MAX);
+  if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }
 
@@ -121,7 +120,7 @@ export function finishWakeUp(
  */
 export function reasonText(reason: string): string {
   if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
-  return truncateText(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
+  return cutWithEllipsis(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
 }
 
 export type SlotEnd = { runId?: string } & (

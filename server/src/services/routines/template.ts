@@ -1,6 +1,6 @@
 /** Fills the placeholders in the texts of message routines with values from a webhook call. */
 
-import { cut } from '@norv/shared/text';
+import { cut, cutWithEllipsis } from '@norv/shared/text';
 import type { RoutineCall } from './types.ts';
 
 const VALUE_MAX = 500;
@@ -34,9 +34,9 @@ export function fillTemplate(template: string, values: TemplateValues): string {
 }
 
 function valueAt({ value, body, headers }: TemplateValues, path: string): string {
-  if (path === 'inhalt') return truncateText(body, VALUE_MAX);
+  if (path === 'inhalt') return cutWithEllipsis(body, VALUE_MAX);
   if (path.startsWith('kopf.')) return ownMember(headers, path.slice(5).toLowerCase()) ?? '';
-  return truncateText(placeholderText(follow(value, path)), VALUE_MAX);
+  return cutWithEllipsis(placeholderText(follow(value, path)), VALUE_MAX);
 }
 
 function follow(value: unknown, path: string): unknown {
@@ -63,11 +63,6 @@ function placeholderText(value: unknown): string {
     // The value is nested too deeply for `JSON.stringify`.
     return '';
   }
-}
-
-/** Cuts the text to `max` characters. A cut text gets "…" in addition. */
-export function truncateText(text: string, max: number): string {
-  return text.length > max ? `${cut(text, max)}…` : text;
 }
 
 /** Selects the headers that may be stored and shown to agents: `User-Agent`, and `x-` headers without secrets. */

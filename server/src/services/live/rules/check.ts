@@ -2,11 +2,10 @@
 
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import type { LivePushWhen, LiveRuleSpec, LiveRuleWhen, LiveTriggerWhen } from '@norv/shared/records/live';
-import { cut } from '@norv/shared/text';
+import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { normalizeSchema, ownEntry } from '../schema.ts';
-import { clip } from '../text.ts';
 import type { RuleMap } from './stored.ts';
 
 const NAME_MAX_CHARS = 34;
@@ -114,7 +113,10 @@ function readAgent(
   if (typeof value !== 'string' || value.trim() === '') return null;
   const agentId = live.resolveAgent(value, live.artifactPrincipal(artifact));
   if (!agentId) {
-    throw new HttpError(400, `${question}: einen Agenten „${clip(value, SHOWN_CHARS)}“ gibt es nicht.`);
+    throw new HttpError(
+      400,
+      `${question}: einen Agenten „${cutWithEllipsis(value, SHOWN_CHARS)}“ gibt es nicht.`,
+    );
   }
   return agentId;
 }
@@ -123,7 +125,7 @@ function readProject(live: LiveArtifacts, artifact: LiveArtifact, value: unknown
   const project = typeof value === 'string' ? value.trim() : '';
   if (!project) return null;
   if (!live.engine.store.seesProject(project, live.artifactPrincipal(artifact))) {
-    throw new HttpError(400, `Ein Projekt „${clip(project, SHOWN_CHARS)}“ gibt es nicht.`);
+    throw new HttpError(400, `Ein Projekt „${cutWithEllipsis(project, SHOWN_CHARS)}“ gibt es nicht.`);
   }
   return project;
 }

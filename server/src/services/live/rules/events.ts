@@ -8,12 +8,12 @@ import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets.ts';
 import { freshnessByDataset } from '../summary.ts';
-import { clip } from '../text.ts';
 import { conditionMet } from '../triggers/pending-firings.ts';
 import type { ArtifactRules } from './index.ts';
 import { notify } from './push.ts';
@@ -41,7 +41,7 @@ export function taskUpdated(rules: ArtifactRules, task: Task): void {
     const artifact = live.findLive(artifactId);
     if (!artifact || !store.inContext(chatId, live.artifactPrincipal(artifact))) continue;
     const by = agentId ? ` von ${live.agentName(agentId)}` : '';
-    const reason = `Auftrag „${clip(title, TITLE_MAX_CHARS)}“ (id ${id})${by} ist fertig`;
+    const reason = `Auftrag „${cutWithEllipsis(title, TITLE_MAX_CHARS)}“ (id ${id})${by} ist fertig`;
     for (const [name] of matching) {
       live.queueEvent(artifactId, USER_RULE_PREFIX + name, reason, { byAgent: true });
     }

@@ -6,10 +6,11 @@
 
 import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { clip, jsonText } from '../text.ts';
+import { jsonText } from '../text.ts';
 import { labelOf, rulesOf, type Team, teamOf, triggerRows, whenText, wokenAgent } from '../triggers/rules.ts';
 import { valueText } from './value.ts';
 
@@ -79,7 +80,7 @@ function datasetLine(
   const flags = datasetFlags(live, artifact, dataset);
   const written = updated ? `, Stand ${updated}${writerText(live, dataset)}` : '';
   const text = valueText(live, artifact, dataset, agentId, (value) =>
-    inertText(clip(jsonText(value), VALUE_MAX_CHARS)),
+    inertText(cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS)),
   );
   return `- ${name}${flags.length > 0 ? ` (${flags.join(', ')})` : ''}${written}: ${text}`;
 }
@@ -107,7 +108,7 @@ function appSourceText({ tool, connection, every, state, problem }: LiveAppSourc
     ' — Norvd ruft selbst ab',
     state === 'pending' && ', wartet auf Bestätigung des Nutzers',
     state === 'paused' && ', pausiert bis zur neuen Bestätigung',
-    problem && ` (${inertText(clip(problem, PROBLEM_MAX_CHARS))})`,
+    problem && ` (${inertText(cutWithEllipsis(problem, PROBLEM_MAX_CHARS))})`,
   ];
   return parts.filter(Boolean).join('');
 }
@@ -149,9 +150,9 @@ function triggerLines(live: LiveArtifacts, artifact: LiveArtifact, team: Team): 
     const target = `${when} → ${nameOf(live, wokenAgent(rule, team))}`;
     const instruction = inertText(spec.instruction);
     if (isUserRule(name)) {
-      const label = inertText(clip(labelOf(rule), LABEL_MAX_CHARS));
+      const label = inertText(cutWithEllipsis(labelOf(rule), LABEL_MAX_CHARS));
       ofPeople.push(
-        `- ${label} (vom Nutzer angelegt): ${target}: ${clip(instruction, INSTRUCTION_MAX_CHARS)}`,
+        `- ${label} (vom Nutzer angelegt): ${target}: ${cutWithEllipsis(instruction, INSTRUCTION_MAX_CHARS)}`,
       );
     } else {
       const removed = rows.get(name)?.removed

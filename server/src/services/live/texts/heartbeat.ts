@@ -3,9 +3,9 @@ import { HEARTBEAT_MAX } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveFreshness, LiveTriggerState } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
-import { clip } from '../text.ts';
 
 const DAY_MS = 86_400_000;
 const TITLE_MAX_CHARS = 80;
@@ -34,14 +34,14 @@ function artifactLine(live: LiveArtifacts, artifact: Artifact, now: Date): strin
   const { updated, freshness } = live.summary(artifact);
   const open = live.triggerStates(artifact).flatMap((trigger) => {
     const state = openState(trigger, now);
-    return state ? [`Trigger „${inertText(clip(trigger.label, LABEL_MAX_CHARS))}“ ${state}`] : [];
+    return state ? [`Trigger „${inertText(cutWithEllipsis(trigger.label, LABEL_MAX_CHARS))}“ ${state}`] : [];
   });
   const notes = [
     `zuletzt aktualisiert ${formatRelative(updated ?? artifact.updated, now.getTime())}`,
     FRESHNESS[freshness],
     open.length > 0 && `offen: ${open.join(', ')}`,
   ];
-  const title = inertText(clip(artifact.title, TITLE_MAX_CHARS));
+  const title = inertText(cutWithEllipsis(artifact.title, TITLE_MAX_CHARS));
   return `- „${title}“ (id ${artifact.id}) — ${notes.filter(Boolean).join(' · ')}`;
 }
 

@@ -1,8 +1,8 @@
 import type { LiveDatasetSpec } from '@norv/shared/records/live';
 import type { Principal } from '@norv/shared/team/people';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
-import { clip } from '../text.ts';
 
 const DESCRIPTION_MAX_CHARS = 60;
 
@@ -35,7 +35,7 @@ export function promptText(live: LiveArtifacts, agentId: string, principal: Prin
 
 function datasetNotes(live: LiveArtifacts, { description, owner, source }: LiveDatasetSpec): string[] {
   const notes = [];
-  if (description) notes.push(inertText(clip(description, DESCRIPTION_MAX_CHARS)));
+  if (description) notes.push(inertText(cutWithEllipsis(description, DESCRIPTION_MAX_CHARS)));
   if (owner) notes.push(`zuständig ${inertText(live.agentName(owner))}`);
   if (source) notes.push(source.kind === 'app' ? 'App-Quelle, Norvd ruft selbst ab' : 'Norvd-Quelle');
   return notes;

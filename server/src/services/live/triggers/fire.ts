@@ -1,10 +1,10 @@
 /** Fires a rule: checks whether it may fire, records it, and gives the agent a line with the reason for its wake-up. */
 
 import { isUserRule } from '@norv/shared/live/limits';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
-import { clip } from '../text.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
 import { labelOf, lacksAgent, type Rule, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
@@ -75,7 +75,7 @@ function wakeLine(
     parts.push(
       `Was sich an ${when.dataset} geändert hat (seit dem letzten Auslösen, ohne eigenen Vergleichsstand):`,
       `<change dataset="${when.dataset}" note="${originNote(live, artifact.id, when.dataset, lastFired)}">`,
-      hidden ?? clip(inertText(change), CHANGE_MAX_CHARS),
+      hidden ?? cutWithEllipsis(inertText(change), CHANGE_MAX_CHARS),
       '</change>',
     );
   }

@@ -2,7 +2,8 @@
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { type LastOccurrence, takeSlot } from '#base/time/due-times.ts';
-import { parseSchedule, type Schedule } from '#base/time/schedule-language.ts';
+import { ScheduleCache } from '#base/time/schedule-cache.ts';
+import type { Schedule } from '#base/time/schedule-language.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
@@ -11,8 +12,7 @@ import type { LiveArtifacts } from '../index.ts';
 import { fireTrigger } from './fire.ts';
 import { whenText } from './rules.ts';
 
-const CACHED_SCHEDULES_MAX = 1000;
-const cachedSchedules = new Map<string, Schedule | null>();
+const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
 /** Fires all rules that are due. A due time counts as used even if the rule is paused or may not fire. */
 export function tickSchedules(live: LiveArtifacts, now: Date): void {
@@ -40,13 +40,8 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
 
 /** Parses a schedule. Returns null if it is invalid or off. */
 function scheduleOf(text: string): Schedule | null {
-  const known = cachedSchedules.get(text);
-  if (known !== undefined) return known;
-  if (cachedSchedules.size >= CACHED_SCHEDULES_MAX) cachedSchedules.clear();
-  const parsed = parseSchedule(text, { minMs: LIVE_LIMITS.triggerMinIntervalMs });
-  const schedule = parsed?.kind === 'off' ? null : parsed;
-  cachedSchedules.set(text, schedule);
-  return schedule;
+  const schedule = schedules.parse(text);
+  return schedule?.kind === 'off' ? null : schedule;
 }
 
 /** Returns the last due time that was used for each trigger, by key. */

@@ -1,6 +1,6 @@
 import { sizeText, thousands } from '@norv/shared/format';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
-import { cut, unescapeNewlines } from '@norv/shared/text';
+import { cutWithEllipsis, unescapeNewlines } from '@norv/shared/text';
 import { normalizeLineEnds } from '../ooxml/markdown.ts';
 import { clean } from '../ooxml/text.ts';
 import { PRESENTATION_LIMITS as LIMITS, SLIDE_LAYOUTS, type SlideLayout } from './limits.ts';
@@ -172,7 +172,7 @@ function tooLong(place: string, text: string, limit: number): string {
 
 /** Shortens a key or value of the agent for a message. */
 function excerpt(text: string): string {
-  return text.length > EXCERPT_MAX ? `${cut(text, EXCERPT_MAX)}…` : text;
+  return cutWithEllipsis(text, EXCERPT_MAX);
 }
 
 function refuse(message: string): never {

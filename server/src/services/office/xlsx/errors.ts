@@ -1,4 +1,3 @@
-import { cut } from '@norv/shared/text';
 import { cellAddress } from './names.ts';
 
 /** The error for wrong input. The agent gets the message unchanged. */
@@ -27,9 +26,4 @@ export function refuse(message: string): never {
 
 export function refuseCell({ sheet, col, row }: CellPosition, message: string): never {
   refuse(`Blatt „${sheet}“, Zelle ${cellAddress(col, row)}: ${message}`);
-}
-
-/** The first `max` characters of the agent's input for a message, followed by "…" if there are more. */
-export function excerpt(text: string, max: number): string {
-  return text.length > max ? `${cut(text, max)}…` : text;
 }

@@ -1,8 +1,9 @@
 import { sizeText, thousands } from '@norv/shared/format';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { clean } from '../ooxml/text.ts';
 import { type Cell, readCell } from './cell.ts';
-import { excerpt, refuse } from './errors.ts';
+import { refuse } from './errors.ts';
 import { compileFormula } from './formula/index.ts';
 import { COLUMN_FORMATS, type ColumnFormat, SPREADSHEET_LIMITS as LIMITS } from './limits.ts';
 import { fold, XSTRING_ESCAPE } from './names.ts';
@@ -175,7 +176,7 @@ function jsonExcerpt(value: unknown): string {
   // stack.
   let visited = 0;
   const json = JSON.stringify(value, (_, inner) => (visited++ > EXCERPT_MAX ? null : inner));
-  return excerpt(json, EXCERPT_MAX);
+  return cutWithEllipsis(json, EXCERPT_MAX);
 }
 
 function overLimit(count: number, limit: number): string {

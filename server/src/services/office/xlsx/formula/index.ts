@@ -5,9 +5,11 @@
  * The source is prepared while its cell is read. Once all sheet names are known, it is split into tokens (`lexer.ts`)
  * and parsed (`parser.ts`). The file gets the text that is written from the tree (`write.ts`), never the source.
  */
+
 import { thousands } from '@norv/shared/format';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { clean } from '../../ooxml/text.ts';
-import { type CellPosition, excerpt, FormulaError, refuseCell } from '../errors.ts';
+import { type CellPosition, FormulaError, refuseCell } from '../errors.ts';
 import { XSTRING_ESCAPE } from '../names.ts';
 import { tokenize } from './lexer.ts';
 import { Parser } from './parser.ts';
@@ -60,6 +62,9 @@ export function compileFormula(
     cell.text = serialize(cell.ast);
   } catch (error) {
     if (!(error instanceof FormulaError)) throw error;
-    refuseCell(position, `Formel „=${excerpt(cell.source, EXCERPT_MAX)}“ abgelehnt — ${error.message}.`);
+    refuseCell(
+      position,
+      `Formel „=${cutWithEllipsis(cell.source, EXCERPT_MAX)}“ abgelehnt — ${error.message}.`,
+    );
   }
 }

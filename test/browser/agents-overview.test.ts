@@ -5,7 +5,7 @@ import type { Department } from '@norv/shared/records/project';
 import type { Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
-import { ok } from '../daemon/site.ts';
+import { ok } from '../daemon/requests.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { startWithPeople } from '../fakes/people.ts';

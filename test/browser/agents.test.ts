@@ -1,7 +1,6 @@
 /** An agent's profile, judged by the files that it writes and by their history. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { mascotById } from '@norv/shared/mascots/mascots';
@@ -13,10 +12,12 @@ import type { Routine } from '@norv/shared/records/routine';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { expectAnswer, messagesOf, ok } from '../daemon/site.ts';
+import { ok } from '../daemon/requests.ts';
+import { expectAnswer, messagesOf } from '../daemon/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Made {
@@ -25,8 +26,7 @@ interface Made {
 }
 
 async function start() {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-profile-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = scratchFolder('norv-profile-');
   const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
   const { agent, chat } = await ok<Made>(daemon, 'POST', '/api/agents', {
     ...{ name: 'Ada', role: 'Rechnet', description: 'Rechne genau.', level: 'L1' },

@@ -1,10 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
-import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
@@ -31,14 +30,7 @@ test.each(['phone', 'desktop'] as const)(
     await (await fetch(await provider.approve(started.body.url))).text();
     await daemon.api('POST', `${path}/check`);
 
-    const hire = async (name: string) =>
-      (
-        await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
-          name,
-          role: 'Pflegt Tickets',
-        })
-      ).body;
-    const [ben, paula] = [await hire('Ben'), await hire('Paula')];
+    const [ben, paula] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
     const brief = [
       ownToolStep('request_app', {
         service: 'Linear',

@@ -1,17 +1,15 @@
 import { readFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 /** Opens the chat of an agent that must ask before every change. */
 async function openChat() {
-  const scratch = await mkdtemp(join(tmpdir(), 'norv-truth-'));
-  onTestFinished(() => rm(scratch, { recursive: true, force: true }));
+  const scratch = scratchFolder('norv-truth-');
   const sent = join(scratch, 'sent');
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_CONNECTOR_LOG: sent } });
   const values = { name: 'Paula', role: 'Erledigt die Post', level: 'L0' };

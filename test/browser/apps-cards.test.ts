@@ -4,12 +4,11 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { hire } from '../daemon/requests.ts';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { startRegistry } from '../fakes/services/registry.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
@@ -28,14 +27,6 @@ async function start() {
   const env = { ...WITH_COMMAND_LINE, FAKE_HOME: sessions, NORV_MCP_REGISTRY: registry.url };
   const daemon = await startWithPage({ env });
   return { daemon, provider, server, registry };
-}
-
-async function hire(daemon: TestDaemon, name: string): Promise<{ agent: Agent; chat: Chat }> {
-  const { body } = await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
-    name,
-    role: 'Pflegt Notizen',
-  });
-  return body;
 }
 
 /** Clicks a button that opens a popup, and resolves to it. */

@@ -1,7 +1,6 @@
 /** A person connects apps on the tools screen and decides what agents may do with them. */
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
@@ -13,17 +12,12 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
 );
-
-function scratchFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-apps-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
 
 /** Delays the next request to an address until the returned function is called. */
 async function holdNext(page: Page, url: string): Promise<() => void> {
@@ -71,7 +65,7 @@ test('a block from a README becomes a working app, and its key is only in the va
 });
 
 test('a command reaches the daemon word by word, and its secret is not saved in the clear by accident', async () => {
-  const folder = scratchFolder();
+  const folder = scratchFolder('norv-apps-');
   const log = join(folder, 'arguments');
   const npx = join(folder, 'npx');
   writeFileSync(
@@ -126,7 +120,7 @@ test('an agent gets a tool that is released, and loses one that is blocked', asy
     ],
   });
   onTestFinished(() => server.close());
-  const toolLog = join(scratchFolder(), 'tools');
+  const toolLog = join(scratchFolder('norv-apps-'), 'tools');
   writeFileSync(toolLog, '');
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_TOOL_LOG: toolLog } });
   const ask = async <T>(method: string, path: string, body?: unknown) =>

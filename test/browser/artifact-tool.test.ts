@@ -1,17 +1,17 @@
 /** Agents that build pages on the built daemon, which reviews them in a real browser with its sandbox. */
 
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { findChromium } from '../../tools/chromium.mjs';
 import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { ownToolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 
 /** A user id without rights. Chromium can't use its sandbox as root. */
 const UNPRIVILEGED = 65_534;
@@ -21,8 +21,7 @@ const page = (body: string) => `<!doctype html><title>Seite</title><h1>Größen<
 
 /** Starts a daemon with an agent that saves pages, each in a turn of its own, and reads the answers. */
 async function scene(env: Record<string, string>) {
-  const scratch = mkdtempSync(join(tmpdir(), 'norv-pages-'));
-  onTestFinished(() => rmSync(scratch, { recursive: true, force: true, maxRetries: 10 }));
+  const scratch = scratchFolder('norv-pages-');
   const folder = (name: string) => join(scratch, name);
   execFileSync('mkdir', ['home', 'data', 'tmp'].map(folder));
   if (IS_ROOT) {

@@ -1,7 +1,6 @@
 /** Voice calls in the page, against a real daemon whose speech services are stand-ins. */
 
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Effect } from '@norv/shared/records/approval';
@@ -18,6 +17,7 @@ import { startWithPeople } from '../fakes/people.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
 import { ownToolStep, toolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { launch } from './support/launch.ts';
 import {
   type CallTraffic,
@@ -331,7 +331,7 @@ test(
   async () => {
     const expo = await startExpo();
     onTestFinished(() => expo.close());
-    const home = await tempFolder();
+    const home = scratchFolder('norv-call-');
     const house = await openHouse({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
     const { daemon, speech, agent } = house;
     await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L0' });
@@ -444,7 +444,7 @@ test(
   HEARD,
   async () => {
     const house = await openHouse();
-    const file = join(await tempFolder(), 'question.wav');
+    const file = join(scratchFolder('norv-call-'), 'question.wav');
     const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
     // Put silence before the question. Chromium plays the file again and again, and on a busy machine it skips parts,
     // so that a later repetition may be the one that is heard.
@@ -466,12 +466,6 @@ test(
       .waitFor();
   },
 );
-
-async function tempFolder(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'norv-call-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
-  return folder;
-}
 
 /** Runs in the page before its own scripts. */
 function withoutWebGl(): void {

@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
@@ -9,6 +8,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { addRoot } from '../../server/src/services/node/project-folders/index.ts';
 import { TestMachine } from '../daemon/node-process.ts';
+import { hire } from '../daemon/requests.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startGitHost } from '../fakes/services/git-host.ts';
 import { delegateStep } from '../fakes/steps.ts';
@@ -168,10 +168,10 @@ testWithKeys('the owner sets up git, and a branch that was not pushed needs two 
   await page.getByText(/^An: Aufträge laufen/).waitFor();
   await page.keyboard.press('Escape');
 
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Schreibt', level: 'L3' })).body
-      .agent;
-  const [ada] = [await hire('Ada'), await hire('Ben')];
+  const [{ agent: ada }] = [
+    await hire(daemon, 'Ada', { level: 'L3' }),
+    await hire(daemon, 'Ben', { level: 'L3' }),
+  ];
   await node.kill();
   await page.getByText('offline', { exact: true }).waitFor();
   host.push('firma/app', { 'a.txt': 'v2' });

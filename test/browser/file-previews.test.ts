@@ -1,10 +1,9 @@
 import { truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
@@ -32,10 +31,7 @@ const FILES = [...SAME_CONTENT.map((name) => [name, 'Erste Fassung']), ['angebot
 /** A finished task with these result files, and the folder in which they lie. */
 async function withResult() {
   const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Buchhaltung' }))
-      .body;
-  const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+  const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
   const brief = [
     ...FILES.map(([name, content]) => toolStep('Write', { file_path: name, content })),
     ownToolStep('report_result', { title: 'Bericht', content: 'Da.', files: FILES.map(([name]) => name) }),

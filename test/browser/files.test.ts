@@ -1,10 +1,10 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
@@ -68,9 +68,7 @@ test('a slow listing never appears under the next folder', async () => {
 
 test('two tasks with the same title can be told apart on a phone', async () => {
   const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Einkauf' })).body;
-  const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+  const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
   const step = delegateStep(
     'Ben',
     'Preise',

@@ -11,7 +11,8 @@ import type { LiveDataset, LivePushRuleState, LiveTriggerState } from '@norv/sha
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { answered, messagesOf, ok } from '../daemon/site.ts';
+import { ok } from '../daemon/requests.ts';
+import { answered, messagesOf } from '../daemon/site.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { ownToolStep } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';

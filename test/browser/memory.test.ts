@@ -1,10 +1,10 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 test('a half-typed correction stays while agents note facts, and is found afterwards', async () => {
@@ -43,8 +43,7 @@ test('a half-typed correction stays while agents note facts, and is found afterw
 });
 
 test('the dialog for splitting the former memory sends nothing until the entries have loaded', async () => {
-  const dataDir = await mkdtemp(join(tmpdir(), 'norv-split-'));
-  onTestFinished(() => rm(dataDir, { recursive: true, force: true }));
+  const dataDir = scratchFolder('norv-split-');
   await writeFile(join(dataDir, 'MEMORY.md'), '- Wir duzen uns\n- Mein Arzt heißt Weber\n');
   const daemon = await startWithPage({ dataDir });
   const page = await openPage('about:blank');

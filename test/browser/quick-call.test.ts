@@ -1,8 +1,7 @@
 /** The quick call and its settings, against a real daemon. Only the desktop app is played. */
 
 import { spawnSync } from 'node:child_process';
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inflateSync } from 'node:zlib';
 import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
@@ -10,10 +9,12 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { enrolWakeWord } from '../../web/src/call/wake/enrolment.ts';
+import { hire } from '../daemon/requests.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type PlayedDesktop, playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
 import { heardSpeech, spokenInOneGo } from '../fakes/voice.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import {
   type CallTraffic,
   countOpenAudio,
@@ -41,9 +42,9 @@ async function openHouse(): Promise<House> {
   onTestFinished(() => speech.close());
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url } });
   await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
-  const hire = async (name: string, role: string) =>
-    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role })).body.agent;
-  return { daemon, speech, ada: await hire('Ada', 'Rechnet und plant'), ben: await hire('Ben', 'Schreibt') };
+  const { agent: ada } = await hire(daemon, 'Ada', { role: 'Rechnet und plant' });
+  const { agent: ben } = await hire(daemon, 'Ben', { role: 'Schreibt' });
+  return { daemon, speech, ada, ben };
 }
 
 /** Plays the settings that the desktop app stores. Both its windows share them. */
@@ -346,8 +347,7 @@ test(
 );
 
 test('a speech model that cannot be loaded leaves no worker, and replaces the stored one; the panel listens without it', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'norv-model-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = scratchFolder('norv-model-');
   await mkdir(join(folder, 'model'));
   const archive = new Uint8Array(spawnSync('tar', ['-cz', '-C', folder, 'model']).stdout);
 

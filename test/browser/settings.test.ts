@@ -1,17 +1,17 @@
 /** The settings for a person's profile, devices, departments and approvals. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import type { Locator, Page, Request } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { tapWire } from './road/wire.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
@@ -52,8 +52,7 @@ test.runIf(hasPrograms('zbarimg'))(
     const code = dialog.getByRole('img', { name: 'QR-Code zum Koppeln der Norvd-App' });
     await code.waitFor();
 
-    const folder = mkdtempSync(join(tmpdir(), 'norv-qr-'));
-    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const folder = scratchFolder('norv-qr-');
     const picture = join(folder, 'screen.png');
     await page.screenshot({ path: picture });
     const link = execFileSync('zbarimg', ['--quiet', '--raw', picture], { encoding: 'utf8' }).trim();

@@ -1,12 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, SIZES, startWithPage } from './support/page.ts';
 
 const ask = (question: string) =>
@@ -19,13 +16,9 @@ const mail = (to: string) =>
   });
 
 test.each(['phone', 'desktop'] as const)("a task's cards are decided and replaced on a %s", async (size) => {
-  const sessions = await mkdtemp(join(tmpdir(), 'norv-task-cards-'));
-  onTestFinished(() => rm(sessions, { recursive: true, force: true }));
+  const sessions = scratchFolder('norv-task-cards-');
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: sessions } });
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Plant Reisen' }))
-      .body;
-  const [ben, paula] = [await hire('Ben'), await hire('Paula')];
+  const [ben, paula] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
   await daemon.api('PATCH', `/api/agents/${paula.agent.id}`, { connectors: ['Mail'] });
   const brief = [
     ask('Welches Hotel soll ich anfragen?'),

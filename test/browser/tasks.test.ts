@@ -1,33 +1,25 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
+import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
-async function folder(): Promise<string> {
-  const path = await mkdtemp(join(tmpdir(), 'norv-tasks-'));
-  onTestFinished(() => rm(path, { recursive: true, force: true }));
-  return path;
-}
-
 test('a task is followed and steered in its detail, which stays whole after a long chat', async () => {
-  const dataDir = await folder();
-  const home = await folder();
+  const dataDir = scratchFolder('norv-tasks-');
+  const home = scratchFolder('norv-tasks-');
   const hold = join(home, 'hold');
   await writeFile(hold, '');
   const env = { ...WITH_COMMAND_LINE, FAKE_HOME: home };
   const daemon = await startWithPage({ dataDir, env });
   await daemon.api('PUT', '/api/view-settings', { tasks: true });
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Plant Reisen' })).body.agent;
-  const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+  const [{ agent: ada }, { agent: ben }] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
   await daemon.api('PATCH', `/api/agents/${ada.id}`, { connectors: ['Mail'] });
   const { body: round } = await daemon.api<Chat>('POST', '/api/groups', { memberIds: [ada.id, ben.id] });
 
@@ -90,13 +82,11 @@ test('a task is followed and steered in its detail, which stays whole after a lo
 });
 
 test('the text of a refused follow-up returns to the field, in front of what was typed since', async () => {
-  const home = await folder();
+  const home = scratchFolder('norv-tasks-');
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: home } });
-  const hire = async (name: string) =>
-    (await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name, role: 'Plant Reisen' })).body.chat;
-  const [ada] = [await hire('Ada'), await hire('Ben')];
+  const [{ chat }] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
   const order = delegateStep('Ben', 'Warten', '#wait 600000');
-  await daemon.api('POST', `/api/chats/${ada.id}/messages`, { text: order });
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: order });
   const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
   await expect.poll(tasks).toHaveLength(1);
 

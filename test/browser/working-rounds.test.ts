@@ -1,10 +1,10 @@
 /** Rounds that agents propose, and rounds that work alone, on a running daemon. */
 
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 50 };
@@ -13,14 +13,12 @@ async function startWithTeam() {
   const daemon = await startWithPage();
   const ask = async <T>(method: string, path: string, body?: unknown) =>
     (await daemon.api<T>(method, path, body)).body;
-  const hire = (name: string, role: string) =>
-    ask<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role, level: 'L2' });
   return {
     daemon,
     ask,
-    paula: await hire('Paula', 'Plant Umzüge'),
-    emil: await hire('Emil', 'Vergleicht Angebote'),
-    ida: await hire('Ida', 'Rechnet'),
+    paula: await hire(daemon, 'Paula', { role: 'Plant Umzüge', level: 'L2' }),
+    emil: await hire(daemon, 'Emil', { role: 'Vergleicht Angebote', level: 'L2' }),
+    ida: await hire(daemon, 'Ida', { role: 'Rechnet', level: 'L2' }),
     rounds: async () =>
       (await ask<{ chats: Chat[] }>('GET', '/api/state')).chats.filter(({ type }) => type === 'group'),
   };

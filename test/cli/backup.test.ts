@@ -11,16 +11,15 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
-import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { filesIn, writeFiles } from '../../server/src/services/installation/import/testing.ts';
 import { decodeMasterKey } from '../../server/src/services/vault/material.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { hasPrograms } from '../programs.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { type Box, canBox, openBox, until } from './box.ts';
 
 const DATA = '/var/lib/norv';
@@ -289,8 +288,7 @@ describe.runIf(canBox())('backups', () => {
 });
 
 test('an export that is interrupted leaves no half package behind', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'norv-export-'));
-  onTestFinished(() => rm(home, { recursive: true, force: true }));
+  const home = scratchFolder('norv-export-');
   const [dataDir, target] = [join(home, 'data'), join(home, 'target')];
   for (const folder of [dataDir, target]) mkdirSync(folder);
   new Database(join(dataDir, 'norv.db')).exec('CREATE TABLE a (b)').close();

@@ -1,13 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import { beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { CLOSED_HOST, isolatedEnv } from '../daemon/environment.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { type Box, canBox, hasDeploymentPrograms, openBox, until } from './box.ts';
 import { startBoxRelay } from './relay.ts';
 
@@ -160,8 +159,7 @@ describe.runIf(canBox())('this machine as a node', () => {
 });
 
 test('a node of the desktop app ends when the app is killed', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'norv-node-'));
-  onTestFinished(() => rm(home, { recursive: true, force: true }));
+  const home = scratchFolder('norv-node-');
   const pairing = { address: `http://${CLOSED_HOST}`, route: 'direct', token: 'x', name: 'Mac' };
   const env = { ...isolatedEnv(home), NORV_NODE_DIR: home, NORV_NODE_CONFIG: JSON.stringify(pairing) };
   const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');

@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
@@ -7,8 +6,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import { afterEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, describe, expect, test } from 'vitest';
 import { type Caller, stopDaemons } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import {
   DOCKER_BIN,
   docker,
@@ -89,8 +89,7 @@ describe.runIf(hasContainers())('the life cycle of a computer', () => {
   });
 
   test('a killed daemon goes on in the same container, and a container that was stopped starts again', async () => {
-    const dataDir = mkdtempSync(join(tmpdir(), 'norv-test-'));
-    onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+    const dataDir = scratchFolder('norv-test-');
     const first = await startWithComputers({ dataDir, env: IN_CONTAINER });
     const { instance } = first;
     const { agent, chat } = await newAgent(first, 'Ada');
@@ -112,8 +111,7 @@ describe.runIf(hasContainers())('the life cycle of a computer', () => {
   });
 
   test('a message during the idle stop is answered in the container', async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'norv-docker-'));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    const folder = scratchFolder('norv-docker-');
     // This docker command begins a stop only when the file `stopping`, which it creates, is gone again.
     const stopping = join(folder, 'stopping');
     const script = `#!/bin/sh

@@ -3,13 +3,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
 import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { openPage } from '../browser/support/page.ts';
+import { hire } from '../daemon/requests.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
@@ -43,9 +42,7 @@ async function withPaula(more: Record<string, string> = {}, settings: object = {
   const { instance } = daemon;
   const get = async <T>(path: string) => (await daemon.api<T>('GET', path)).body;
   const post = async <T>(path: string, body = {}) => (await daemon.api<T>('POST', path, body)).body;
-  const hire = (name: string) =>
-    post<{ agent: Agent; chat: Chat }>('/api/agents', { name, role: 'Kauft ein' });
-  const [ben, { agent, chat }] = [await hire('Ben'), await hire('Paula')];
+  const [ben, { agent, chat }] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
   await daemon.api('PATCH', `/api/agents/${agent.id}`, settings);
   const computer = (what: string, body = {}) => post(`/api/computer/${agent.id}/${what}`, body);
   const sh = (script: string) => instance.sh(agent.id, script);

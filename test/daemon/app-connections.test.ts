@@ -1,7 +1,6 @@
 /** People make connections on a running daemon, and an agent calls the real servers behind them. */
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
@@ -10,6 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { CATALOG_APPS_DIR } from '../../server/src/services/apps/catalog/index.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
@@ -17,14 +17,8 @@ const EVERYTHING = createRequire(import.meta.url).resolve(
 );
 const PATIENCE = { timeout: 30_000, interval: 30 };
 
-function scratchFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-connections-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
-
 async function startWithAgent() {
-  const scratch = scratchFolder();
+  const scratch = scratchFolder('norv-connections-');
   const toolLog = join(scratch, 'tools');
   writeFileSync(toolLog, '');
   const daemon = await startDaemon({ env: { ...WITH_COMMAND_LINE, FAKE_TOOL_LOG: toolLog } });
@@ -195,7 +189,7 @@ test("a member finds the owner's connection on no route, and cannot change a sha
 });
 
 test('a broken catalogue file stops the start with all of its faults', async () => {
-  const root = scratchFolder();
+  const root = scratchFolder('norv-connections-');
   const file = join(root, 'server/catalog/apps/exa.json');
   cpSync(join(CATALOG_APPS_DIR, 'exa.json'), file);
   const broken = {

@@ -1,18 +1,17 @@
 /** Results of tasks that become pages, on the built daemon. */
 
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Step } from '@norv/shared/records/task';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
 import { delegateStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
+import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const TOO_COMPLEX = '*a '.repeat(10_000) + ' a*'.repeat(10_000);
@@ -77,19 +76,10 @@ test.runIf(process.platform === 'linux')('a conversion ends with the daemon', as
 
 /** A daemon with two agents. One asks the other for reports. */
 async function startScene() {
-  const scratch = mkdtempSync(join(tmpdir(), 'norv-artifacts-'));
-  onTestFinished(() => rmSync(scratch, { recursive: true, force: true }));
+  const scratch = scratchFolder('norv-artifacts-');
   const daemon = await startDaemon({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: join(scratch, 'home') } });
-  const hire = async (name: string) =>
-    (
-      await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
-        name,
-        role: 'Schreibt',
-        level: 'L1',
-      })
-    ).body;
-  const { chat } = await hire('Ben');
-  const { agent } = await hire('Paula');
+  const { chat } = await hire(daemon, 'Ben');
+  const { agent } = await hire(daemon, 'Paula');
   const taskIds = async () =>
     (await daemon.api<{ id: string }[]>('GET', '/api/tasks')).body.map(({ id }) => id);
 

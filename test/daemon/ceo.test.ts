@@ -10,7 +10,8 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { putMessage, testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { answered, expectAnswer, messagesOf, ok, Site, script } from './site.ts';
+import { ok } from './requests.ts';
+import { answered, expectAnswer, messagesOf, Site, script } from './site.ts';
 
 test('a data folder without a CEO gets one that has the old messages and that a member can reach', async () => {
   const site = new Site();

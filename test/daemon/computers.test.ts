@@ -1,12 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { DOCKER_APP } from '../../server/src/base/machine-name.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /**
@@ -14,8 +14,7 @@ import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
  * hangs while `slow` does.
  */
 function dockerStandIn(bridge: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-docker-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = scratchFolder('norv-docker-');
   const script = `#!/bin/sh
     [ -e ${folder}/down ] && exit 1
     while [ -e ${folder}/slow ]; do sleep 0.05; done

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { hasPrograms } from '../programs.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { CLOSED_ADDRESSES } from './environment.ts';
 import { startDaemon } from './start.ts';
 
@@ -30,8 +30,7 @@ test('a test daemon gets its own home folder and no variable outside the allow l
 });
 
 test('a test whose program is missing is skipped with the name of its package, and fails with CI=true', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'norv-skipped-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = scratchFolder('norv-skipped-');
   vi.stubEnv('TEST_SKIPPED', join(folder, 'skipped'));
   expect(hasPrograms('git')).toBe(true);
   expect(() => hasPrograms('unlisted')).toThrow('DEBIAN_PACKAGES');

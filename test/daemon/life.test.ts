@@ -1,11 +1,11 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { networkInterfaces, tmpdir } from 'node:os';
+import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** The settings of a server, on which requests from the same machine also need a token. */
@@ -30,8 +30,7 @@ test('the daemon reports its version, and removes its token and lock when it end
 
 test('a daemon whose port is taken says so, and writes no token', async () => {
   const first = await startDaemon();
-  const dataDir = await mkdtemp(join(tmpdir(), 'norv-test-'));
-  onTestFinished(() => rm(dataDir, { recursive: true }));
+  const dataDir = scratchFolder('norv-test-');
   const second = startDaemon({ dataDir, env: { NORV_PORT: new URL(first.url).port } });
   await expect(second).rejects.toThrow(/\(exit code 1\).*Port ist schon belegt/s);
   expect(readdirSync(dataDir)).not.toContain('cli.token');

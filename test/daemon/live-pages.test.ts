@@ -9,7 +9,8 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { answered, ok, Site, script } from './site.ts';
+import { ok } from './requests.ts';
+import { answered, Site, script } from './site.ts';
 
 /** Creates a data folder with Ada's live page `art_1`, and returns the id of her chat with the owner. */
 function withPage(site: Site, schema: LiveSchema): string {

@@ -11,7 +11,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startExpo } from '../fakes/services/expo.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
-import { answered, type Colleague, expectAnswer, messagesOf, ok, Site, script } from './site.ts';
+import { hire, ok } from './requests.ts';
+import { answered, expectAnswer, messagesOf, Site, script } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const SCHEMA = {
@@ -28,9 +29,6 @@ function saveStep(content: string): string {
   const input = { title: 'Brett', content, kind: 'html', live: true, schema: SCHEMA };
   return ownToolStep('artifact', input);
 }
-
-const hire = (daemon: TestDaemon, name: string) =>
-  ok<Colleague>(daemon, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L1' });
 
 async function start(more: Record<string, string> = {}) {
   const tools = await startToolServer({ tools: [LIST] });

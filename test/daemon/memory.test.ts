@@ -1,25 +1,19 @@
 /** The long-term memory of a running daemon. */
 
-import { appendFileSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { appendFileSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { id } from '../../server/src/db/store/core.ts';
 import { readText } from '../../server/src/db/text-files.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { type Caller, startDaemon } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
-
-function dataFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-memory-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
 
 async function find({ api }: Caller, question: string): Promise<string[]> {
   const { body } = await api<MemoryHit[]>('GET', `/api/memory/search?q=${encodeURIComponent(question)}`);
@@ -37,7 +31,7 @@ async function say({ api }: Caller, chatId: string, text: string): Promise<void>
 }
 
 test('each person finds only memories that they may see, and nobody finds deleted ones', async () => {
-  const dataDir = dataFolder();
+  const dataDir = scratchFolder('norv-memory-');
   const daemon = await startDaemon({ dataDir });
   const { agent } = (
     await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name: 'Ada', role: 'Hilft', level: 'L1' })
@@ -83,7 +77,7 @@ test('each person finds only memories that they may see, and nobody finds delete
 });
 
 test('facts outlive a lost database', async () => {
-  const dataDir = dataFolder();
+  const dataDir = scratchFolder('norv-memory-');
   const daemon = await startDaemon({ dataDir });
   const add = async (text: string) =>
     (await daemon.api<MemoryEntry>('POST', '/api/memory/facts', { text })).body.id;
@@ -112,7 +106,7 @@ test('facts outlive a lost database', async () => {
 });
 
 test('a deleted fact does not come back after a kill', async () => {
-  const dataDir = dataFolder();
+  const dataDir = scratchFolder('norv-memory-');
   const file = join(dataDir, 'memory', 'facts.jsonl');
   const first = await startDaemon({ dataDir });
   const { id: factId } = (
@@ -128,7 +122,7 @@ test('a deleted fact does not come back after a kill', async () => {
 });
 
 test('the archive can be rebuilt while the daemon answers, also across a kill', async () => {
-  const dataDir = dataFolder();
+  const dataDir = scratchFolder('norv-memory-');
   const first = await startDaemon({ dataDir });
   const { agent } = (
     await first.api<{ agent: Agent }>('POST', '/api/agents', { name: 'Ada', role: 'Hilft', level: 'L1' })

@@ -5,7 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
-import { expectAnswer, hire, messagesOf, ok, Site } from './site.ts';
+import { hire, ok } from './requests.ts';
+import { expectAnswer, messagesOf, Site } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 /** The text of a result that its review accepts: the stand-in reads its answer from the end of the prompt. */
@@ -39,7 +40,7 @@ test("after a kill during replanning, a mission is planned again with the person
   const site = new Site();
   const env = { FAKE_LOG: join(site.root, 'starts') };
   const daemon = await site.start({ env });
-  await hire(daemon, 'Ada');
+  await hire(daemon, 'Ada', { level: 'L0' });
   const mission = await begin(daemon, [
     { key: 'a', title: 'Liste', brief: report, agent: 'Ada', checkpoint: true },
   ]);
@@ -74,7 +75,7 @@ test.each([
     const site = new Site();
     const env = { FAKE_LOG: join(site.root, 'starts'), NORV_WAIT_MIN: waitMin };
     const daemon = await site.start({ env });
-    const { chat } = await hire(daemon, 'Ada');
+    const { chat } = await hire(daemon, 'Ada', { level: 'L0' });
     await expectAnswer(daemon, chat.id, 'Teuer', '#tokens 900000 90000');
     const ask = ownToolStep('ask_question', { question: 'Welche Farbe?' });
     const mission = await begin(daemon, [

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { MemoryDocker } from '../../server/src/services/computers/manager/testing.ts';
 import { FakeNode } from '../fakes/node.ts';
 import { delegateStep } from '../fakes/steps.ts';
+import { hire } from './requests.ts';
 import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null, token?: string): FakeNode {
@@ -34,12 +35,8 @@ test("a task for a person's own machine waits for that machine and starts once",
   const invited = await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name: 'Mia' });
   const mia = await daemon.pair(invited.body.code);
 
-  const hire = async (name: string) => {
-    const values = { name, role: 'Hilft im Büro', level: 'L1' };
-    return (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
-  };
-  const { chat } = await hire('Ben');
-  const { agent } = await hire('Ada');
+  const { chat } = await hire(daemon, 'Ben');
+  const { agent } = await hire(daemon, 'Ada');
   expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, { location: 'mac' })).status).toBe(200);
   const brief = '#tool mcp__norv__report_result {"title":"Post","content":"erledigt"}';
   const text = delegateStep('Ada', 'Post', brief);

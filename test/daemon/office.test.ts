@@ -1,10 +1,10 @@
 import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const BUILD = dirname(process.env.TEST_DAEMON ?? '');
@@ -13,8 +13,7 @@ const TOO_COMPLEX = { name: 'Schwer', markdown: '*a '.repeat(10_000) + ' a*'.rep
 
 /** Starts a daemon with an agent that calls tools on request. */
 async function startWithAgent(args?: string[]) {
-  const scratch = mkdtempSync(join(tmpdir(), 'norv-office-'));
-  onTestFinished(() => rmSync(scratch, { recursive: true, force: true }));
+  const scratch = scratchFolder('norv-office-');
   const toolLog = join(scratch, 'tools');
   const daemon = await startDaemon({ args, env: { ...WITH_COMMAND_LINE, FAKE_TOOL_LOG: toolLog } });
   const values = { name: 'Ada', role: 'Schreibt' };

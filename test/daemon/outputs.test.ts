@@ -4,8 +4,6 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { FileListing } from '@norv/shared/records/files';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
@@ -13,6 +11,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
+import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 90_000, interval: 50 };
@@ -49,7 +48,7 @@ test('the same office document gives one card, in two runs of a task and in two 
   expect(await task.fileNames()).toEqual(['Bericht.docx']);
   expect((await task.messages()).filter(({ text, card }) => !text && !card)).toEqual([]);
 
-  const { chat } = await scene.hire('Carla');
+  const { chat } = await hire(scene.daemon(), 'Carla');
   const all = [
     DOCUMENT,
     ownToolStep('create_spreadsheet', { name: 'Zahlen', sheets: [{ rows: [[1, 2]] }] }),
@@ -169,15 +168,11 @@ async function startScene() {
   const taskStarts = () => log<{ cwd: string }>('starts').filter(({ cwd }) => cwd.includes('tsk_')).length;
   const messages = async (chatId: string | null) =>
     (await api<Message[]>('GET', `/api/chats/${chatId}/messages`)).body;
-  const hire = async (name: string) =>
-    (await api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Schreibt', level: 'L1' }))
-      .body;
   const firstTask = async () => (await api<Task[]>('GET', '/api/tasks')).body[0];
 
   return {
     scratch,
     api,
-    hire,
     messages,
     taskStarts,
     daemon: () => daemon,
@@ -194,8 +189,8 @@ async function startScene() {
     },
     /** Resolves once the task's harness runs. An agent with tools creates no task for itself, so it asks a colleague. */
     async startTask(...steps: string[]) {
-      const { chat } = await hire('Ben');
-      const { agent } = await hire('Paula');
+      const { chat } = await hire(daemon, 'Ben');
+      const { agent } = await hire(daemon, 'Paula');
       const order = delegateStep('Paula', 'Post', steps.join('\n'));
       await api('POST', `/api/chats/${chat.id}/messages`, { text: order });
       const { id, chatId } = await vi.waitUntil(firstTask, PATIENCE);

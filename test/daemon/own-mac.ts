@@ -1,18 +1,16 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
-import type { Agent } from '@norv/shared/records/agent';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, vi } from 'vitest';
 import { startHelper } from '../fakes/helper.ts';
 import { delegateStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
+import { hire } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const ON_A_MAC = {
@@ -23,8 +21,7 @@ const ON_A_MAC = {
 
 /** A daemon that runs on its owner's Mac, with a connected helper. */
 export async function startOnMac(env: Record<string, string> = {}) {
-  const scratch = await mkdtemp(join(tmpdir(), 'norv-own-mac-'));
-  onTestFinished(() => rm(scratch, { recursive: true, force: true }));
+  const scratch = scratchFolder('norv-own-mac-');
   const toolLog = join(scratch, 'tools');
   const daemon = await startDaemon({ env: { ...ON_A_MAC, FAKE_TOOL_LOG: toolLog, ...env } });
   const helper = await startHelper(join(daemon.dataDir, 'helper.json'));
@@ -52,12 +49,8 @@ export async function startOnMac(env: Record<string, string> = {}) {
 
 /** Starts a task of the agent Ada with these steps. `computerUse` sets how she may use the computer. */
 export async function startMacTask(daemon: TestDaemon, computerUse: object, ...steps: string[]) {
-  const hire = async (name: string) => {
-    const values = { name, role: 'Hilft im Büro', level: 'L1' };
-    return (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
-  };
-  const { chat } = await hire('Ben');
-  const { agent, chat: taskChat } = await hire('Ada');
+  const { chat } = await hire(daemon, 'Ben');
+  const { agent, chat: taskChat } = await hire(daemon, 'Ada');
   expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, computerUse)).status).toBe(200);
   const socket = await daemon.socket();
   onTestFinished(() => socket.close());

@@ -3,7 +3,6 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails, ProjectFolderList } from '@norv/shared/records/project';
@@ -12,6 +11,7 @@ import { startHelper } from '../fakes/helper.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { TestMachine } from './node-process.ts';
 import { startMacTask } from './own-mac.ts';
+import { hire } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const NOWHERE = 'http://127.0.0.1:4';
@@ -73,13 +73,9 @@ test('a project on the machine is made, mirrored and written back', async () => 
   writeFileSync(join(app, 'plan.txt'), 'zwei');
   await expect.poll(() => read(mirrored, 'plan.txt')).toBe('zwei');
 
-  const hire = async (name: string) => {
-    const agent = { name, role: 'Schreibt', level: 'L3' };
-    return (await daemon.api<{ agent: Agent }>('POST', '/api/agents', agent)).body.agent;
-  };
-  await hire('Ben');
-  const { id: agentId } = await hire('Ada');
-  const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId })).body;
+  await hire(daemon, 'Ben', { level: 'L3' });
+  const { agent } = await hire(daemon, 'Ada', { level: 'L3' });
+  const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: agent.id })).body;
   const file = { file_path: join(mirrored, 'neu.txt'), content: 'von Ben' };
   const brief = `#tool Write ${JSON.stringify(file)}\n#say Fertig`;
   const order = delegateStep('Ben', 'Datei', brief);

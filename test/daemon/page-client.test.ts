@@ -10,6 +10,7 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import type { ClientState } from '../../web/src/client/store.ts';
 import { openFakePage } from '../fakes/daemon/page.ts';
+import { hire } from './requests.ts';
 import { FROM_OUTSIDE, startDaemon, type TestDaemon } from './start.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'norv-page-client-'));
@@ -25,10 +26,8 @@ let ben: { agent: Agent; chat: Chat };
 
 beforeAll(async () => {
   daemon = await startDaemon({ dataDir });
-  const hire = async (name: string) =>
-    (await daemon.api<typeof ada>('POST', '/api/agents', { name, role: 'Rechnet' })).body;
-  ada = await hire('Ada');
-  ben = await hire('Ben');
+  ada = await hire(daemon, 'Ada');
+  ben = await hire(daemon, 'Ben');
   page = openFakePage(daemon.url);
   client = {
     ...(await import('../../web/src/client/store.ts')),

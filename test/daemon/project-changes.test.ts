@@ -1,7 +1,6 @@
 /** Projects that people and agents make, move and merge on a running daemon. */
 
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -9,15 +8,16 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
-import { answered, expectAnswer, hire, invite, messagesOf, ok, Site, script } from './site.ts';
+import { scratchFolder } from '../scratch-folder.ts';
+import { hire, ok } from './requests.ts';
+import { answered, expectAnswer, invite, messagesOf, Site, script } from './site.ts';
 
 test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
   const site = new Site();
-  const home = mkdtempSync(join(tmpdir(), 'norv-own-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const home = scratchFolder('norv-own-');
   const macFolder = join(home, 'app');
   mkdirSync(macFolder);
   writeFileSync(join(macFolder, 'main.c'), 'int main;');
@@ -25,7 +25,7 @@ test("a person's repository becomes a project only for the owner, and comes back
   git(macFolder, 'add', '.');
   git(macFolder, 'commit', '-qm', 'first');
   const daemon = await site.start();
-  const { agent } = await hire(daemon, 'Ada');
+  const { agent } = await hire(daemon, 'Ada', { level: 'L0' });
   const mia = (await invite(daemon, 'Mia')).at(daemon);
   expect((await mia.api('POST', '/api/projects', { macFolder })).status).toBe(403);
   expect((await mia.api('POST', '/api/projects/check-folder', { path: macFolder })).status).toBe(403);

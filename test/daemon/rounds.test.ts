@@ -1,28 +1,24 @@
 /** Rounds of people and agents on a running daemon. */
 
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { scratchFolder } from '../scratch-folder.ts';
+import { hire } from './requests.ts';
 import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
 
 async function startWithRound() {
-  const scratch = mkdtempSync(join(tmpdir(), 'norv-rounds-'));
-  onTestFinished(() => rmSync(scratch, { recursive: true, force: true, maxRetries: 5 }));
+  const scratch = scratchFolder('norv-rounds-');
   const toolLog = join(scratch, 'tools');
   const env = { ...WITH_COMMAND_LINE, FAKE_HOME: join(scratch, 'sessions'), FAKE_TOOL_LOG: toolLog };
   const daemon = await startDaemon({ env, dataDir: join(scratch, 'data') });
-  const hire = async (name: string) =>
-    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Hilft', level: 'L1' })).body
-      .agent;
-  const [paula, emil] = [await hire('Paula'), await hire('Emil')];
+  const [{ agent: paula }, { agent: emil }] = [await hire(daemon, 'Paula'), await hire(daemon, 'Emil')];
   return {
     daemon,
     env,

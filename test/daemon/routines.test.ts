@@ -10,7 +10,8 @@ import type { Routine, RoutineEvent, RoutineKind } from '@norv/shared/records/ro
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
-import { expectAnswer, hire, invite, messagesOf, ok, Site, WEDNESDAY_NOON } from './site.ts';
+import { hire, ok } from './requests.ts';
+import { expectAnswer, invite, messagesOf, Site, WEDNESDAY_NOON } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const PROPOSE = 'mcp__norv__propose_routine';
@@ -44,7 +45,7 @@ test('a proposal becomes one routine as the person changed it, and the agent kno
   const { options, set } = site.clock(new Date(WEDNESDAY_NOON));
   const FAKE_LOG = join(site.root, 'starts');
   const daemon = await site.start({ env: { ...options.env, FAKE_LOG } });
-  const { chat } = await hire(daemon, 'Ada');
+  const { chat } = await hire(daemon, 'Ada', { level: 'L0' });
   const proposal = await propose(daemon, chat.id, 'Wasser', {
     ...{ kind: 'message', text: 'Trink etwas', schedule: 'täglich 14:00' },
   });
@@ -83,7 +84,7 @@ describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {
     const log = join(site.root, 'starts');
     const env = { FAKE_LOG: log, FAKE_TOOL_LOG: join(site.root, 'tools') };
     const daemon = await site.start({ env });
-    const ada = await hire(daemon, 'Ada');
+    const ada = await hire(daemon, 'Ada', { level: 'L0' });
     const id = await setUp(daemon, ada.chat.id, 'Bestellungen', { kind, text, trigger: 'webhook' });
     const address = async () =>
       new URL((await ok<{ url: string }>(daemon, 'GET', `/api/routines/${id}/webhook`)).url).pathname;
@@ -153,7 +154,7 @@ test('calls wait while a round waits for a person, and are then worked off in or
   const site = new Site();
   const log = join(site.root, 'starts');
   const daemon = await site.start({ env: { FAKE_LOG: log } });
-  const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+  const [ada, ben] = [await hire(daemon, 'Ada', { level: 'L0' }), await hire(daemon, 'Ben', { level: 'L0' })];
   const mia = await invite(daemon, 'Mia');
   const [{ id: miaId } = { id: '' }] = (
     await ok<{ users: { id: string; name: string }[] }>(daemon, 'GET', '/api/state')

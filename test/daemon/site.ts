@@ -4,14 +4,14 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
+import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
+import { type Colleague, ok } from './requests.ts';
 import {
   type Caller,
   callerAt,
@@ -25,12 +25,6 @@ import {
 
 /** A start time for `Site.clock`. From here, a jump of some hours never reaches the CEO's weekly check on Monday. */
 export const WEDNESDAY_NOON = Date.parse('2031-01-22T12:00:00+01:00');
-
-export interface Colleague {
-  agent: Agent;
-  /** The owner's chat with the agent. */
-  chat: Chat;
-}
 
 /** One installation, which is removed after the running test. */
 export class Site {
@@ -144,17 +138,6 @@ export class Site {
       .map((folder) => join(folder, '.git'))
       .filter((path) => existsSync(path));
   }
-}
-
-/** Sends a request, expects status 200, and returns the body. */
-export async function ok<T>(caller: Caller, method: string, path: string, body?: unknown): Promise<T> {
-  const answer = await caller.api<T>(method, path, body);
-  expect(answer, `${method} ${path}`).toMatchObject({ status: 200 });
-  return answer.body;
-}
-
-export function hire(owner: Caller, name: string): Promise<Colleague> {
-  return ok(owner, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L0' });
 }
 
 /**

@@ -2,12 +2,11 @@
 
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
 import { delegateStep } from '../fakes/steps.ts';
+import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 interface Detail {
@@ -31,10 +30,8 @@ test('a skill is changed and restored, and a task loads the version to which its
   const { current } = await ask<Detail>('GET', `/api/skills/${id}`);
   expect([current.revision, current.files[0]?.content]).toEqual([4, text('Eins')]);
 
-  const hire = (name: string) =>
-    ask<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Schreibt', level: 'L1' });
-  const { agent } = await hire('Paula');
-  const { chat } = await hire('Ben');
+  const { agent } = await hire(daemon, 'Paula');
+  const { chat } = await hire(daemon, 'Ben');
   await ask('PUT', `/api/agents/${agent.id}/skills/${id}`, { active: true, versionId: versions[1]?.id });
   const order = delegateStep('Paula', 'Post', '#say Fertig');
   await ask('POST', `/api/chats/${chat.id}/messages`, { text: order });

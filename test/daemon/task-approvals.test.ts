@@ -1,8 +1,6 @@
 /** Approvals and a person's words in whole tasks, on a running daemon. */
 
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isCertainlyRunning, type ProcessIdentity } from '@norv/server/base/processes/identity';
 import type { TaskDetails } from '@norv/shared/api/tasks';
@@ -12,8 +10,9 @@ import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
@@ -198,7 +197,7 @@ async function mockMailTask(daemon: TestDaemon) {
 
 /** A daemon whose tasks are played by the stand-in for the Claude command line. */
 async function withStandIn(more: Record<string, string> = {}) {
-  const scratch = await scratchFolder();
+  const scratch = scratchFolder('norv-task-approvals-');
   const env = {
     ...WITH_COMMAND_LINE,
     FAKE_HOME: join(scratch, 'sessions'),
@@ -207,7 +206,7 @@ async function withStandIn(more: Record<string, string> = {}) {
     FAKE_CONNECTOR_LOG: join(scratch, 'sent'),
     ...more,
   };
-  const daemon = await startDaemon({ env, dataDir: await scratchFolder() });
+  const daemon = await startDaemon({ env, dataDir: scratchFolder('norv-task-approvals-') });
   const log = <T>(file: string): T[] => {
     const lines = existsSync(join(scratch, file))
       ? readFileSync(join(scratch, file), 'utf8').split('\n')
@@ -243,10 +242,4 @@ async function withStandIn(more: Record<string, string> = {}) {
       return onlyTask(daemon);
     },
   };
-}
-
-async function scratchFolder(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'norv-task-approvals-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
 }

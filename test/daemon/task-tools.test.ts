@@ -5,12 +5,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
-import type { Agent } from '@norv/shared/records/agent';
 import type { CardType } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { hire } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 let daemon: TestDaemon;
@@ -91,8 +90,8 @@ test('after a pause, a harness that ignores the interrupt can call no tool', asy
 
 /** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
 async function startTask(...steps: string[]) {
-  const { chat } = await hire();
-  const { agent: worker } = await hire();
+  const { chat } = await hire(daemon, `Ada ${++agents}`);
+  const { agent: worker } = await hire(daemon, `Ada ${++agents}`);
   const socket = await daemon.socket();
   onTestFinished(() => socket.close());
   const order = delegateStep(worker.name, 'Hotels', steps.join('\n'));
@@ -112,11 +111,6 @@ async function startTask(...steps: string[]) {
     return event.message;
   };
   return { task: await status('running'), worker, socket, status, card };
-}
-
-async function hire(): Promise<{ agent: Agent; chat: Chat }> {
-  const values = { name: `Ada ${++agents}`, role: 'Plant Reisen', level: 'L1' };
-  return (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
 }
 
 function answersOf(tool: string): string[] {

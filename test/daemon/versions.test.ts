@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
-import { hire, ok } from './site.ts';
+import { hire, ok } from './requests.ts';
 import { startDaemon } from './start.ts';
 
 test('a data folder that people also work in by hand loses nothing', async () => {
   const daemon = await startDaemon();
   const path = (...names: string[]) => join(daemon.dataDir, ...names);
-  await hire(daemon, 'Ada');
-  const { agent } = await hire(daemon, 'Ben');
+  await hire(daemon, 'Ada', { level: 'L0' });
+  const { agent } = await hire(daemon, 'Ben', { level: 'L0' });
   const ben = `/api/agents/${agent.id}`;
   mkdirSync(path('agents/ada/skills/mail'), { recursive: true });
   execFileSync('git', ['init', '-q', path('agents/ada/skills/mail')]);
@@ -34,7 +34,7 @@ test('a data folder that people also work in by hand loses nothing', async () =>
 
   cpSync(path('agents/ben'), path('agents/ben-kopie'), { recursive: true });
   await ok(daemon, 'DELETE', ben);
-  await hire(daemon, 'Cleo');
+  await hire(daemon, 'Cleo', { level: 'L0' });
   const { agents } = await ok<AppState>(daemon, 'GET', '/api/state');
   expect(agents.map(({ name }) => name).sort()).toEqual(['Ada', 'CEO', 'Cleo']);
 });

@@ -5,7 +5,6 @@ import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -16,12 +15,13 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
-import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { startWithPage } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { newComputer } from './computer.ts';
 import { startServerBehindCaddy } from './hidden-server.ts';
 import { KEY_STORE, type PlayedApp, stopBrowser } from './platform.ts';
@@ -146,8 +146,7 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   await done.getByRole('button', { name: 'Weiter zum Start' }).click();
   await page.getByRole('heading', { name: /Willkommen|Wo läuft/ }).waitFor();
 
-  const restored = mkdtempSync(join(tmpdir(), 'norv-restored-'));
-  onTestFinished(() => rmSync(restored, { recursive: true, force: true }));
+  const restored = scratchFolder('norv-restored-');
   const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
   const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: restored, NORV_PORT: '4' };
   execFileSync(process.execPath, [tool, 'import', join(archiveDir, archive)], { env });

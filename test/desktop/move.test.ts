@@ -1,9 +1,8 @@
 /** The desktop app's side of a data move, with a real server. */
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { truncateSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pair } from '@norv/nostr/invitation';
 import { VERSION } from '@norv/shared/version';
@@ -26,12 +25,12 @@ import {
   packageWith,
 } from '../../server/src/services/installation/import/testing.ts';
 import { startDaemon } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 
 const SERVER = { NORV_MODE: 'server', NORV_SETUP_CODE: 'K7Q0-ZM4A-9XSB' };
 
 function newFile(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-move-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = scratchFolder('norv-move-');
   return join(folder, 'package.tar.gz');
 }
 

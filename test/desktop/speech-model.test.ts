@@ -1,23 +1,14 @@
 /** The speech model is fetched, checked and repacked with the archiver that Macs and PCs have. */
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ensureModel, modelBytes } from '../../desktop/src/quick-call/model.ts';
 import { hasPrograms } from '../programs.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 
 /** Starts a server with a tiny archive that has the structure of a speech model. */
 async function startPublisher(folder: string) {
@@ -42,8 +33,7 @@ async function startPublisher(folder: string) {
 }
 
 test.runIf(hasPrograms('bsdtar'))('a model is repacked once, and refused with a wrong checksum', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-model-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = scratchFolder('norv-model-');
   mkdirSync(join(folder, 'bin'));
   symlinkSync(execFileSync('which', ['bsdtar'], { encoding: 'utf8' }).trim(), join(folder, 'bin/tar'));
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env.PATH}`);

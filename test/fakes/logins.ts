@@ -1,9 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { onTestFinished } from 'vitest';
 import type { RuntimeProcess } from '../../server/src/runtime/adapter.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { FakeComputers, localContainer } from './computers.ts';
 
 const CLI = fileURLToPath(new URL('./device-login.mjs', import.meta.url));
@@ -26,8 +25,7 @@ export const SIGNED_IN = [
 
 /** Computers whose one-time containers hold the command lines of Codex and Grok, and share their logins. */
 export function containersWithClis() {
-  const home = mkdtempSync(join(tmpdir(), 'norv-logins-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const home = scratchFolder('norv-logins-');
   const bin = join(home, 'bin');
   mkdirSync(bin);
   for (const name of ['codex', 'grok']) symlinkSync(CLI, join(bin, name));

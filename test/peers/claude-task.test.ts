@@ -1,10 +1,7 @@
-/** A whole task against the real Claude command line and a scripted model. */
-
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, test } from 'vitest';
+import { hire } from '../daemon/requests.ts';
 import type { ModelReply } from '../fakes/services/model.ts';
 import { hasSandbox, startSandbox } from './sandbox.ts';
 
@@ -14,10 +11,8 @@ describe.runIf(hasSandbox())('the real Claude command line in a task', () => {
   test('gets the tools and the answer to its question, and delivers a file', async () => {
     const sandbox = await startSandbox();
     const daemon = await sandbox.startDaemon();
-    const hire = async (name: string) =>
-      (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Hilft' })).body;
-    const asker = await hire('Ada');
-    const worker = await hire('Ben');
+    const asker = await hire(daemon, 'Ada');
+    const worker = await hire(daemon, 'Ben');
 
     // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
     const order = { agent: 'Ben', title: 'Hotels', brief: 'Drei Hotels', then: 'Ich sage Bescheid.' };

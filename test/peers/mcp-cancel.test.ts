@@ -1,6 +1,4 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
@@ -9,10 +7,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 
 test('a card expires when the official MCP client cancels the call that waits on it', async () => {
-  const scratch = await mkdtemp(join(tmpdir(), 'norv-cancel-'));
-  onTestFinished(() => rm(scratch, { recursive: true, force: true }));
+  const scratch = scratchFolder('norv-cancel-');
   const log = join(scratch, 'starts');
   writeFileSync(log, '');
   const daemon = await startDaemon({ env: { ...WITH_COMMAND_LINE, FAKE_LOG: log } });

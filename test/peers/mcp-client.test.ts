@@ -1,14 +1,14 @@
 /** The daemon's MCP client against the protocol's official example servers. */
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { type AddressInfo, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type ClientTarget, McpClient } from '../../server/src/services/apps/client/index.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 
 const require = createRequire(import.meta.url);
 const EVERYTHING = require.resolve('@modelcontextprotocol/server-everything/dist/index.js');
@@ -23,12 +23,6 @@ function connect(target: ClientTarget): McpClient {
 
 function nodeTarget(args: string[], env: Record<string, string> = {}): ClientTarget {
   return { transport: 'stdio', command: process.execPath, args, env };
-}
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-mcp-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
 }
 
 async function freePort(): Promise<number> {
@@ -123,7 +117,7 @@ describe.each(['stdio', 'http'])('server-everything over %s', (transport) => {
 });
 
 it('lists and calls server-filesystem', async () => {
-  const folder = temporaryFolder();
+  const folder = scratchFolder('norv-mcp-');
   const client = connect(nodeTarget([FILESYSTEM, folder]));
   const path = join(folder, 'Grüße.txt');
   const write = (await client.tools()).find(({ name }) => name === 'write_file');
@@ -143,7 +137,7 @@ it("gives a local server its own variables and only a few of the daemon's", asyn
 });
 
 it('fails the call of a local server that is killed, and starts it again for the next', async () => {
-  const server = writeLingeringServer(temporaryFolder());
+  const server = writeLingeringServer(scratchFolder('norv-mcp-'));
   const client = connect(nodeTarget([server.script]));
   const call = client.invoke(...LONG_CALL);
   await callText(client, 'echo', { message: 'a' });
@@ -153,7 +147,7 @@ it('fails the call of a local server that is killed, and starts it again for the
 });
 
 it('leaves no process of a server that was started through npx', async () => {
-  const folder = temporaryFolder();
+  const folder = scratchFolder('norv-mcp-');
   const server = writeLingeringServer(folder);
   const env = { HOME: folder, npm_config_cache: join(folder, 'cache'), npm_config_update_notifier: 'false' };
   const client = connect({

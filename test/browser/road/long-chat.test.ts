@@ -1,9 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { expect, onTestFinished } from 'vitest';
+import { expect } from 'vitest';
 import { RECITING, writeLongChat } from '../../fakes/long-chat.ts';
+import { scratchFolder } from '../../scratch-folder.ts';
 import { road } from './road.ts';
 import { rideUpTo } from './scrolling.ts';
 import type { Walker } from './walker.ts';
@@ -17,8 +15,7 @@ const MOST_DRAWN = 200;
 const SENTENCE = 'Während du noch schreibst, tippe ich weiter: Größe, Maße & Preise für 12 Fenster, bitte!';
 
 road('a long chat', 'tablet-dark-touch', async (road) => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'norv-test-'));
-  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const dataDir = scratchFolder('norv-test-');
   const { chatId, messageIds, askForEndlessAnswer } = writeLongChat(dataDir);
   const idAt = (index: number) => messageIds.at(index) ?? '';
   await road.start({ dataDir, env: RECITING });

@@ -1,12 +1,10 @@
 import { describe, expect, test } from 'vitest';
+import { type Colleague, hire, ok } from '../requests.ts';
 import {
   answered,
-  type Colleague,
   expectAnswer,
   expectVersionedEdit,
-  hire,
   messagesOf,
-  ok,
   promiseStep,
   Site,
   script,
@@ -24,7 +22,7 @@ describe('a clock that jumps', () => {
     const site = new Site();
     const clock = site.clock(at(20, '09:00'));
     const daemon = await site.start(clock.options);
-    const ada = await hire(daemon, 'Ada');
+    const ada = await hire(daemon, 'Ada', { level: 'L0' });
     const [jumped, saved] = [site.gate('gesprungen'), site.gate('gesichert')];
     const wish = script('Erzähl', '#say Anfang', jumped.step, '#say Mitte', saved.step, '#say Ende');
     await ok(daemon, 'POST', `/api/chats/${ada.chat.id}/messages`, wish);
@@ -54,7 +52,7 @@ describe('a clock that jumps', () => {
     const daemon = await site.start(clock.options);
     const fixed = await withHeartbeat(daemon, 'Ada', 'täglich 08:00, 09:00');
     const hourly = await withHeartbeat(daemon, 'Ben', 'alle 4h');
-    const { chat } = await hire(daemon, 'Cleo');
+    const { chat } = await hire(daemon, 'Cleo', { level: 'L0' });
     const turnsOf = ({ agent }: Colleague) =>
       site.column(
         "SELECT id FROM audit WHERE action LIKE 'heartbeat%' AND action <> 'heartbeat.run' AND object = ?",
@@ -89,7 +87,7 @@ describe('a clock that jumps', () => {
 });
 
 async function withHeartbeat(daemon: TestDaemon, name: string, heartbeat: string): Promise<Colleague> {
-  const colleague = await hire(daemon, name);
+  const colleague = await hire(daemon, name, { level: 'L0' });
   await ok(daemon, 'PATCH', `/api/agents/${colleague.agent.id}`, { heartbeat });
   return colleague;
 }

@@ -8,16 +8,14 @@ import type { Message } from '@norv/shared/records/message';
 import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../../fakes/steps.ts';
+import { type Colleague, hire, ok } from '../requests.ts';
 import {
   answered,
-  type Colleague,
   expectAnswer,
   expectVersionedEdit,
-  hire,
   invite,
   isAnswer,
   messagesOf,
-  ok,
   promiseStep,
   Site,
   script,
@@ -71,9 +69,9 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     let daemon = await start();
     const services = await openServices(site, daemon, sentLog);
     const [ada, ben, edited] = [
-      await hire(daemon, 'Ada'),
-      await hire(daemon, 'Ben'),
-      await hire(daemon, 'Cleo'),
+      await hire(daemon, 'Ada', { level: 'L0' }),
+      await hire(daemon, 'Ben', { level: 'L0' }),
+      await hire(daemon, 'Cleo', { level: 'L0' }),
     ];
     const member = await invite(daemon, 'Mia');
     const seats: Seat[] = [
@@ -171,7 +169,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       const site = new Site();
       await killWhileStarting(site, moments);
       const daemon = await site.start();
-      await expectVersionedEdit(daemon, await hire(daemon, 'Ada'), 'Rechnet');
+      await expectVersionedEdit(daemon, await hire(daemon, 'Ada', { level: 'L0' }), 'Rechnet');
       site.expectUndamaged();
       await stopDaemons();
     }
@@ -184,7 +182,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
   ])('of git %s does not keep later changes from being versioned', async (_, locks, anew) => {
     const site = new Site();
     const first = await site.start();
-    const ada = await hire(first, 'Ada');
+    const ada = await hire(first, 'Ada', { level: 'L0' });
     await first.kill('SIGKILL');
     const gitDir = join(site.dataDir, '.git');
     if (anew) rmSync(gitDir, { recursive: true });
@@ -197,14 +195,14 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
   test('of one daemon leaves the run folders of another one alone', async () => {
     const [site, other] = [new Site(), new Site()];
     const neighbour = await other.start({ env: { TMPDIR: site.temporary } });
-    const { chat } = await hire(neighbour, 'Ada');
+    const { chat } = await hire(neighbour, 'Ada', { level: 'L0' });
     const gate = other.gate('weiter');
     await ok(neighbour, 'POST', `/api/chats/${chat.id}/messages`, script('Warte', gate.step, '#say Fertig'));
     await expect.poll(() => readdirSync(site.temporary)).toHaveLength(1);
     const theirs = readdirSync(site.temporary);
 
     const first = await site.start();
-    await expectAnswer(first, (await hire(first, 'Ben')).chat.id, 'Hallo');
+    await expectAnswer(first, (await hire(first, 'Ben', { level: 'L0' })).chat.id, 'Hallo');
     expect(readdirSync(site.temporary)).toHaveLength(2);
     await first.kill('SIGKILL');
     await site.start();
@@ -291,7 +289,7 @@ async function taskTeam() {
   const sentLog = join(site.root, 'sent');
   const startDaemon = () => site.start({ through: OWN_GROUP, env: { FAKE_CONNECTOR_LOG: sentLog } });
   let daemon = await startDaemon();
-  const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+  const [ada, ben] = [await hire(daemon, 'Ada', { level: 'L0' }), await hire(daemon, 'Ben', { level: 'L0' })];
   await ok(daemon, 'PATCH', `/api/agents/${ada.agent.id}`, { level: 'L1' });
   await ok(daemon, 'PATCH', `/api/agents/${ben.agent.id}`, { connectors: ['Mail'] });
   return {

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Mission, MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
-import { expectAnswer, hire, ok, Site } from '../site.ts';
+import { hire, ok } from '../requests.ts';
+import { expectAnswer, Site } from '../site.ts';
 import { dice, LONG_RUN } from './scale.ts';
 
 const KILLS = LONG_RUN ? 40 : 4;
@@ -20,8 +21,8 @@ test(`missions survive ${KILLS} stops and kills, with one task for each step`, {
   const site = new Site();
   const moments = dice();
   const planner = await site.start();
-  await hire(planner, 'Ada');
-  await hire(planner, 'Ben');
+  await hire(planner, 'Ada', { level: 'L0' });
+  await hire(planner, 'Ben', { level: 'L0' });
   for (let at = 0; at < KILLS; at++) {
     const steps = [
       step(`a${at}`, 'Ada'),

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../../fakes/steps.ts';
-import { expectAnswer, hire, messagesOf, ok, Site, WEDNESDAY_NOON } from '../site.ts';
+import { hire, ok } from '../requests.ts';
+import { expectAnswer, messagesOf, Site, WEDNESDAY_NOON } from '../site.ts';
 import { dice, LONG_RUN } from './scale.ts';
 
 const KILLS = LONG_RUN ? 20 : 3;
@@ -15,7 +16,7 @@ test(`a message routine posts each time once, although ${KILLS} kills fall into 
   const { between } = dice();
   const clock = site.clock(new Date(WEDNESDAY_NOON));
   let daemon = await site.start(clock.options);
-  const { chat } = await hire(daemon, 'Ada');
+  const { chat } = await hire(daemon, 'Ada', { level: 'L0' });
   const proposal = { title: 'Ping', kind: 'message', text: 'Ping', schedule: 'jede Minute' };
   await expectAnswer(daemon, chat.id, 'Gern', ownToolStep('propose_routine', proposal));
   const card = (await messagesOf(daemon, chat.id)).find((message) => message.card?.type === 'routine');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { answered, expectAnswer, hire, ok, Site, script, WEDNESDAY_NOON } from '../site.ts';
+import { hire, ok } from '../requests.ts';
+import { answered, expectAnswer, Site, script, WEDNESDAY_NOON } from '../site.ts';
 
 const REFUSED = /\(exit code 1\).*\[norvd\] Für (diesen Datenordner läuft schon|den .* startet gerade) ein/s;
 
@@ -9,7 +10,7 @@ test.runIf(process.platform === 'linux')(
     const site = new Site();
     const clock = site.clock(new Date(WEDNESDAY_NOON));
     const first = await site.start(clock.options);
-    const { chat } = await hire(first, 'Ada');
+    const { chat } = await hire(first, 'Ada', { level: 'L0' });
     const gate = site.gate('weiter');
     await ok(
       first,
@@ -35,7 +36,7 @@ test.runIf(process.platform === 'linux')(
 test('when several daemons start at once after a kill, exactly one keeps running', async () => {
   const site = new Site();
   const first = await site.start();
-  const { chat } = await hire(first, 'Ada');
+  const { chat } = await hire(first, 'Ada', { level: 'L0' });
   await first.kill('SIGKILL');
 
   const starts = await Promise.all([1, 2, 3].map(() => site.start().catch(String)));

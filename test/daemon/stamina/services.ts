@@ -14,7 +14,8 @@ import type { MissionView } from '@norv/shared/records/mission';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { expect } from 'vitest';
 import { ownToolStep, toolStep } from '../../fakes/steps.ts';
-import { expectAnswer, hire, isAnswer, messagesOf, ok, type Site, script } from '../site.ts';
+import { hire, ok } from '../requests.ts';
+import { expectAnswer, isAnswer, messagesOf, type Site, script } from '../site.ts';
 import type { TestDaemon } from '../start.ts';
 
 const PATIENCE_MS = 60_000;
@@ -83,7 +84,9 @@ export function halt(site: Site): () => void {
 /** Hires the agents and sets up one of each: a round, routines, a live page with a webhook, and a project. */
 export async function openServices(site: Site, daemon: TestDaemon, sentLog: string): Promise<Service[]> {
   const names = ['Tina', 'Theo', 'Pia', 'Rosa', 'Paul'] as const;
-  const [tina, theo, pia, rosa, paul] = await Promise.all(names.map((name) => hire(daemon, name)));
+  const [tina, theo, pia, rosa, paul] = await Promise.all(
+    names.map((name) => hire(daemon, name, { level: 'L0' })),
+  );
   if (!tina || !theo || !pia || !rosa || !paul) throw new Error('unreachable');
   // An observer may not order anything.
   await ok(daemon, 'PATCH', `/api/agents/${tina.agent.id}`, { level: 'L1' });

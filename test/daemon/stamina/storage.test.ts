@@ -7,14 +7,13 @@ import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
 import Database from 'better-sqlite3';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import { hire, ok } from '../requests.ts';
 import {
   answered,
   expectAnswer,
   expectVersionedEdit,
-  hire,
   invite,
   messagesOf,
-  ok,
   promiseStep,
   Site,
   script,
@@ -71,7 +70,7 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
   ])('$fault refuses new requests but keeps running answers', async ({ begin, status, reason }) => {
     const site = new Site();
     const first = await site.start();
-    const [ada, ben] = [await hire(first, 'Ada'), await hire(first, 'Ben')];
+    const [ada, ben] = [await hire(first, 'Ada', { level: 'L0' }), await hire(first, 'Ben', { level: 'L0' })];
     const member = await invite(first, 'Mia');
     // Restart, so that the daemon has not yet noted when the member's phone was last seen.
     await first.kill();
@@ -186,7 +185,7 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
     const site = new Site();
     const clock = site.clock(new Date(WEDNESDAY_NOON));
     const daemon = await site.start(clock.options);
-    const { agent, chat } = await hire(daemon, 'Ada');
+    const { agent, chat } = await hire(daemon, 'Ada', { level: 'L0' });
     const due = new Date(WEDNESDAY_NOON + 3_600_000);
     await expectAnswer(daemon, chat.id, 'Versprochen', promiseStep('Ich erinnere dich', due));
     await site.expectAtRest();
@@ -214,7 +213,7 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
     const site = new Site();
     const log = join(site.root, 'norvd.log');
     const daemon = await site.start({ through: ['sh', '-c', 'exec "$@" >>"$0" 2>&1', log] });
-    const { agent, chat } = await hire(daemon, 'Ada');
+    const { agent, chat } = await hire(daemon, 'Ada', { level: 'L0' });
 
     const end = fillDisk(site, daemon);
     for (const role of ['Eins', 'Zwei', 'Drei']) {
@@ -230,7 +229,10 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
   test('a read-only folder refuses files, while the open database goes on', async () => {
     const site = new Site();
     const daemon = await site.start({ through: BOUND_BY_MODES });
-    const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+    const [ada, ben] = [
+      await hire(daemon, 'Ada', { level: 'L0' }),
+      await hire(daemon, 'Ben', { level: 'L0' }),
+    ];
     const gate = site.gate('weiter');
     const wish = script('Erzähl', '#say Anfang', gate.step, '#say Ende');
     await ok(daemon, 'POST', `/api/chats/${ada.chat.id}/messages`, wish);
@@ -295,7 +297,7 @@ describe.runIf(process.platform === 'linux')('while the daemon starts', () => {
   ])('$fault ends the daemon, and the next start finds everything', async ({ through, begin, reason }) => {
     const site = new Site();
     const first = await site.start();
-    const ada = await hire(first, 'Ada');
+    const ada = await hire(first, 'Ada', { level: 'L0' });
     await expectAnswer(first, ada.chat.id, 'Vorher');
     await first.kill();
 
@@ -321,7 +323,7 @@ describe.runIf(process.platform === 'linux')('while the daemon starts', () => {
   test('the daemon waits for a locked database', async () => {
     const site = new Site();
     const first = await site.start();
-    const ada = await hire(first, 'Ada');
+    const ada = await hire(first, 'Ada', { level: 'L0' });
     await first.kill();
 
     const end = lockDatabase(site);

@@ -2,8 +2,7 @@
 
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -17,6 +16,7 @@ import { openDb } from '../../../../server/src/db/open.ts';
 import { Store } from '../../../../server/src/db/store/index.ts';
 import { signer } from '../../../../server/src/http/testing.ts';
 import { createSkillRepositories, skillMd } from '../../../fakes/services/skill-repositories.ts';
+import { scratchFolder } from '../../../scratch-folder.ts';
 import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
 import { plant } from './records.ts';
 
@@ -249,8 +249,7 @@ type Invited = { user: { id: string }; code: PairingCode };
  * home folder, temporary folder and installation deep inside one folder, and only the programs that the daemon needs.
  */
 function enclosure() {
-  const root = mkdtempSync(join(tmpdir(), 'norv-input-'));
-  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  const root = scratchFolder('norv-input-');
   const levels = Array.from({ length: CLIMB + 1 }, (_, depth) => join(root, 'tief/'.repeat(depth)));
   const inner = (...names: string[]) => {
     const path = join(root, 'tief/'.repeat(CLIMB), ...names);

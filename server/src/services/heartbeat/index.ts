@@ -35,7 +35,7 @@ interface Entry {
 }
 
 /** The engine fields that the heartbeat uses. Read them at each tick, because some services are created after it. */
-type Surroundings = Pick<
+type HeartbeatEngine = Pick<
   Engine,
   | 'store'
   | 'now'
@@ -52,13 +52,13 @@ type Surroundings = Pick<
 
 /** Runs the minute tick, and calculates what an agent's profile shows of its check-ins. */
 export class Heartbeat {
-  readonly #engine: Surroundings;
+  readonly #engine: HeartbeatEngine;
   #timer: NodeJS.Timeout | null = null;
   #active = false;
   #intervalMs = MINUTE;
   readonly #schedules = new ScheduleCache();
 
-  constructor(engine: Surroundings) {
+  constructor(engine: HeartbeatEngine) {
     this.#engine = engine;
   }
 

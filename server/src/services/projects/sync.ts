@@ -26,7 +26,13 @@ import {
   repositoryPlace,
 } from './paths.ts';
 import { type ProjectHeader, parseProjectMd, patchHeader } from './project-file.ts';
-import { loadReadings, type Reading, type Readings, readProject, saveReadings } from './readings.ts';
+import {
+  loadSnapshots,
+  type ProjectSnapshot,
+  type ProjectSnapshots,
+  readProject,
+  saveSnapshots,
+} from './snapshots.ts';
 import { memoryTemplate, PROJECT_GITIGNORE } from './templates.ts';
 import { type Stamp, signatureOf, type Walk, type WalkedFolder, walk } from './walk.ts';
 
@@ -51,9 +57,9 @@ interface SyncState {
   /** The records before the sync, without archived ones. */
   before: Map<string, Project>;
   /** The project files as read by this sync. */
-  readings: Readings;
+  readings: ProjectSnapshots;
   /** The project files as read by the previous sync. The first sync gets those stored at the last start. */
-  previous: Readings;
+  previous: ProjectSnapshots;
   isFirst: boolean;
   /** The paths at and below which nothing is archived, because they could not be read. */
   unreadable: string[];
@@ -67,7 +73,7 @@ interface SyncState {
 /** The sync and its poll, with the state that they keep between runs. */
 export class ProjectSync {
   readonly #projects: Projects;
-  #readings: Readings = new Map();
+  #snapshots: ProjectSnapshots = new Map();
   #hasSynced = false;
   /** The warnings of the previous sync, which are not logged again. */
   #warnings = new Set<string>();
@@ -88,12 +94,12 @@ export class ProjectSync {
   /** The sync at start-up, which runs no git. */
   start(): void {
     const { store } = this.#projects.engine;
-    const stored = loadReadings(store);
+    const stored = loadSnapshots(store);
     const walked = this.#walk();
-    this.#readings = stored;
+    this.#snapshots = stored;
     this.#signature = signatureOf(walked);
     this.run(null, walked);
-    skipDuringOutage(() => saveReadings(store, this.#readings, stored));
+    skipDuringOutage(() => saveSnapshots(store, this.#snapshots, stored));
   }
 
   /** Syncs with an editor commit if the files have changed since the last poll. Never throws. */
@@ -144,7 +150,7 @@ export class ProjectSync {
       agents: isEmpty ? [] : store.agents(),
       before: new Map((isEmpty ? [] : store.projects()).map((project) => [project.id, project])),
       readings: new Map(),
-      previous: this.#readings,
+      previous: this.#snapshots,
       isFirst: !this.#hasSynced,
       unreadable: [...walked.unreadable],
       found: new Set(walked.external.map(({ place }) => place.id)),
@@ -159,7 +165,7 @@ export class ProjectSync {
     for (const warning of pass.warnings) if (!this.#warnings.has(warning)) console.warn(warning);
     for (const rootSlug of editedRoots(pass)) this.#editedRoots.add(rootSlug);
     this.#warnings = pass.warnings;
-    this.#readings = pass.readings;
+    this.#snapshots = pass.readings;
     this.#hasSynced = true;
     const hasFailedRead = [...pass.readings.values()].some(({ state }) => state === 'failed');
     if (hasFailedRead || walked.unreadable.length > 0) this.invalidate();
@@ -257,7 +263,7 @@ function planFolder(
   pass: SyncState,
   path: string,
   parentId: string | null,
-  reading: Reading,
+  reading: ProjectSnapshot,
   lostId: string | undefined,
 ): string | null {
   const { projects } = pass;
@@ -342,7 +348,7 @@ function read(
   { projects, previous, readings }: SyncState,
   place: ProjectPlace,
   stamp: Stamp | null,
-): Reading {
+): ProjectSnapshot {
   const folder = metaFolder(projects, place);
   const reading = readProject(projects, place, stamp, previous.get(folder));
   readings.set(folder, reading);

@@ -33,7 +33,7 @@ import { keyedFolder, projectOf } from './folders.ts';
 import type { RunContext } from './state.ts';
 import type { AssignedTask } from './status.ts';
 
-type Surroundings = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
+type TaskFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
 /** A run that uses files: of a task, or of a chat if `taskId` is null. */
 export interface FileRun {
@@ -48,7 +48,7 @@ const SKILL_MD_MAX = 10 * 1024 * 1024;
 
 /** Opens a file of a result card. The caller has checked that the viewer sees the task, and closes the descriptor. */
 export function openFile(
-  engine: Surroundings,
+  engine: TaskFilesEngine,
   taskId: string,
   name: string,
   viewer: string,
@@ -63,7 +63,7 @@ export function openFile(
 }
 
 /** The path of a result file relative to the work folder, or null if the person could not open it there. */
-export function resultPath(engine: Surroundings, run: RunContext, name: string): string | null {
+export function resultPath(engine: TaskFilesEngine, run: RunContext, name: string): string | null {
   for (const folder of new Set([run.workDir, run.runDir])) {
     const path = resolve(folder, name);
     const fd = openResultFile(engine, run, run.workDir, path);
@@ -76,7 +76,7 @@ export function resultPath(engine: Surroundings, run: RunContext, name: string):
 
 /** Reads mail attachments from paths that the run may read. `context` defaults to the task's. */
 export function attachmentFiles(
-  engine: Surroundings,
+  engine: TaskFilesEngine,
   run: FileRun,
   paths: string[],
   context?: ClassificationContext,
@@ -204,7 +204,7 @@ function isSafeSkill(content: Buffer | null): boolean {
 }
 
 /** Returns the folders that may contain a task's results, including those under earlier computer keys of a round. */
-function resultFolders(engine: Surroundings, task: AssignedTask, viewer: string): Set<string> {
+function resultFolders(engine: TaskFilesEngine, task: AssignedTask, viewer: string): Set<string> {
   const { store, tasks } = engine;
   const { id, agentId, chatId } = task;
   const folders = new Set([tasks.base(agentId, id), tasks.folder(agentId, id)]);
@@ -242,7 +242,7 @@ function openResultFile(
 
 /** Resolves the path of a mail attachment by the rules for reading, which exclude hidden files. */
 function runFile(
-  { tasks, projects }: Surroundings,
+  { tasks, projects }: TaskFilesEngine,
   { agentId, workDir, runDir }: FileRun,
   raw: string,
   context: ClassificationContext,

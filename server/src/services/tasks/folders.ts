@@ -27,7 +27,7 @@ import { moveWorkFolder } from '#services/config/work-migration.ts';
 import { norvTaskIn } from '#services/projects/paths.ts';
 import { externalOrigin } from './markers.ts';
 
-type Surroundings = Pick<Engine, 'store' | 'config' | 'projects' | 'projectGit' | 'workKey'>;
+type WorkFoldersEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'projectGit' | 'workKey'>;
 
 export const RUN_DIR_TAMPERED =
   'Der Arbeitsordner dieses Auftrags ist eine Verknüpfung. Norvd arbeitet darin nicht weiter, der Lauf ist gestoppt.';
@@ -35,11 +35,11 @@ export const RUN_DIR_TAMPERED =
 const FOREIGN_TASK =
   'Das ist der Laufordner eines Auftrags aus einem anderen Chat — darin liest und schreibst du nicht.';
 
-export function taskKey(engine: Surroundings, agentId: string, taskId: string): string {
+export function taskKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   return engine.workKey(agentId, engine.store.taskChat(taskId), taskId);
 }
 
-export function runKey(engine: Surroundings, agentId: string, taskId: string): string {
+export function runKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const key = taskKey(engine, agentId, taskId);
   return externalOrigin(engine.store, taskId) ? outsideComputerKey(key) : key;
 }
@@ -54,21 +54,21 @@ export function isMirrored(project: Project): boolean {
   return project.location === 'external' && Boolean(project.deviceId);
 }
 
-export function runFolder(engine: Surroundings, agentId: string, taskId: string): string {
+export function runFolder(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const inProject = projectTaskFolder(engine, taskId);
   if (inProject) return inProject;
   const keyed = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
   return folderToMove(engine, agentId, taskId, keyed) ?? keyed;
 }
 
-export function workFolder(engine: Surroundings, agentId: string, taskId: string): string {
+export function workFolder(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const project = externalOrigin(engine.store, taskId) ? null : projectOf(engine, taskId);
   const clone = project && isMirrored(project) ? engine.projectGit.resume(project.id, taskId)?.folder : null;
   return clone ?? (project && engine.projects.folder(project)) ?? runFolder(engine, agentId, taskId);
 }
 
 /** Moves the run folder to the location for the task's current key. Returns that location, even if the move failed. */
-export function followKey(engine: Surroundings, agentId: string, taskId: string): string {
+export function followKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const inProject = projectTaskFolder(engine, taskId);
   if (inProject) return inProject;
   const target = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
@@ -170,14 +170,19 @@ function pathBelow(folder: string, path: string): string | null {
 /**
  * Returns the task's folder in its project. Null without a project, and for an external task, which may only read it.
  */
-function projectTaskFolder(engine: Surroundings, taskId: string): string | null {
+function projectTaskFolder(engine: WorkFoldersEngine, taskId: string): string | null {
   const project = externalOrigin(engine.store, taskId) ? null : projectOf(engine, taskId);
   const folder = project && engine.projects.taskFolder(project, taskId);
   return folder && resolve(folder);
 }
 
 /** Returns an existing run folder under an earlier key, unless the target already exists. */
-function folderToMove(engine: Surroundings, agentId: string, taskId: string, target: string): string | null {
+function folderToMove(
+  engine: WorkFoldersEngine,
+  agentId: string,
+  taskId: string,
+  target: string,
+): string | null {
   if (statusOf(target)) return null;
   return earlierFolders(engine, agentId, taskId).find((folder) => statusOf(folder)) ?? null;
 }
@@ -186,7 +191,7 @@ function folderToMove(engine: Surroundings, agentId: string, taskId: string, tar
  * Returns the locations from which a run folder may be moved. Folders are not moved from a person's area to a round, or
  * from a round to a member, because they may contain files that the new readers must not see.
  */
-function earlierFolders(engine: Surroundings, agentId: string, taskId: string): string[] {
+function earlierFolders(engine: WorkFoldersEngine, agentId: string, taskId: string): string[] {
   const { store, config } = engine;
   const key = taskKey(engine, agentId, taskId);
   if (externalOrigin(store, taskId)) {

@@ -17,14 +17,14 @@ import { ATTACHMENTS, writeAttachment } from './write.ts';
  * while the originals stay as the person sent them.
  */
 
-type Surroundings = Pick<Engine, 'store' | 'config' | 'tasks'>;
+type TaskCopyEngine = Pick<Engine, 'store' | 'config' | 'tasks'>;
 
 /**
  * Copies recently sent files, up to a message, and returns the text that tells the task's agent about them. The text
  * is empty if there are none.
  */
 export function inTask(
-  engine: Surroundings,
+  engine: TaskCopyEngine,
   chatId: string,
   fromMessage: string | null,
   taskFolder: string,
@@ -49,7 +49,7 @@ export function inTask(
 
 /** Copies these attachments, and returns the path of each copy. */
 export function copyToTask(
-  engine: Surroundings,
+  engine: TaskCopyEngine,
   taskFolder: string,
   attachments: readonly Attachment[],
 ): Map<Attachment, string> {
@@ -89,7 +89,7 @@ interface Target {
  * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed, or
  * if the folder of the task's project is missing.
  */
-function targetIn({ tasks, config }: Surroundings, taskFolder: string): Target | null {
+function targetIn({ tasks, config }: TaskCopyEngine, taskFolder: string): Target | null {
   const folder = join(taskFolder, ATTACHMENTS);
   const anchor = tasks.mountRoot(null, taskFolder);
   if (anchor === null && isInMissingProject(taskFolder)) return null;
@@ -112,7 +112,7 @@ function isInMissingProject(taskFolder: string): boolean {
 }
 
 function copyOne(
-  engine: Surroundings,
+  engine: TaskCopyEngine,
   { folder, anchor, names }: Target,
   { id, name: wanted }: Attachment,
   what: string,

@@ -24,7 +24,7 @@ const SETTLED_MS = 2_000;
 const STORE_KEY = 'project-readings';
 
 /** The data that a sync needs from a project's two meta files. */
-export type Reading = {
+export type ProjectSnapshot = {
   /** The id that `PROJECT.md` carries. */
   id: string | null;
   /** A hash of both texts. */
@@ -39,15 +39,15 @@ export type Reading = {
 );
 
 /** Readings by the absolute path of their meta folder. */
-export type Readings = Map<string, Reading>;
+export type ProjectSnapshots = Map<string, ProjectSnapshot>;
 
 /** Reads a project's meta files, unless `cached` was read under the same stamp. */
 export function readProject(
   projects: Projects,
   place: ProjectPlace,
   stamp: Stamp | null,
-  cached?: Reading,
-): Reading {
+  cached?: ProjectSnapshot,
+): ProjectSnapshot {
   if (stamp && cached?.stamp === stamp.value) return cached;
   const project = readContent(metaFile(projects, place, PROJECT_MD));
   if (project.state === 'failed')
@@ -68,14 +68,14 @@ export function readProject(
 }
 
 /** The readings that this version of the daemon stored at its last start. */
-export function loadReadings(store: Store): Readings {
+export function loadSnapshots(store: Store): ProjectSnapshots {
   const stored = parseJson(store.readHeartbeat(STORE_KEY)?.value);
   const isUsable = isRecord(stored) && stored.version === VERSION && Array.isArray(stored.readings);
-  return new Map(isUsable ? (stored.readings as [string, Reading][]) : []);
+  return new Map(isUsable ? (stored.readings as [string, ProjectSnapshot][]) : []);
 }
 
 /** Stores the reusable readings for the next start, unless they are those that were loaded. */
-export function saveReadings(store: Store, current: Readings, loaded: Readings): void {
+export function saveSnapshots(store: Store, current: ProjectSnapshots, loaded: ProjectSnapshots): void {
   const readings = [...current].filter(([, { stamp }]) => stamp !== null);
   if (
     readings.length === loaded.size &&

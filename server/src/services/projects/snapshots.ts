@@ -20,7 +20,7 @@ import type { Stamp } from './walk.ts';
  */
 const SETTLED_MS = 2_000;
 
-/** The key of the stored readings in the key-value table. */
+/** The key of the stored snapshots in the key-value table. */
 const STORE_KEY = 'project-readings';
 
 /** The data that a sync needs from a project's two meta files. */
@@ -29,7 +29,7 @@ export type ProjectSnapshot = {
   id: string | null;
   /** A hash of both texts. */
   textHash: string;
-  /** The stamp for which this reading may be reused; null if it may not. */
+  /** The stamp for which this snapshot may be reused; null if it may not. */
   stamp: string | null;
 } & (
   | { state: 'valid'; header: ProjectHeader }
@@ -38,7 +38,7 @@ export type ProjectSnapshot = {
   | { state: 'gone' | 'failed' }
 );
 
-/** Readings by the absolute path of their meta folder. */
+/** Snapshots by the absolute path of their meta folder. */
 export type ProjectSnapshots = Map<string, ProjectSnapshot>;
 
 /** Reads a project's meta files, unless `cached` was read under the same stamp. */
@@ -67,14 +67,14 @@ export function readProject(
     : { ...facts, state: 'broken', error: file.error };
 }
 
-/** The readings that this version of the daemon stored at its last start. */
+/** The snapshots that this version of the daemon stored at its last start. */
 export function loadSnapshots(store: Store): ProjectSnapshots {
   const stored = parseJson(store.readHeartbeat(STORE_KEY)?.value);
   const isUsable = isRecord(stored) && stored.version === VERSION && Array.isArray(stored.readings);
   return new Map(isUsable ? (stored.readings as [string, ProjectSnapshot][]) : []);
 }
 
-/** Stores the reusable readings for the next start, unless they are those that were loaded. */
+/** Stores the reusable snapshots for the next start, unless they are those that were loaded. */
 export function saveSnapshots(store: Store, current: ProjectSnapshots, loaded: ProjectSnapshots): void {
   const readings = [...current].filter(([, { stamp }]) => stamp !== null);
   if (

@@ -57,7 +57,7 @@ interface SyncState {
   /** The records before the sync, without archived ones. */
   before: Map<string, Project>;
   /** The project files as read by this sync. */
-  readings: ProjectSnapshots;
+  snapshots: ProjectSnapshots;
   /** The project files as read by the previous sync. The first sync gets those stored at the last start. */
   previous: ProjectSnapshots;
   isFirst: boolean;
@@ -145,11 +145,11 @@ export class ProjectSync {
     const { store } = projects.engine;
     // Both queries are slow with much data, and a start without projects should not pay for them.
     const isEmpty = walked.folders.length === 0 && store.projectPlaces().length === 0;
-    const pass: SyncState = {
+    const state: SyncState = {
       projects,
       agents: isEmpty ? [] : store.agents(),
       before: new Map((isEmpty ? [] : store.projects()).map((project) => [project.id, project])),
-      readings: new Map(),
+      snapshots: new Map(),
       previous: this.#snapshots,
       isFirst: !this.#hasSynced,
       unreadable: [...walked.unreadable],
@@ -157,19 +157,19 @@ export class ProjectSync {
       updates: [],
       warnings: new Set(),
     };
-    planDataFolder(pass, walked.folders);
-    for (const { place, stamp } of walked.external) planExternal(pass, place, stamp);
-    const removed = [...pass.before.values()].filter((project) => isGone(pass, project));
-    write(pass, removed);
+    planDataFolder(state, walked.folders);
+    for (const { place, stamp } of walked.external) planExternal(state, place, stamp);
+    const removed = [...state.before.values()].filter((project) => isGone(state, project));
+    write(state, removed);
 
-    for (const warning of pass.warnings) if (!this.#warnings.has(warning)) console.warn(warning);
-    for (const rootSlug of editedRoots(pass)) this.#editedRoots.add(rootSlug);
-    this.#warnings = pass.warnings;
-    this.#snapshots = pass.readings;
+    for (const warning of state.warnings) if (!this.#warnings.has(warning)) console.warn(warning);
+    for (const rootSlug of editedRoots(state)) this.#editedRoots.add(rootSlug);
+    this.#warnings = state.warnings;
+    this.#snapshots = state.snapshots;
     this.#hasSynced = true;
-    const hasFailedRead = [...pass.readings.values()].some(({ state }) => state === 'failed');
+    const hasFailedRead = [...state.snapshots.values()].some(({ state }) => state === 'failed');
     if (hasFailedRead || walked.unreadable.length > 0) this.invalidate();
-    return announce(pass, removed);
+    return announce(state, removed);
   }
 
   #commitEdits(author: string): void {
@@ -222,116 +222,117 @@ export function entryFrom(
   };
 }
 
-function planDataFolder(pass: SyncState, walked: readonly WalkedFolder[]): void {
+function planDataFolder(state: SyncState, walked: readonly WalkedFolder[]): void {
   const folders = walked.map((folder) => ({
     ...folder,
-    reading: read(pass, placeAt(folder.path), folder.stamp),
+    snapshot: read(state, placeAt(folder.path), folder.stamp),
   }));
-  const carried = new Set(folders.map(({ reading }) => reading.id));
+  const carried = new Set(folders.map(({ snapshot }) => snapshot.id));
   // If somebody deleted the id from a file, the project still belongs to its folder.
   const lostIds = new Map<string, string>();
-  for (const { id, path, location } of pass.before.values()) {
+  for (const { id, path, location } of state.before.values()) {
     if (location === 'norv' && !carried.has(id)) lostIds.set(path, id);
   }
 
   const idByPath = new Map<string, string>();
   const failed: string[] = [];
-  for (const { path, parentPath, lacksGitignore, reading } of folders) {
+  for (const { path, parentPath, lacksGitignore, snapshot } of folders) {
     // Without the id of a parent that could not be read, its sub-projects would be indexed as roots.
     if (failed.some((top) => isInTree(top, path))) continue;
-    if (reading.state === 'failed') failed.push(path);
-    if (reading.id !== null && pass.found.has(reading.id)) {
-      pass.warnings.add(
-        `[norvd] projects/${path}: id ${reading.id} ist schon vergeben — Ordner wird ignoriert`,
+    if (snapshot.state === 'failed') failed.push(path);
+    if (snapshot.id !== null && state.found.has(snapshot.id)) {
+      state.warnings.add(
+        `[norvd] projects/${path}: id ${snapshot.id} ist schon vergeben — Ordner wird ignoriert`,
       );
       continue;
     }
     const parentId = (parentPath && idByPath.get(parentPath)) ?? null;
-    const id = planFolder(pass, path, parentId, reading, lostIds.get(path));
+    const id = planFolder(state, path, parentId, snapshot, lostIds.get(path));
     if (id === null) continue;
     idByPath.set(path, id);
-    pass.found.add(id);
-    if (parentPath === null && lacksGitignore && reading.state === 'valid') {
-      tryWriteMeta(metaFile(pass.projects, placeAt(path), '.gitignore'), PROJECT_GITIGNORE);
+    state.found.add(id);
+    if (parentPath === null && lacksGitignore && snapshot.state === 'valid') {
+      tryWriteMeta(metaFile(state.projects, placeAt(path), '.gitignore'), PROJECT_GITIGNORE);
     }
   }
-  pass.unreadable.push(...failed);
+  state.unreadable.push(...failed);
 }
 
 /** Returns the id of the folder's project, or null when the folder is skipped. */
 function planFolder(
-  pass: SyncState,
+  state: SyncState,
   path: string,
   parentId: string | null,
-  reading: ProjectSnapshot,
+  snapshot: ProjectSnapshot,
   lostId: string | undefined,
 ): string | null {
-  const { projects } = pass;
+  const { projects } = state;
   const file = `projects/${path}/${PROJECT_MD}`;
-  if (reading.state === 'broken') {
-    const known = reading.id && (pass.before.get(reading.id) ?? projects.engine.store.project(reading.id));
+  if (snapshot.state === 'broken') {
+    const known =
+      snapshot.id && (state.before.get(snapshot.id) ?? projects.engine.store.project(snapshot.id));
     const id = known ? known.id : (lostId ?? null);
-    if (id === null) pass.warnings.add(`[norvd] ${file}: ${reading.error}`);
-    else planError(pass, placeAt(path, id), `${file} — ${reading.error}`);
+    if (id === null) state.warnings.add(`[norvd] ${file}: ${snapshot.error}`);
+    else planError(state, placeAt(path, id), `${file} — ${snapshot.error}`);
     return id;
   }
-  if (reading.state !== 'valid') return null;
+  if (snapshot.state !== 'valid') return null;
 
-  const place = placeAt(path, reading.id ?? lostId ?? newId('prj'));
+  const place = placeAt(path, snapshot.id ?? lostId ?? newId('prj'));
   // A known project stays even if its id cannot be written back: its folder identifies it.
-  if (reading.id === null && !writeId(pass, place) && lostId === undefined) return null;
+  if (snapshot.id === null && !writeId(state, place) && lostId === undefined) return null;
   const slug = path.slice(path.lastIndexOf('/') + 1);
   planEntry(
-    pass,
-    entryFrom(projects, { ...place, parentId, slug }, reading.header, pass.agents, file),
+    state,
+    entryFrom(projects, { ...place, parentId, slug }, snapshot.header, state.agents, file),
     place,
   );
   return place.id;
 }
 
-function planExternal(pass: SyncState, place: ProjectPlace, stamp: Stamp | null): void {
-  const { projects, agents } = pass;
+function planExternal(state: SyncState, place: ProjectPlace, stamp: Stamp | null): void {
+  const { projects, agents } = state;
   const file = metaFile(projects, place, PROJECT_MD).path;
-  const reading = read(pass, place, stamp);
-  const project = pass.before.get(place.id);
-  if (reading.state === 'valid' && project) {
-    const entry = entryFrom(projects, { ...project, parentId: null }, reading.header, agents, file);
-    planEntry(pass, entry, place);
-  } else if (reading.state === 'broken') {
-    planError(pass, place, `${file} — ${reading.error}`);
+  const snapshot = read(state, place, stamp);
+  const project = state.before.get(place.id);
+  if (snapshot.state === 'valid' && project) {
+    const entry = entryFrom(projects, { ...project, parentId: null }, snapshot.header, agents, file);
+    planEntry(state, entry, place);
+  } else if (snapshot.state === 'broken') {
+    planError(state, place, `${file} — ${snapshot.error}`);
   } else if (!isOnDevice(place) && !isFolder(place.path)) {
-    planError(pass, place, `Ordner fehlt: ${place.path}`);
+    planError(state, place, `Ordner fehlt: ${place.path}`);
   } else {
-    planError(pass, place, hasEntry(file) ? `${file} ist eine Verknüpfung` : `${file} fehlt`);
+    planError(state, place, hasEntry(file) ? `${file} ist eine Verknüpfung` : `${file} fehlt`);
   }
 }
 
-function planEntry(pass: SyncState, entry: ProjectEntry, place: ProjectPlace): void {
-  const before = pass.before.get(entry.id);
+function planEntry(state: SyncState, entry: ProjectEntry, place: ProjectPlace): void {
+  const before = state.before.get(entry.id);
   const isSame =
     before?.configError === null &&
     INDEXED_FIELDS.every((field) => before[field] === entry[field]) &&
     before.members.join() === entry.members.join();
-  if (!isSame || hasNewText(pass, metaFolder(pass.projects, place))) pass.updates.push(entry);
+  if (!isSame || hasNewText(state, metaFolder(state.projects, place))) state.updates.push(entry);
 }
 
-function planError(pass: SyncState, place: ProjectPlace, error: string): void {
-  const before = pass.before.get(place.id) ?? pass.projects.engine.store.project(place.id);
-  if (before?.configError !== error || hasNewText(pass, metaFolder(pass.projects, place))) {
-    pass.updates.push({ id: place.id, error });
+function planError(state: SyncState, place: ProjectPlace, error: string): void {
+  const before = state.before.get(place.id) ?? state.projects.engine.store.project(place.id);
+  if (before?.configError !== error || hasNewText(state, metaFolder(state.projects, place))) {
+    state.updates.push({ id: place.id, error });
   }
 }
 
 /** Gives a hand-made project its id, so that its folder is recognised after a move, and a memory if it has none. */
-function writeId(pass: SyncState, place: ProjectPlace): boolean {
-  const { projects } = pass;
+function writeId(state: SyncState, place: ProjectPlace): boolean {
+  const { projects } = state;
   const file = metaFile(projects, place, PROJECT_MD);
   const content = readContent(file);
   const current = content.state === 'read' ? parseContent(content) : null;
   if (!current?.ok || current.header.id) return false;
   const patched = parseProjectMd(patchHeader(current.raw, { id: place.id }));
   if (!patched.ok) {
-    pass.warnings.add(
+    state.warnings.add(
       `[norvd] projects/${place.path}/${PROJECT_MD}: id nicht eingetragen — ${patched.error}`,
     );
     return false;
@@ -340,24 +341,24 @@ function writeId(pass: SyncState, place: ProjectPlace): boolean {
   const memory = metaFile(projects, place, MEMORY_MD);
   if (!hasEntry(memory.path)) tryWriteMeta(memory, memoryTemplate(patched.header.name));
   // Read the files again. Otherwise the next sync would treat these writes as an edit and announce the project again.
-  read(pass, place, null);
+  read(state, place, null);
   return true;
 }
 
 function read(
-  { projects, previous, readings }: SyncState,
+  { projects, previous, snapshots }: SyncState,
   place: ProjectPlace,
   stamp: Stamp | null,
 ): ProjectSnapshot {
   const folder = metaFolder(projects, place);
-  const reading = readProject(projects, place, stamp, previous.get(folder));
-  readings.set(folder, reading);
-  return reading;
+  const snapshot = readProject(projects, place, stamp, previous.get(folder));
+  snapshots.set(folder, snapshot);
+  return snapshot;
 }
 
 /** Whether the text of a meta file in this folder differs from the previous sync. At a start no page is open yet. */
-function hasNewText({ isFirst, previous, readings }: SyncState, folder: string): boolean {
-  return !isFirst && previous.get(folder)?.textHash !== readings.get(folder)?.textHash;
+function hasNewText({ isFirst, previous, snapshots }: SyncState, folder: string): boolean {
+  return !isFirst && previous.get(folder)?.textHash !== snapshots.get(folder)?.textHash;
 }
 
 function isGone({ found, unreadable }: SyncState, { id, path }: Project): boolean {
@@ -381,10 +382,10 @@ function write({ projects, updates }: SyncState, removed: readonly Project[]): v
 }
 
 /** The root folders in which a meta file was changed, added or removed. */
-function editedRoots(pass: SyncState): string[] {
-  const prefix = `${pass.projects.root}/`;
-  return [...pass.readings.keys(), ...pass.previous.keys()]
-    .filter((folder) => folder.startsWith(prefix) && hasNewText(pass, folder))
+function editedRoots(state: SyncState): string[] {
+  const prefix = `${state.projects.root}/`;
+  return [...state.snapshots.keys(), ...state.previous.keys()]
+    .filter((folder) => folder.startsWith(prefix) && hasNewText(state, folder))
     .map((folder) => repositoryPlace(folder.slice(prefix.length)).rootSlug);
 }
 

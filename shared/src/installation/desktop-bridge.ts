@@ -136,7 +136,7 @@ export interface PairedServer {
 }
 
 /**
- * What happens to the local installation: `keep` leaves it unchanged, `fresh` archives and deletes it, and `move` also
+ * The choice for the local installation: `keep` leaves it unchanged, `fresh` archives and deletes it, and `move` also
  * transfers its data to the server.
  */
 export type MigrationOption = 'keep' | 'fresh' | 'move';

@@ -14,7 +14,7 @@ export function indexBy<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => Re
   });
 }
 
-/** Like `lookup`, for keys that several items share. The items keep their order. */
+/** Like `indexBy`, for keys that several items share. The items keep their order. */
 export function groupBy<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, readonly T[]> {
   return memoizePerList((list: readonly T[]) => {
     const map = new Map<K, T[]>();

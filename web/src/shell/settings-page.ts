@@ -22,7 +22,7 @@ export type SettingsPage =
 const page = sharedValue<SettingsPage | null>(null);
 let isLocked = false;
 
-/** Opens the settings at a page, or switches to it. Ignored while the settings are held open. */
+/** Opens the settings at a page, or switches to it. Ignored while the settings are locked. */
 export function openSettings(at: SettingsPage = 'general'): void {
   if (!isLocked) page.set(at);
 }

@@ -159,7 +159,10 @@ export class MicrophoneCapture {
     this.#gate.stop();
   }
 
-  /** Processes the blocks that were kept because of `held`, after the given recording, which ended where they begin. */
+  /**
+   * Processes the blocks that were kept because of `keepsBlocks`, after the given recording, which ended where they
+   * begin.
+   */
   release(preroll?: Recording): void {
     if (!this.keepsBlocks) return;
     this.keepsBlocks = false;

@@ -134,8 +134,8 @@ export function useRenderedGroups(
     [groupKeys, keeper],
   );
 
-  // `showRequestedMessage` renders synchronously, which React does not allow inside an effect. It must not run after each render,
-  // because it would cause the next one itself.
+  // `showRequestedMessage` renders synchronously, which React does not allow inside an effect. It must not run after
+  // each render, because it would cause the next one itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the requested message may be among the new ones
   useEffect(() => queueMicrotask(showRequestedMessage), [messages.length, messages[0]?.id]);
 

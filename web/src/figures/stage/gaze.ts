@@ -9,7 +9,7 @@ export class Gaze {
     window.addEventListener('pointermove', this.follow, { passive: true });
   }
 
-  /** Advances by one frame. With `rests`, the figure looks straight ahead. */
+  /** Advances by one frame. With `looksAhead`, the figure looks straight ahead. */
   step(dt: number, looksAhead: boolean): void {
     const part = Math.min(1, 4 * dt);
     this.x += ((looksAhead ? 0 : this.targetX) - this.x) * part;

@@ -1,6 +1,6 @@
 import type { SkillsShHit } from '@norv/shared/records/skills';
 import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
@@ -26,13 +26,17 @@ export interface SkillDirectorySearchProps {
 /** Searches the public skill directory and adds results to the library. All texts in the results are untrusted. */
 export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
   const [text, setText] = useState('');
-  /** The library's ids of the skills that were added here, by their id in the directory. */
+  /** The library's ids of the skills that were added since the last answer, by their id in the directory. */
   const [added, setAdded] = useState<ReadonlyMap<string, string>>(new Map());
   const actions = useActions();
   const query = text.trim();
   const isSearching = query.length >= SHORTEST_QUERY;
   const searched = useDebounced<string | null>(isSearching ? query : null, TYPING_PAUSE_MS, null);
   const { data: hits, error } = useLoaded(searched, () => api.searchSkills(searched ?? ''));
+
+  // A new answer shows which skills are in the library now. The person may have removed an added one meanwhile.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each answer replaces what was added before it
+  useEffect(() => setAdded(new Map()), [hits]);
 
   const add = (hit: SkillsShHit) =>
     actions.run(hit.id, async () => {
@@ -103,8 +107,8 @@ interface HitsProps {
 }
 
 function Hits({ query, hits, error, row }: HitsProps) {
-  if (error) return <ErrorNote text={error} />;
-  if (!hits) return <LoadingSkeleton />;
+  // After a reconnect the search is repeated. If that fails, the earlier hits stay.
+  if (!hits) return error ? <ErrorNote text={error} /> : <LoadingSkeleton />;
   if (hits.length === 0) {
     return (
       <DashedNote>

@@ -6,7 +6,17 @@
  *
  * Run it on each system with the same FOLDER, and the packages add up. KEY is the secret key of minisign, whose public
  * half belongs into `shared/src/installation/makers.ts`.
+ *
+ * Keep in mind:
+ * - A release packs a checkout's own layout, so `rootPath` works in a release without further code.
+ * - A folder that the daemon reads through `rootPath` has to be in `CONTENTS`, and a package that it loads at run time
+ *   in the dependencies of `server`.
+ * - Placeholders such as `__RELEASES_URL__` in installers and Dockerfiles get their values from
+ *   `shared/src/installation/makers.ts`.
+ * - `LICENSES.txt` in the package holds the licences of all npm packages in it, also of those bundled into the
+ *   interface; `licences.mjs` stops the release at a package whose licence has no text.
  */
+
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {

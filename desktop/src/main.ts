@@ -1,3 +1,16 @@
+/**
+ * Starts the desktop app. This file lists the steps.
+ *
+ * Keep in mind:
+ * - `opener.ts` opens connections: the latest opening aborts all earlier ones.
+ * - Add a handler with `shell.channels.handle(…)`. The guard in `channels/table.ts` has run by then, but the arguments
+ *   still come from a page.
+ * - `Platform` only translates, because Electron can't run in the tests: keep every decision outside it.
+ *   `test/desktop/platform.ts` plays it with Chromium and runs the real main process; `newComputer()` gives a test a
+ *   computer with the app.
+ * - Nothing below `desktop/src` may import the database, or the build fails.
+ */
+
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';

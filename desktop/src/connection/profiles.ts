@@ -1,7 +1,12 @@
 /**
  * The app's stored connections: the daemon on this computer and any number of paired servers. They lie in one file in
  * the app's data folder, in which device tokens and secret keys are sealed by the system's key store.
+ *
+ * Keep in mind:
+ * - Secrets get into the file only through `Sealing`.
+ * - A link that the person hasn't typed needs their yes in a native dialog first (`invitations.ts`).
  */
+
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { replaceFile } from '@norv/server/base/files/durable-file';

@@ -2,7 +2,18 @@
  * Resets the installation of this computer, or moves its data to a server. Only one such action runs at a time. Each
  * begins with a native dialog, and deletes or moves nothing until a copy has been read completely or a server has
  * applied it.
+ *
+ * Keep in mind:
+ * - On a Mac, `LocalData` holds the lock of the data folder from the stop until `release` or `restart`, because
+ *   whatever a daemon wrote after the export would be lost.
+ * - Nothing is deleted before its archive was read to the end, and nothing is put aside before the server has confirmed
+ *   the import.
+ * - The next start of the app removes what is left of an action during which the app was killed.
+ * - On Windows the same steps run in the WSL distribution through `norvd`.
+ * - `test/desktop/data-actions.test.ts` tests the actions in the whole app, and `windows-data.test.ts` runs the real
+ *   tool in place of WSL.
  */
+
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { transportAllowed } from '@norv/nostr/transport';

@@ -2,7 +2,19 @@
  * The program `norvd`. Each process runs one command: it finds the installation on this machine, parses the options,
  * checks the command's requirements, and loads the command's file. Commands are defined in `HANDLERS` below, and their
  * help texts in `help.ts`.
+ *
+ * Keep in mind:
+ * - Add a command as a row of `HANDLERS` with a dynamic import, because `norvd version` must load nothing else.
+ * - Expected failures are `CliError`s.
+ * - Talk to the daemon only through `Api`, because `fetch` sends headers by which the daemon takes the tool for a
+ *   browser.
+ * - Write `norv.env` only with `writeEnv`, and change a running stack through `bringUpStack` (`stack.ts`): Compose
+ *   leaves a container running when its profile is switched off.
+ * - Pass texts from devices and programs through `foreign` before printing them.
+ * - On a hidden server, a Caddy route must match the address as it came, because Caddy's path matcher is more tolerant
+ *   than the daemon.
  */
+
 import { errorText } from '@norv/shared/errors';
 import { VERSION } from '@norv/shared/version';
 import { HttpError } from '#base/http-error.ts';

@@ -1,4 +1,11 @@
-/** Helpers for the answers and errors of the desktop bridge, and for other slow work in the page. */
+/**
+ * Helpers for the answers and errors of the desktop bridge, and for other slow work in the page.
+ *
+ * Keep in mind:
+ * - `shared/src/installation/desktop-bridge.ts` has the type of `window.norvDesktop`. Call its members with `?.`,
+ *   because a plain browser and an older app lack them, and show their errors with `bridgeErrorText`.
+ * - Tests play the app with `playDesktop` (`test/fakes/daemon/desktop-bridge.ts`).
+ */
 
 const WRAPPER = /^Error invoking remote method '[^']*': (?:Error: )?/;
 

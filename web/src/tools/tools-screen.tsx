@@ -1,3 +1,17 @@
+/**
+ * The screen with apps, skills and secrets.
+ *
+ * Keep in mind:
+ * - No event tells of apps, skills and secrets, so the tabs keep the answers of their own calls.
+ * - A form that shows its failures itself uses `useFormActions` (`web/src/widgets/forms/use-form-actions.ts`).
+ * - The text of a skill in the editor is kept by `useSkillText`: loading the skill again replaces it only while the
+ *   person has not changed it.
+ * - Each answer to a change of an agent's tools holds the agent's whole state, so `AgentToolsPanel` sends the changes
+ *   one after another.
+ * - Give masked fields `autoComplete="new-password"`, because browsers ignore `off` there and would fill in a stored
+ *   password.
+ */
+
 import { type ReactNode, Suspense } from 'react';
 import { navigate } from '../client/router.ts';
 import { lazyView } from '../shell/lazy-view.tsx';

@@ -9,7 +9,18 @@
  *
  * Events arrive over the relay without a request (`live-events.ts`). Voice calls don't work over the relay, so their
  * sockets are refused.
+ *
+ * Keep in mind:
+ * - To the page, the `Bridge` looks like the daemon: a new route works there without further code.
+ * - Files and agents' screens are too large for the relay and go to the signed paths of
+ *   `server/src/http/files/signed-files.ts`; a new one has to be listed there and in `file-endpoint.ts`.
+ * - The page loads everything anew only when its socket reconnects, so the Bridge closes the sockets whenever events
+ *   may be lost. While the server doesn't answer, the Bridge accepts no sockets, and the page says that the connection
+ *   is interrupted.
+ * - Tests start a hidden server with `test/desktop/hidden-server.ts`, and the real Caddy in front of it with
+ *   `startServerBehindCaddy`.
  */
+
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

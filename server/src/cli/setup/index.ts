@@ -1,7 +1,16 @@
 /**
  * `norvd setup` creates an installation on this machine or changes the existing one. The machine and the options
  * determine which of the setups in this folder runs.
+ *
+ * Keep in mind:
+ * - Each setup checks and asks first, then writes files, then makes the running services match them.
+ * - An answer comes from an option, else from `norv.env`, else from the person; with `--yes` or without a terminal
+ *   nobody is asked. So a repeated setup changes nothing, and a new setting needs the same order.
+ * - Talk to the person only through `dialog.ts`, which prints plain lines where there is no terminal.
+ * - Each setup first ends the services of the other kinds of installation (`other-services.ts`), because a daemon in a
+ *   container does not see the lock of a daemon outside.
  */
+
 import { thisMachine } from '#services/installation/machine.ts';
 import { type Args, flag, str } from '../args.ts';
 import { CliError } from '../output.ts';

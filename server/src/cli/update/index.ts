@@ -2,7 +2,18 @@
  * Updates an installation to another release. If anything fails before the new version answers, the update is reverted:
  * the link to the package, the environment file and the stack's files are restored, and the old version is started
  * again.
+ *
+ * Keep in mind:
+ * - `norvd update` switches the link `package` in the base folder, and everything that starts Norvd goes through that
+ *   link, so never write a resolved package path into a service.
+ * - Whatever an update changes is kept by `keepState` and put back when the new version does not answer or somebody
+ *   interrupts the update.
+ * - The new release writes the stack's files itself (`norvd refresh-stack`), because only it knows what its containers
+ *   need.
+ * - Before every command, `migrateInstallation` (`cli/legacy/`) looks for German names; on a current installation it
+ *   must start no program and write nothing. New settings need no entry there.
  */
+
 import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';

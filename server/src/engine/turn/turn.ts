@@ -14,6 +14,16 @@
  *
  * A stop takes effect at once, whatever the harness does: no further text is shown, no tool runs, and waiting cards
  * expire (`equipment.ts`). The run itself ends when the harness has reported its costs.
+ *
+ * Keep in mind:
+ * - A person waits for everything between a message and the start of the harness. Read or build there only what the
+ *   start needs, and pass on a function for the rest, as with `TurnTools.tools` (read when the harness lists its
+ *   tools), `contextWithoutSession` (only for a lost session) and `RunTimer.note` (stored a moment later).
+ * - Each commit writes whole pages, so join writes that belong together.
+ * - A turn has one `AbortController`, which `engine.stop` aborts.
+ * - Remove a computer only through `afterStoppedTurns`, or the report of the costs is lost.
+ * - A Claude process that dies without a report books an estimate. Its successor resumes with an older session total,
+ *   so `store.bookCosts` books at least the run's own part (`usdOfRun`).
  */
 
 import type { Agent } from '@norv/shared/records/agent';

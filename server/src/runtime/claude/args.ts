@@ -1,3 +1,18 @@
+/**
+ * The command line and the environment of the Claude harness, which does some things by itself unless it is told not
+ * to.
+ *
+ * Keep in mind:
+ * - The Claude command line would read any file that a prompt mentions with `@`, and keep a memory folder that all
+ *   agents share. `runEnv` switches both off for every run.
+ * - The command line would also run a prompt that begins with a slash as one of its own commands, so send prompts only
+ *   through `stdinFor` and `userMessage`.
+ * - Skills and the instructions of MCP servers reach the model only where the version is known to be safe, so a
+ *   container's `Execution` must state its `claudeVersion`.
+ * - A harness also repeats a broken model call, so the stored answer is the text of the final event and not the
+ *   streamed text.
+ */
+
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { readStored } from '#base/files/stored-file.ts';
 import { type RunAttachment, type RunInput, type RuntimeTools, SKILLS_PLUGIN_DIR } from '../adapter.ts';

@@ -3,11 +3,11 @@
  *
  * A person makes a connection from the catalogue (`catalog/`) or from a server of their own (`connections/`). It is a
  * draft until its first successful check has listed its tools (`tools/`). Runs then reach these through the gateway
- * (`gateway/`), which calls the server with a pooled client (`pool.ts`, `client/`).
+ * (`gateway/`), which calls the server with a pooled client (`pool/`, `client/`).
  *
  * A connection belongs to one person or is shared by the owner. Other people's connections answer 404 to everybody,
  * the owner included, and a round sees only the shared ones. Access values are stored in the vault and leave it only
- * towards the connection's server (`target.ts`). A refused request changes neither the row nor the vault.
+ * towards the connection's server (`pool/target.ts`). A refused request changes neither the row nor the vault.
  */
 import type { ConnectionCheck, DetectedSignIn, ListingCounts } from '@norv/shared/api/apps';
 import type {

@@ -8,6 +8,13 @@
  * - A refused save leaves nothing behind, and a stored version always has its card in a chat.
  * - A version never changes. Its file stays when the artifact is deleted.
  * - Files in agents' folders are never read or written through a link.
+ *
+ * Keep in mind:
+ * - `artifacts.save` checks twice, before and after the conversion of Markdown, and everything from the second check to
+ *   the stored rows runs without `await`, because version numbers depend on it.
+ * - The stored path is the only reference to a version's file: the creator's versions lie in its work folder, where its
+ *   container can delete or replace them, and everybody else's in `artifacts/` of the data folder.
+ * - Only `markdown-worker.ts` may import the Markdown parser.
  */
 
 import type { Done } from '@norv/shared/api/answers';

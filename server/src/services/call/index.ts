@@ -9,6 +9,19 @@
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
  * jobs. However a call ends, `hangUp` stores it and releases the chat.
+ *
+ * Keep in mind:
+ * - The model starts as soon as a person pauses, but all output of its turn passes `gate.ts`, which keeps it back for
+ *   the think pause: if the person goes on, the answer is dropped and the question asked again with the new words. So
+ *   send nothing of a turn except through `sendWhenReady` and `textOut`.
+ * - Synthesis is faster than playback: a turn is often marked `isOver` here while the client still plays it, and
+ *   `call.playback` estimates how far it is.
+ * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a
+ *   commitment say of the turn.
+ * - `hangUp` stores the call without an `await`, because the shutdown exits right after it.
+ * - A running call is also saved about every second (`draft.ts`), and the next start turns what a killed daemon left
+ *   behind into the call's message.
+ * - Tests open a call with `openCall` of `test/daemon/call.ts`, in this process through `callServer` of `testing.ts`.
  */
 
 import type { CallServerMessage, CallState, CallVoice, SessionKind } from '@norv/shared/call/protocol';

@@ -5,6 +5,17 @@
  * `call.ts`: access cards for missing rights, the task's approval check, the wait for an unlocked computer, and cards
  * that the helper requests. The daemon's own Mac is a `LocalDevice`, which reaches its helper through the bridge in
  * `helper/`. Every other computer is a connected node. Both implement `ComputerUseDevice`.
+ *
+ * Keep in mind:
+ * - The order of the steps is the protection, and every step reads settings and capabilities afresh, because both may
+ *   change while a card is open or the computer is locked; only background operation holds for the whole run.
+ * - Arguments that begin with `_` belong to the server.
+ * - `engine.computerUseDevice(person)` is the only way to a device.
+ * - On other systems than macOS the daemon has no device of its own, so tests connect `test/fakes/helper.ts` to a
+ *   `LocalDevice` (`testMac()` in `testing.ts`), and `startOnMac()` in `test/daemon/own-mac.ts` starts a whole daemon
+ *   that takes itself for a Mac's.
+ * - A run that starts right after the daemon waits up to 10 s for the helper of the own Mac; it does not wait for
+ *   nodes.
  */
 
 import { helperOutdated } from '@norv/shared/computer-use/capabilities';

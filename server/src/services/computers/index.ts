@@ -4,6 +4,14 @@
  * The rest of the daemon talks to the dispatcher in this file. The dispatcher finds the manager that holds a key,
  * either the one for this machine's Docker or a node's, and forwards the call. A run awaits `ready`, calls `ensure`
  * and then at once `use`, starts its harness through `execution`, and releases the use at its end.
+ *
+ * Keep in mind:
+ * - Await `engine.computer.ready` before choosing a harness or a place, because computers count as unavailable until
+ *   the start-up has adopted the running containers.
+ * - A container carries a hash of its `docker run` arguments and is replaced when that hash changes and no run uses it,
+ *   so the same facts must always give the same arguments.
+ * - Per key, a start never overlaps with a stop, reset or removal.
+ * - `manager/testing.ts` has a Docker in memory for tests of order and races.
  */
 
 import { relative } from 'node:path';

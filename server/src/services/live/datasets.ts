@@ -1,6 +1,13 @@
 /**
  * Reads and writes datasets. Every write checks the value and stores it with its history in one transaction. After the
  * commit it informs the clients first, and then the triggers, which may wake agents.
+ *
+ * Keep in mind:
+ * - `live.enable` fits members, data, sources and triggers to a new schema in one transaction, during which
+ *   `live.quietNow` holds.
+ * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
+ * - Data that people entered stay stored when a schema leaves them out, so read `artifact_data` only by the names in
+ *   the schema.
  */
 
 import { isRecord, listOf, parseJson } from '@norv/shared/json';

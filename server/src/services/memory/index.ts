@@ -9,6 +9,16 @@
  * - A search returns only chunks that the searcher may see (`visibility.ts`).
  * - The record in `chunks` follows each committed change of the table in the same step.
  * - Facts are never edited, only superseded, and outlive the database in `memory/facts.jsonl`.
+ *
+ * Keep in mind:
+ * - The records in `chunks` are loaded after the port is open, so await `memory.loaded()` before searching, and call
+ *   `chunks.complete()` before looking for all chunks of a kind.
+ * - Change a fact only through `memory`, which also writes `memory/facts.jsonl`, from which the facts return when the
+ *   database is lost.
+ * - What people delete must not return: the key `memory:facts-file-outdated` keeps a start from reading a file that
+ *   lacks the last changes, and a rebuild leaves out deleted chunks and the work of an agent's incognito time.
+ * - `memoryScene()` in `testing.ts` lets a test store turns and search them, and `testEngine({ memory })` overrides
+ *   single methods.
  */
 
 import { join } from 'node:path';

@@ -3,6 +3,12 @@
  *
  * All of them go through `modelJob`, which keeps to the monthly cost limit and to a time limit. The answer is outside
  * input: read its fields with `clean` and `listOf`.
+ *
+ * Keep in mind:
+ * - Pass every text in the prompts through `fenced` with all tags of the prompt, and read every field of an answer with
+ *   `clean` or `listOf`.
+ * - The mock runtime finds the blocks by their tags, each on a line of its own.
+ * - After changing a system prompt, read its snapshot in `snapshots/`.
  */
 
 import { errorText } from '@norv/shared/errors';

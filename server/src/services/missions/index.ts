@@ -11,6 +11,18 @@
  * - A running mission always has a step that can continue, a replanning under way or an open card.
  * - A step's status and its card are stored together, so a restart loses neither.
  * - Decisions and starts contain no `await`. A model's answer is used only if the mission still waits for it.
+ *
+ * Keep in mind:
+ * - Call `missions.advance(id)`, the scheduler, after every change of a mission. The scheduler only reads stored state,
+ *   so it may run at any time and twice.
+ * - Each change of a step is one transaction with its card and `refresh`, and what follows from it starts after the
+ *   commit.
+ * - A failed write is repeated by the service itself (`#untilStored`), so each change first checks that the step still
+ *   has the status that it expects.
+ * - A person's wish stays in the key-value table until the replanning that took it up has stored its outcome.
+ * - Tasks of steps are ordinary tasks; ask `missions.stepOfTask` before counting, reporting or checking a task that a
+ *   mission looks after.
+ * - `missionScene()` in `testing.ts` plays the agents.
  */
 
 import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';

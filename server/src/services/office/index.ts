@@ -7,7 +7,16 @@
  * slot, because it is rendered in the agent's own container (`pdf/`).
  *
  * Nothing here throws: every problem is a result with a German sentence for the agent.
+ *
+ * Keep in mind:
+ * - The writers are pure functions, and the same content gives the same bytes. The daemon imports only their
+ *   `limits.ts` and the ZIP writer, never a writer or the Markdown parser.
+ * - Word and PowerPoint reject files that LibreOffice accepts, so tests pass every package through `checkPackage`
+ *   (`ooxml/testing.ts`) before LibreOffice reads it (`test/peers/libreoffice.ts`).
+ * - A spreadsheet formula reaches the file only as text written from its syntax tree, and may call only the functions
+ *   listed in `xlsx/formula/functions.ts`, none of which reaches outside the workbook.
  */
+
 import { type ChildTarget, childEntry, runOnSlot, Slots, stopChildren } from '#base/child-run/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import { ABORTED, failure, jobResult, type OfficeJob, type OfficeResult } from './job.ts';

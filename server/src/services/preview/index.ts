@@ -5,7 +5,17 @@
  * preview in a fresh child (`worker.ts`). The daemon never reads the file. Requests for the same state of a file share
  * one result. Failures are remembered like previews, as long as `outcome.ts` says. An attachment whose builds have
  * twice ended with the daemon itself is not tried again.
+ *
+ * Keep in mind:
+ * - The readers unpack archives with `zip.ts`, which stops at a given limit, and scan XML with `xml.ts`, whose
+ *   functions take linear time.
+ * - The converter for Word files gets its parts through the same reader, never the archive itself.
+ * - Previews and failures are stored in `cache/preview/` for each state of a file. A clean-up every six hours deletes
+ *   those of files that no longer exist.
+ * - Raise `FORMAT` in `cache.ts` when previews change their form or a refused file becomes readable, because the old
+ *   entries would stay valid.
  */
+
 import { closeSync, fstatSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { sizeText } from '@norv/shared/format';

@@ -6,6 +6,18 @@
  * made with other programs. Checks and writes are synchronous; git runs in one queue per root project.
  *
  * Agents' containers can write the project folders, so their files are only ever reached without following links.
+ *
+ * Keep in mind:
+ * - A change writes the file, calls `projects.sync` and queues a commit, with no `await` in between; a poll every five
+ *   seconds does the same for edits in other programs.
+ * - A sync announces a project only when its texts, place, roles or error changed, and archives one only when its
+ *   folder or file is gone, never because it could not be read.
+ * - Git for a root project and its sub-projects runs in one queue (`repositories.ts`) and in a private copy under
+ *   `project-git/`.
+ * - Use `projects.commit`, which never rejects, or `projects.repositories.use` for other commands, and never open the
+ *   repository yourself.
+ * - Code that runs per tool call or file asks `store.projectPlaces`, because `store.projects` sums costs.
+ * - `AGENT.md` and `PROJECT.md` share their parser and patcher in `base/files/front-matter.ts`.
  */
 
 import { mkdirSync } from 'node:fs';

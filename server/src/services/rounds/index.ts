@@ -11,6 +11,21 @@
  * Guarantees: a stop, a pause or a new message takes effect immediately, and a post that ends later does not change
  * the plan of a newer pass. A pass is never left in the status "running" without a queued step. Each wake-up is
  * answered exactly once.
+ *
+ * Keep in mind:
+ * - The plan of a running pass is in memory, in its `Live` record. A new message, a stop, a pause and a continuation
+ *   replace that record at once, so call `isCurrent` after every `await` and change nothing if it is false.
+ * - Keep the steps from that check to `engine.runAgent` free of `await`, or a stop finds nothing to cancel.
+ * - Plan turns through `planFirst` (`pass/turns.ts`), which gives each agent one turn for all its reasons and remembers
+ *   the messages that its prompt must hold in full.
+ * - Whatever ends a pass goes through `rest` (`pass/rest.ts`).
+ * - When nobody is planned in a work round, `drive` (`work.ts`) lets it wait for its open tasks or starts the lead; a
+ *   task that ends reaches the round through `groups.taskEnded`, and without that call the round would wait for ever.
+ * - A task in a round uses the rights of the person who requested it only while they take part, and afterwards those of
+ *   the round's creator (`store.taskOwner`).
+ * - When the first person joins, `tasks.roundShared` begins the running tasks anew, without the creator's own apps and
+ *   sessions.
+ * - `roundScene()` in `testing.ts` lets a test play the agents, with their tools, and the moderator.
  */
 
 import { normalizeMentions } from '@norv/shared/messages/mentions';

@@ -14,6 +14,16 @@
  * - A routine has at most one wake-up at a time. `running` contains it from before it is queued until its end is
  *   stored.
  * - People are notified of the first failure of a series, not of each one.
+ *
+ * Keep in mind:
+ * - The key-value entry `routine:<id>` is a routine's anchor.
+ * - Each step is one transaction, and `announce.ts` sends the events after the commit.
+ * - `engine.routines.running` has the wake-ups that are queued or running. Call `begin` before `engine.wake`, which may
+ *   report the end of the wake-up before it returns. An entry stays until the outcome is stored, because the tick takes
+ *   a running slot without one for the leftover of a restart.
+ * - Calls of a webhook count as processed from `runStarted` on. If the run never starts, they wait again, and only the
+ *   minute tick repeats a blocked start.
+ * - `routineScene()` in `testing.ts` has the clock, the ticks and the agent's answers.
  */
 
 import type { RoutineDecision } from '@norv/shared/api/cards';

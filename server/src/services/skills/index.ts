@@ -8,6 +8,14 @@
  *
  * The methods expect that the caller has checked whether the person may see or change the skill. They refuse a request
  * with `HttpError` and then store nothing.
+ *
+ * Keep in mind:
+ * - A version may hold 10 MiB, so read its files only for one skill and never for a list (`rows.ts`).
+ * - The Claude command line would grant the tools and run the hooks that a `SKILL.md` asks for: the harness may read
+ *   only the output of `safeSkillMd`, and a task refuses a skill whose file differs from that.
+ * - A member's git connects only to public addresses that were checked, and each clone serves one import.
+ * - A directory skill is installed from the commit that its card showed, or not at all.
+ * - Tests clone from `test/fakes/services/skill-repositories.ts` and search `test/fakes/services/skills-directory.ts`.
  */
 
 import { homedir } from 'node:os';

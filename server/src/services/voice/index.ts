@@ -4,6 +4,17 @@
  * The owner connects providers with keys, or adds speech servers. Each agent's file contains a wish and possibly a
  * fixed voice. `forAgent` finds the voice of a call from these, and `bulkProposal` creates the card on which the
  * owner accepts voices for all agents. This service does not speak itself: it returns adapters, whose sessions do.
+ *
+ * Keep in mind:
+ * - This folder also turns speech into text (`Speech` for recordings, `Detection` for a call).
+ * - All sound inside the daemon and to its clients is 16-bit mono PCM at 24 kHz; `audio/response.ts` converts whatever
+ *   a provider sends.
+ * - `Speech.openAiKey()` and `Voices.provider()` add a row to the vault's log, so call them once per connection or
+ *   call, and use `status()` to ask whether a provider is connected.
+ * - Providers repeat a key that they refuse: pass every message of theirs through `withoutKey` before it is cut, logged
+ *   or shown.
+ * - Members choose voice, model and language, so a value goes into an address only through `urlPart`.
+ * - Tests use `test/fakes/services/speech.ts`, which speaks all of these interfaces and fails on request.
  */
 
 import type { CustomProvider } from '@norv/shared/api/voices';

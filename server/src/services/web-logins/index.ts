@@ -7,6 +7,14 @@
  *
  * An entry is used only for its own person. The owner sees metadata of members' entries in the list, but cannot open
  * them.
+ *
+ * Keep in mind:
+ * - The password is part of one message to the browser, and no error text of the browser or the page is passed on.
+ * - Before an agent's browser call, ask `webLogins.busy` and await `flushWipes`, as
+ *   `services/computers/browser-tools/obstacle.ts` does: removing an unlock stores a marker in its transaction, and the
+ *   marker stays until the browser has wiped that site.
+ * - A login card's title has the user name, so put a card's title into a prompt only through `titleForAgent`.
+ * - Tests use the pages of `test/fakes/services/login-site.ts`.
  */
 
 import { randomBytes } from 'node:crypto';

@@ -1,3 +1,11 @@
+/**
+ * The live view of an agent's computer in the page.
+ *
+ * Keep in mind:
+ * - Moving the `iframe` in the tree or changing its `key` ends the person's session, so keep its place stable.
+ * - Frames that only watch are connected while a person can see them.
+ */
+
 import { type DragEvent, type ReactNode, useEffect, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { cx } from '../../ui/cx.ts';

@@ -1,3 +1,20 @@
+/**
+ * The page's side of a voice call.
+ *
+ * Keep in mind:
+ * - A `CallClient` is one call: it connects and opens the microphone when it is made, and `close` hangs up and releases
+ *   everything. Make and close it in one effect.
+ * - `gate.ts` decides where utterances begin and end, from the level and a small neural network that is fetched only
+ *   when a call starts; a call works without it.
+ * - Sound leaves the microphone only within an utterance, so whatever changes the mode or mutes has to end the
+ *   utterance.
+ * - The player's audio clock tells what was heard (`heard.ts`), for subtitles and for interruptions alike.
+ * - `usePlayback` reads levels and text once per frame, and nothing that is sent may depend on it, because hidden tabs
+ *   draw no frames.
+ * - The screen sets `pageCovered`, which makes sidebar and navigation inert.
+ * - In browser tests, `test/browser/support/microphone.ts` gives a page a microphone that speaks on cue.
+ */
+
 import {
   AUDIO_HEADER_BYTES,
   type CallClientMessage,

@@ -1,3 +1,18 @@
+/**
+ * Listens for the wake word that opens the quick call.
+ *
+ * Keep in mind:
+ * - The desktop app's panel shows the route `#/quick-call` in a transparent window, so nothing of the page may paint
+ *   behind it.
+ * - While the panel is hidden, `WakeWordListener` compares the microphone with the person's recordings. The listener
+ *   runs all day: it works only when a block of sound arrives, and reuses its arrays (`npm run bench -- wake-word`).
+ * - All microphones use `captureBlocks` (`call/pipeline/capture.ts`), which makes the blocks on the audio thread: a
+ *   busy page gets them late, but whole and with the right time. That is how the words right after the wake word reach
+ *   the call.
+ * - The speech recogniser that confirms hits is optional everywhere, and `confirm: false` in the settings means that it
+ *   doesn't understand the person. Tests play it with `test/browser/support/recogniser.ts`.
+ */
+
 import { captureBlocks } from '../pipeline/capture.ts';
 import { type WakeHit, WakeWordDetector } from './detector.ts';
 import { WAKE_SAMPLE_RATE } from './features.ts';

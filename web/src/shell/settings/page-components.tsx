@@ -1,3 +1,21 @@
+/**
+ * The contents of the settings pages, which are in `web/src/settings`.
+ *
+ * Keep in mind:
+ * - No event tells of voices, speech, the memory's status or public links, so their pages keep the answers of their own
+ *   calls.
+ * - Read a status that changes by itself with `usePolled` (`web/src/client/loading/polling.ts`) and pass the answer of
+ *   each change to `replace`, which drops the requests that began before it.
+ * - The states of the harnesses are in the store: put an answer there with `showHarnessAnswer`
+ *   (`web/src/widgets/harness/state.ts`), for the same reason.
+ * - `useActions` runs one action of a page at a time.
+ * - Enter keys and tokens with `KeyForm`.
+ * - Nothing that arrives may change what a person is typing: put a field that saves itself on `useSavedText`, and join
+ *   edits of a memory file with its newest text through `mergeMemory`, right before saving.
+ * - A dialog that must outlive its daemon, such as a reset, calls `useLockedSettings`; shortcuts and the command palette
+ *   then leave the settings as they are.
+ */
+
 import type { ReactNode } from 'react';
 import { lazyView } from '../lazy-view.tsx';
 import type { SettingsPage } from '../settings-page.ts';

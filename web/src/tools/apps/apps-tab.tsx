@@ -1,3 +1,16 @@
+/**
+ * The tab with apps and their connections. The folders beside this file have its dialogs.
+ *
+ * Keep in mind:
+ * - No event tells of connections, so this folder keeps the answers of its own calls; a step that may end after its
+ *   dialog was closed calls `noteChangedConnections`.
+ * - For a sign-in, call `openOAuthPopup` in the click itself, before any `await` or import, and pass the window to
+ *   `signInConnection`.
+ * - A provider can cut the popup off, and then `popup.closed` is true while it is still open: only the daemon's answer
+ *   says whether somebody is signed in.
+ * - The popup's own pages have this page's origin, so `writePopupPage` builds them from elements.
+ */
+
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';

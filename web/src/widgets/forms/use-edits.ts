@@ -1,3 +1,16 @@
+/**
+ * Forms over records that may change while a person edits them.
+ *
+ * Keep in mind:
+ * - Build such a form on `useEdits`: each field follows its saved value until the person edits it, and a save sends
+ *   only what they changed.
+ * - Use `useQueuedChanges` for a value that is saved as a whole and may be changed again before the answer, such as a
+ *   list.
+ * - A memory file also changes through cards and other windows, so change it with `changeMemory`
+ *   (`web/src/agents/profile/memory-files.ts`): the daemon answers 412 if the file is no longer the one that was read,
+ *   and the change is then made again on the new text.
+ */
+
 import { useRef, useState } from 'react';
 import { toastError } from '../toast-error.ts';
 import {

@@ -1,3 +1,16 @@
+/**
+ * The viewer of live pages. `LiveArtifactViewer` draws the frame that `BridgeHost` names, and everything around it.
+ *
+ * Keep in mind:
+ * - Read the host's state with `useBridgeState` and the smallest selector: values change many times a second and go to
+ *   the page directly, so only the status bar may follow them.
+ * - React must never move the frame to another place in the tree, because the page would load again and lose what was
+ *   typed in it.
+ * - Dialogs are opened with `openDialog` of `useLiveScope()` and stand outside of the data menu, whose content is gone
+ *   when it closes.
+ * - The list of triggers follows the daemon's events and takes no answers.
+ */
+
 import type { Artifact } from '@norv/shared/records/artifact';
 import { sandboxFor } from '@norv/shared/sandbox';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';

@@ -1,3 +1,11 @@
+/**
+ * The screen of the long-term memory.
+ *
+ * Keep in mind:
+ * - Lists of memories take their `version` from `useMemoryVersion`, because a search costs an embedding.
+ * - A list of facts stands inside `FactDialogs`, so that a dialog outlives its row.
+ */
+
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';

@@ -3,7 +3,14 @@
  *
  * The files are read and checked once, at the daemon's start. A broken file ends the daemon.
  * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
+ *
+ * Keep in mind:
+ * - Local apps name an exact package version. `vitest -u` on this folder rewrites `app.schema.json` and
+ *   `apps.cache.json`, with which a start skips the validation while no file has changed.
+ * - The daemon finds `server/catalog/apps/` and the logo manifest in `web/public/brands/apps/` through `rootPath`, so
+ *   every package of the daemon must ship both.
  */
+
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -5,7 +5,15 @@
  * Every request has a time limit and every answer a size limit. A failure is an `McpError` with a German message
  * that holds no access value; only the errors of a token source pass through unchanged. No call is ever repeated,
  * except once after a 401 with a renewed token. This folder knows neither engine, store nor vault.
+ *
+ * Keep in mind:
+ * - A client whose HTTP session has expired must be closed; one whose local server has died starts it again by itself.
+ * - A local server gets only a few of the daemon's variables and its own process group, which `close()` ends as a
+ *   whole.
+ * - Tests use `test/fakes/services/tool-server.ts` as a remote server and `test/fakes/services/google.ts` as the
+ *   provider.
  */
+
 import { fields } from '@norv/shared/json';
 import { maskResult } from '#base/masking.ts';
 import type { McpResult } from '#base/mcp/tool.ts';

@@ -1,4 +1,11 @@
-/** Makes a connection from a catalogue app or a remote address. Own local servers are in `local.ts`. */
+/**
+ * Makes a connection from a catalogue app or a remote address. Own local servers are in `local.ts`.
+ *
+ * Keep in mind:
+ * - Every operation in this folder checks all of its input first and then writes vault, row, bindings and audit entry
+ *   in one transaction, so a refusal changes nothing.
+ */
+
 import { isOwner, memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { localTarget } from '#base/net-guard/index.ts';

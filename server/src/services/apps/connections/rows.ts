@@ -1,4 +1,10 @@
-/** The `connections` table of one workspace. Every query is limited to that workspace. */
+/**
+ * The `connections` table of one workspace. Every query is limited to that workspace.
+ *
+ * Keep in mind:
+ * - Read a row for a person with `rows.getFor`, which answers 404 for other people's connections, the owner included.
+ */
+
 import type { ConnectionHealth, ConnectionStatus } from '@norv/shared/records/apps';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';

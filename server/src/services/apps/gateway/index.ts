@@ -5,7 +5,18 @@
  * A call looks its tool up, classifies it, plans the files in its URL fields and waits for the run's approval check.
  * Then it looks the tool up again, reads the approved files, calls the server, writes the audit entry and caps the
  * result (`call.ts`). Nothing is sent if an earlier step refuses. The gateway keeps no state between calls.
+ *
+ * Keep in mind:
+ * - A connection's check classifies each listed tool once and quarantines the destructive and the newly writing ones
+ *   (`services/apps/tools/`).
+ * - The table `VISIBLE` in `visibility.ts` decides which tools an agent sees, for runs and for the sources of live
+ *   artifacts alike, so a new condition goes only there.
+ * - A call looks its tool up before and after the approval, because a right may be withdrawn while the card is open,
+ *   and a file in a URL field is sent only with the content that was approved.
+ * - `services/apps/requests/` keeps the cards on which agents ask for an app and people sign in again.
+ * - `appScene()` in `services/apps/tools/testing.ts` gives a test a connection to a real tool server.
  */
+
 import { fields } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';

@@ -5,7 +5,15 @@
  * A paste (this file) passes the hard rules of `command-rules.ts` and `env-rules.ts`, and the person then checks the
  * dialog. The desktop import (`desktop.ts`) takes servers over with one click, so it also applies `launch-forms.ts`
  * and `review.ts`. Templates hold access values in plain text; whatever is shown or stored passes `access-values.ts`.
+ *
+ * Keep in mind:
+ * - Pass a command line, URL or error text of a tool server through `services/apps/access-values.ts` before it is
+ *   shown, stored or given to an agent; `scrubHead` bounds the text itself.
+ * - The tables in `launch-forms.ts`, `review.ts` and `env-rules.ts` decide what starts on the owner's machine with one
+ *   click.
+ * - `services/apps/registry/` searches the public registry, for which tests use `test/fakes/services/registry.ts`.
  */
+
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { AppTemplate } from '@norv/shared/records/apps';
 import { serverCollection } from '@norv/shared/tools/mcp-config';

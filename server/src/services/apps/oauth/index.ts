@@ -8,6 +8,15 @@
  * one renewal at a time, and only a missing refresh token or a final refusal asks for a new sign-in. An answer that
  * arrives after a sign-out, a removal or a newer sign-in changes nothing. Every request for a member's connection goes
  * through the network guard.
+ *
+ * Keep in mind:
+ * - Call `accessToken` before every request and never cache the result.
+ * - Only `SignInRequired` means that the person must sign in again; after any other error the next call retries.
+ * - A connection has one renewal at a time, because providers revoke a grant whose refresh token arrives twice, and an
+ *   answer that arrives after a sign-out or a newer sign-in is dropped.
+ * - Pass a provider's text through `providerText` before it goes into a message.
+ * - The publisher's addresses and client ids are placeholders in `shared/src/installation/makers.ts`.
+ * - Tests sign in at a real server, `test/fakes/services/oauth-server.ts`.
  */
 
 import type { OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';

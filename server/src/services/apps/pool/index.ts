@@ -1,4 +1,11 @@
-/** Keeps at most one MCP client per connection, and replaces it when the connection's settings or secrets change. */
+/**
+ * Keeps at most one MCP client per connection, and replaces it when the connection's settings or secrets change.
+ *
+ * Keep in mind:
+ * - Only `target.ts` reads a connection's vault values, when this file builds its client.
+ * - Start a client's first request without an `await` after taking it, or a second caller replaces it.
+ */
+
 import { createHash } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/team/people';

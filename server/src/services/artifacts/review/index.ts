@@ -6,6 +6,12 @@
  * console into memory, so a hostile page can crash the process. The child starts with the first review and ends some
  * time after the last one. In the child, one browser serves all reviews (`reviewer.ts`). A review renders the page in
  * four passes (`pass.ts`) and answers every request of the page itself (`net.ts`).
+ *
+ * Keep in mind:
+ * - The browser's driver runs in a child process, because a single console message of a hostile page can end the
+ *   process that reads it, so never load `playwright-core` in the daemon.
+ * - The switches in `launch.ts` keep the browser itself from the network, since some requests never reach `net.ts`.
+ * - Whatever a page returns is limited in the child before it reaches the daemon (`readMeasurement`).
  */
 
 import { ReviewChild } from './child.ts';

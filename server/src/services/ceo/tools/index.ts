@@ -2,8 +2,19 @@
  * The tools that only the CEO has, and only in its own conversations. This file orders them and selects those that a
  * run may have; the files beside it implement them.
  *
- * One list serves all turns of a voice call, and the daemon starts some of these. A tool that acts at once therefore
- * also asks `unaskedNow` each time it is called.
+ * One list serves all turns of a warm process or a voice call, and the daemon starts some of these turns.
+ *
+ * Keep in mind:
+ * - A tool that acts at once calls `unaskedNow` first and outside every `try`, copies the run's context only when it is
+ *   called, and reads levels and agents afresh.
+ * - The person is always the one of the conversation, and names come from `known-agents.ts`, so that a member never
+ *   learns of another person's private agents.
+ * - Pass the title of a task through `taskNames`, which hides what incognito agents do.
+ * - A tool that returns foreign text calls `noteForeign`, or a later delegation in the same turn would count as the
+ *   person's own wish.
+ * - Each field of a project that the CEO can change is one row in `projects/fields.ts`, for the tool and for the click
+ *   alike.
+ * - `ceoScene()` in `services/ceo/testing.ts` calls the tools in a test.
  */
 
 import type { Agent } from '@norv/shared/records/agent';

@@ -4,6 +4,14 @@
  *
  * The state lives only in memory, so the agent has control after a restart. A hand-back, a stop, a reset and a removal
  * all release the waiters.
+ *
+ * Keep in mind:
+ * - While a person controls a computer, the agent's browser calls wait, and clipboard and pastes go through `xclip` in
+ *   the container.
+ * - Routes call `tasks.apply` and `tasks.handBack`, and wrap a stop or reset in `tasks.endComputer`, because those also
+ *   continue the tasks that waited (`services/tasks/screen.ts`).
+ * - Claude starts the browser's tool server itself and asks before each call. Codex and Grok cannot ask, so they get
+ *   only `services/computers/browser-tools/proxy.ts`, which checks each call first.
  */
 
 import type { Computer } from '@norv/shared/records/computer';

@@ -5,6 +5,14 @@
  * A run is one `docker exec`: a start script, then a reaper in a session of its own, and the CLI as the reaper's
  * child (`scripts.ts`). No secret is ever an argument, and no process outlives its run. Killing the docker client
  * ends nothing in the container, so a cancel signals the reaper, and every end is followed by a sweep.
+ *
+ * Keep in mind:
+ * - Secrets travel in the docker client's environment, never as arguments, and a start script moves them into a file
+ *   and onto descriptors.
+ * - Killing the docker client ends nothing in the container, so always use the process's `cancel()`.
+ * - Scripts that the daemon sends into a container are constants, because the daemon is one bundle.
+ * - Whatever answers on a browser's remote-control port may be the agent's own program: talk to it only through
+ *   `base/cdp-client.ts`.
  */
 
 import { randomBytes } from 'node:crypto';

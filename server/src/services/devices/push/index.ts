@@ -4,6 +4,13 @@
  * become notifications together (`build.ts`) and go out through Expo (`delivery.ts`, `expo.ts`). A message is
  * announced once, and a failed notification is not repeated. All state is lost at a restart, except for tokens and
  * settings, which belong to the devices.
+ *
+ * Keep in mind:
+ * - Call `engine.push?.notice(message)` only for a message that would stay silent, such as a system line without a
+ *   task.
+ * - The inbox and the phones share the rules of `shared/src/messages/needs-you.ts`.
+ * - Tests use `pushScene()` (`testing.ts`), or a daemon with `NORV_PUSH` empty and `NORV_PUSH_URL` set to
+ *   `test/fakes/services/expo.ts`.
  */
 
 import type { PushOutcome } from '@norv/shared/api/devices';

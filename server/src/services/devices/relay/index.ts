@@ -8,6 +8,18 @@
  * (`settings-file.ts`), or sends it to a guard beside a relay elsewhere (`guard.ts`).
  *
  * The relay is never trusted: it can hold messages back, but neither read, forge nor repeat them.
+ *
+ * Keep in mind:
+ * - A new route works over the relay without further code, as long as body and answer stay below 12 MB.
+ * - Only two of a device's answers above 1 MB are read at a time, because they stay in memory until the relay has taken
+ *   them.
+ * - Live events go out in batches, without the values of live data.
+ * - The relay counts as hostile: anything that it could read, change or send twice needs a check in the bridge or in
+ *   `RelayConnection`.
+ * - The relay admits only the keys in its `settings.yaml`, so call `engine.nostr?.updateRelayList()` after opening an
+ *   invitation.
+ * - Tests use the relay of `test/fakes/services/relay.ts`, which can refuse, delay, drop and repeat events;
+ *   `test/daemon/relay.test.ts` starts a hidden server with it.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';

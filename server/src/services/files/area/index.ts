@@ -10,6 +10,10 @@
  * - Containers can replace any folder by a link at any time. Files are therefore opened through `base/safe-fs`,
  *   folders are read between two checks that they have not moved, and entries are deleted by way of the trash.
  * - The run folder of an unfinished task cannot be deleted, nor can a folder that contains one (`protect.ts`).
+ *
+ * Keep in mind:
+ * - `Viewer` decides whose a path is and caches for one request only.
+ * - Listings and scans pause through `base/async/slices.ts`, and deleting is synchronous.
  */
 
 import { closeSync } from 'node:fs';

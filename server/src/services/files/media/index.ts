@@ -10,6 +10,12 @@
  *   as shown only when its record is stored.
  * - No message is created without an attachment or a note.
  * - Files are opened through `base/safe-fs`, and never shown from the run folder of somebody else's task.
+ *
+ * Keep in mind:
+ * - The snapshot of `outputs` stays in the database until its change is posted, so the files from before a restart are
+ *   still shown: by the resumed run, or by `recoverOutputs` at the start if the task does not resume.
+ * - On Linux `base/safe-fs` follows a link that stays inside the given root: ask `openedRelative` where a file really
+ *   lies before it reaches anybody.
  */
 
 import type { Attachment } from '@norv/shared/records/message';

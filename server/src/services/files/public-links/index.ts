@@ -11,6 +11,13 @@
  * - The signed address is stored and logged nowhere. The register keeps a hash of its signature, by which the store
  *   recognises it in texts.
  * - Uploading and deleting an object never overlap (`uploads.ts`).
+ *
+ * Keep in mind:
+ * - After every `await`, read settings and register again before you write them.
+ * - The signed address goes only into the tool's answer: show and log failures of the bucket only through
+ *   `s3ErrorText`, because errors of `fetch` may quote the address.
+ * - `test/peers/s3-server.ts` is a real S3 server, and `test/fakes/services/bucket.ts` is a bucket that fails on
+ *   request.
  */
 
 import { errorText } from '@norv/shared/errors';

@@ -7,7 +7,16 @@
  *
  * The marker records each step before it is taken (`marker.ts`, `swap.ts`). If the process is killed at any point,
  * the next start restores the previous state or finishes the clean-up, so old and new content are never mixed.
+ *
+ * Keep in mind:
+ * - Each step is written to `import-pending/marker.json` before it is taken, and `kill.test.ts` ends the process at
+ *   every change of the file system.
+ * - A top-level file that belongs to the installation and not to its data must be protected in `isProtectedTopName`,
+ *   and one that no package may hold is a row of `NEVER_PACKED` in `cli/backup/write.ts`.
+ * - A database column with absolute paths in the data folder belongs into `stored-paths.ts`, because the folder may
+ *   have another path on the next machine.
  */
+
 export { applyPendingImport, type ImportOutcome } from './apply.ts';
 export { consumeImportCode, createImportCode, verifyImportCode } from './code.ts';
 export { importDir, importPending, lastImport } from './marker.ts';

@@ -4,7 +4,14 @@
  * with anything unexpected is refused as a whole.
  *
  * The daemon, the command line and the desktop shell load this folder. Nothing in it may import the database.
+ *
+ * Keep in mind:
+ * - Everything that creates tar files uses `tarCreateFlags`, and a backup leaves out what the rules refuse
+ *   (`cli/backup/refused-entries.ts`).
+ * - A package gets its name only when it is complete.
+ * - In tests, `testing.ts` writes archives block by block.
  */
+
 export { type ExtractResult, extractTarGz } from './extract.ts';
 export { inspectPackage, type PackageInfo } from './inspect.ts';
 export { listTarGz, type TarListing } from './read.ts';

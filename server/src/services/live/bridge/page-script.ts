@@ -1,3 +1,13 @@
+/**
+ * The script with which a live page reaches its data. The daemon inserts it when it serves the page.
+ *
+ * Keep in mind:
+ * - `web/src/work/live/bridge-host.ts` is the other side of the bridge.
+ * - A page with an app source is sealed; `appBound` in `shared/src/live/rules.ts` says which of its values count as app
+ *   data, and those reach only a frame whose nonce the daemon confirms.
+ * - Functions that run in a page are written as typed functions and served with `sourceOf` (`base/page-script.ts`).
+ */
+
 import type { LiveActivity, LiveDataset } from '@norv/shared/records/live';
 
 type Meta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;

@@ -6,6 +6,11 @@
  * shown again. All invalid addresses get the same answer, so that nobody can find out which ones existed.
  *
  * Links never show app data. Only `shown.ts` decides which data a link shows.
+ *
+ * Keep in mind:
+ * - Whatever `share.data` throws ends an open page for good, so it writes nothing, and for an unchanged page it reads
+ *   no values either.
+ * - Tests get a page with its file from `saveLivePage` (`services/live/testing.ts`).
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';

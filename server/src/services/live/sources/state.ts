@@ -1,6 +1,12 @@
 /**
  * The stored state of sources, and whether an app source may run and who can see its values. The state of an app source
  * is determined at each use, because connections and permissions can change at any time.
+ *
+ * Keep in mind:
+ * - The daemon's own figures are computed once per person and window of 500 ms; add an event to `NORV_TRIGGERS` if it
+ *   changes them.
+ * - Wrap each change of a source's row in `changeSource`: while one app source isn't in order, the page's own app data
+ *   are hidden too, and viewers have to hear when that changes.
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';

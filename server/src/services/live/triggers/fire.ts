@@ -1,4 +1,14 @@
-/** Fires a rule: checks whether it may fire, records it, and gives the agent a line with the reason for its wake-up. */
+/**
+ * Fires a rule: checks whether it may fire, records it, and gives the agent a line with the reason for its wake-up.
+ *
+ * Keep in mind:
+ * - A rule of the schema or of a person fires in steps: a pending firing waits (`pending-firings.ts`), `fire.ts` checks
+ *   pause, approval and limits, and `live.deliver` joins all that is due for one agent into one wake-up.
+ * - Start timers only with `startTimer`, because an error in a timer would end the daemon.
+ * - Every run that somebody else than a trigger starts has to pass `live.allowTrigger` first.
+ * - `contextText` shortens values and replaces angle brackets, so an agent that is to change data gets `live.readText`.
+ * - In tests, `wakeScene()` notes the wake-ups and moves clock and timers together.
+ */
 
 import { isUserRule } from '@norv/shared/live/limits';
 import { cutWithEllipsis } from '@norv/shared/text';

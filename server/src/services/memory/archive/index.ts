@@ -6,6 +6,9 @@
  * therefore stored as one text first and written in slices afterwards. Removed chunks leave the map at once, so that
  * no search finds them, and their rows go in slices too. Both are taken up again after a restart: `load` resumes the
  * stored texts, and removes what belongs to deleted chats and artifacts or to incognito agents.
+ *
+ * Keep in mind:
+ * - A write joins the caller's transaction, and the records in `memory.chunks` follow after its commit.
  */
 
 import { createHash } from 'node:crypto';

@@ -10,6 +10,11 @@
  * - Several similar tasks that went well become a proposal for a skill (`workshop.ts`).
  *
  * Waiting retrospectives are only in memory. `resume` finds them again from the tasks that have no mark `learned`.
+ *
+ * Keep in mind:
+ * - Read lessons only through `engine.learning`, which keeps those of each person and round apart.
+ * - In tests, learning and the harvest are off: `learningScene()` in `testing.ts` switches learning on, and `cfg: {
+ *   memory: { harvest: true } }` the harvest.
  */
 
 import { errorText } from '@norv/shared/errors';

@@ -7,6 +7,11 @@
  *
  * Without an embedding model, or when the question can't be embedded in time, the search runs on words alone. Each
  * ranking is cut after the filter, so the chunks of other people never displace those of the searcher.
+ *
+ * Keep in mind:
+ * - The search asks SQLite term by term and yields in between, since the whole full-text query would block the event
+ *   loop for up to 400 ms; the ranking is the same, and a test compares both.
+ * - Run `npm run bench -- search` after changing a search.
  */
 
 import type { MemoryHit } from '@norv/shared/records/memory';

@@ -3,6 +3,12 @@
  * states, `pump.ts` makes the vectors in the background, and `query-vectors.ts` embeds the questions of searches.
  *
  * Everything here can fail or be absent without harm: the search then runs on words alone.
+ *
+ * Keep in mind:
+ * - The jobs are kept in memory as they stand in the table, so change them only through `Vectors`.
+ * - After each request to an embedding service look again, because the chunk, the model or the owner's choice may be
+ *   gone.
+ * - `test/fakes/services/embeddings.ts` is an embedding service that knows a few synonyms, and fails on request.
  */
 
 import type { MemoryModel, MemoryStatus } from '@norv/shared/records/memory';

@@ -4,6 +4,20 @@
  *
  * A node connects and sends a hello, and then gets a `NodeConnection`. The computer dispatcher can now place computers
  * on it, the mirrors sync its project folders, and tasks that waited for the machine start.
+ *
+ * Keep in mind:
+ * - A `NodeConnection` has three parts: a Docker target for a computer manager of its own, a computer that agents
+ *   operate, and the place of project folders.
+ * - The `ComputerDispatcher` places each computer, so callers never ask where a container runs.
+ * - Before a run on a node, its work folder and the projects travel there, and they come back after it. A tool of the
+ *   daemon that reads the run's files, or writes some for it, needs an exchange in between: add it to
+ *   `services/computers/run-files.ts`, or await `engine.computer.syncFiles(key)`.
+ * - The configuration that a task's harness reads at its start never comes back (`sync/run-config.ts`).
+ * - `sync/` remembers the last synced files in `.tmp-node-state/`; read the top of its `index.ts` before you change the
+ *   order of steps.
+ * - Only files are synced, so a run enters its folder through `ENTER_FOLDER`.
+ * - Build frames with `encodeFrame`, which never turns an archive into a string.
+ * - `test/fakes/node.ts` is a node that a test plays by hand.
  */
 
 import { errorText } from '@norv/shared/errors';

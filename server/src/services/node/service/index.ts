@@ -5,6 +5,16 @@
  * connects again. The node itself limits what the hub can do: containers must pass the rules of `../guard`, files stay
  * in the mirror folder, and project folders have to be released on the machine itself. Nothing in this folder may load
  * the engine or the database.
+ *
+ * Keep in mind:
+ * - The allow list for docker (`guard/commands.ts`) has to admit every command of the computer manager;
+ *   `guard/hub-calls.test.ts` fails when a change of the manager needs more.
+ * - Each connection has its own `HubSession`: check `isOpen` after every `await` before acting for the hub, and send
+ *   answers only through the session of their request.
+ * - Paths in the mirror are reached from its anchor through `base/safe-fs/`, because containers write there.
+ * - `testing.ts` connects the real service to the hub's real connection with a docker of files
+ *   (`test/fakes/docker.mjs`), and `TestMachine` (`test/daemon/node-process.ts`) starts it as a process beside a test
+ *   daemon.
  */
 
 import { dirname, join, resolve } from 'node:path';

@@ -1,8 +1,12 @@
 /**
- * Converts HTML to PDF inside the agent's container. The daemon starts the script from `script.ts` there, writes the
- * HTML to its standard input and reads the PDF from its output. The script alone decides which files a document may
- * load.
+ * Converts HTML to PDF with WeasyPrint, inside the agent's container. The daemon starts the script from `script.ts`
+ * there, writes the HTML to its standard input and reads the PDF from its output. The script alone decides which files
+ * a document may load.
+ *
+ * Keep in mind:
+ * - Start Python in an agent's folder only with `-I`, because it would otherwise import the agent's files as modules.
  */
+
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';

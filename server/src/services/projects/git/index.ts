@@ -6,6 +6,14 @@
  *
  * The main branch is never pushed and nothing is forced. Credentials reach only the daemon's own git processes. The remote
  * comes from the device or from the owner, never from a folder that agents can write.
+ *
+ * Keep in mind:
+ * - Agents can write the clone of a task, so the daemon runs no git in it: `commitAndPush` copies the files first, and
+ *   the private clone in `git/` of the data home makes the commit.
+ * - Everything that changes `git.json` or uses the private clone runs in `settings.exclusive`, which is not re-entrant.
+ * - Credentials come only from `auth` and are removed after each command, and an error text of git passes through
+ *   `clean` before it is stored or shown.
+ * - Tests use `test/fakes/services/git-host.ts`, a host that is reached over `ssh` and as GitHub.
  */
 
 import { join } from 'node:path';

@@ -6,6 +6,18 @@
  * stays and the agent's lies beside it. Syncs run before and after each task, when the device connects or reports a
  * change, and on request; one at a time for each project. A failed sync changes nothing but the stored error, and the
  * next one starts again from the same baseline.
+ *
+ * Keep in mind:
+ * - `decide.ts` has the table of all cases. The device's side is in `services/node/project-folders/`.
+ * - Both sides list files with the same `mirror-files.ts`, because a file that only one of them lists looks deleted to
+ *   the other.
+ * - A path that a sync made equal on both sides belongs in `transferred`, or the next sync takes the person's next edit
+ *   for a conflict.
+ * - Agents write the mirror during a sync: replace or remove a file there only after `hasHash`, without an `await` in
+ *   between.
+ * - On the device, git runs with the person's configuration only in `device-git.ts`.
+ * - An agent's change of a `.gitignore` that would reveal files to the mirror is stored beside it as a conflict.
+ * - `test/fakes/device.ts` is a device that answers with the real functions and can go offline between two requests.
  */
 
 import { mkdirSync } from 'node:fs';

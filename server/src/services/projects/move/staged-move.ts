@@ -5,6 +5,12 @@
  * taken out into a staging folder of the daemon and put into its new place from there, each time through held folders.
  * A journal in the staging folder names each step before it begins. If the daemon is killed in between, the next start
  * undoes the steps.
+ *
+ * Keep in mind:
+ * - A move never replaces an entry, undoes all steps when one fails, and keeps what cannot go back in `move-stranded/`.
+ * - The steps that follow a stored merge, up to the source's archive, are in `merge-end.ts`; the next start does those
+ *   that a kill prevented.
+ * - A plan is valid only until the next `await`: call `moveTask` or `merge` directly after it.
  */
 
 import {

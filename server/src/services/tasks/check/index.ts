@@ -9,6 +9,9 @@
  * - An approval is used at most once, because it is marked as consumed before the call is allowed (`approved.ts`).
  * - Level, rules, grants and markers are read again for every call, and only by key or index.
  * - Cards and steps are worded from the masked input.
+ *
+ * Keep in mind:
+ * - The check shares its rules with the chats' check through `services/approval/policy/gate-order.ts`.
  */
 
 import type { ToolRule } from '@norv/shared/records/apps';

@@ -5,6 +5,15 @@
  * (`start.ts`) and reads its events (`events.ts`). However it ends, everything that it holds is released first, and then
  * costs, run record and status are stored in one transaction (`end.ts`). A run whose harness has no quota left is
  * attempted again on the next harness.
+ *
+ * Keep in mind:
+ * - A phase returns its early end as a value, so that one place releases what the run holds, stores costs, run record
+ *   and status in one transaction, and calls `taskEnded`.
+ * - A pause, a cancellation or a stop aborts the run's `stop` signal: check it after every `await` that comes before
+ *   the harness starts.
+ * - A run that ends without reported costs books its last estimate, which is subtracted from the session's next total;
+ *   if the daemon stopped during the run, its next start books it.
+ * - `taskScene()` in `testing.ts` lets a test drive the harnesses by hand.
  */
 
 import type { Task } from '@norv/shared/records/task';

@@ -3,6 +3,12 @@
  *
  * Keep the order of the tools and of the pre-approved names, because a change invalidates the prompt cache of a resumed
  * session. `guarded` makes each tool obey `PAUSE` and return the person's supplements with its result.
+ *
+ * Keep in mind:
+ * - `services/tasks/run/equip.ts` registers the MCP servers of a run, of which this folder's tools are one.
+ * - Cancelling a run invalidates its tokens at once, so a harness that is slow to stop reaches no tool.
+ * - Files leave a run's folders only through `services/tasks/files.ts`.
+ * - In tests, the stand-in command lines play a task from its details (see `test/fakes/scenario.mjs`).
  */
 
 import { isOwner } from '@norv/shared/team/people';

@@ -1,3 +1,14 @@
+/**
+ * Previews of files of any kind.
+ *
+ * Keep in mind:
+ * - Agents rewrite files under the same address, so only the addresses that `isImmutableUrl` knows are cached, and
+ *   pictures and PDFs are loaded with `useFreshUrl`.
+ * - `fetchFileText` reads at most 20 MB and says when the text is cut.
+ * - Import the PDF renderer only through `loadPdfRenderer`.
+ * - `web/vite.config.ts` ships the fonts, character maps and decoders under their version.
+ */
+
 import type { FileKind } from '../../../client/files.ts';
 import { CsvPreview } from './csv-preview.tsx';
 import { DocxPreview } from './docx-preview.tsx';

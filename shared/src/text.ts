@@ -15,7 +15,10 @@ export function truncate(text: string, max: number): string {
   return text.length > max ? `${cut(text, max - 1)}…` : text;
 }
 
-/** Cuts a text to `length` characters. A cut text gets "…" in addition, which `truncate` includes in the length. */
+/**
+ * Cuts a text to `length` characters and adds "…" to a cut one. Unlike with `truncate`, the "…" is not included in the
+ * length.
+ */
 export function cutWithEllipsis(text: string, length: number): string {
   return text.length > length ? `${cut(text, length)}…` : text;
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { emptyList } from '../../../client/store.ts';
@@ -18,8 +18,11 @@ export interface ConnectionEnvSectionProps {
 
 /** The environment variables of a custom local server. Edited values are kept when the connection loads again. */
 export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps) {
-  const load = useLoaded(`variables/${id}`, async () => storedVariables((await api.connectionEnv(id)).env));
-  const saved = load.data;
+  const load = useLoaded(`variables/${id}`, () => api.connectionEnv(id));
+  // New rows would take the focus from a field, so a reload makes them only when the stored variables have changed.
+  const stored = JSON.stringify(load.data?.env);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `stored` has the same content
+  const saved = useMemo(() => load.data && storedVariables(load.data.env), [stored]);
   /** The variables as the person has changed them, or null without unsaved changes. */
   const [changed, setChanged] = useState<readonly EnvVariable[] | null>(null);
   // Without the secrets to choose from, the person can still type values.
@@ -37,8 +40,7 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
   async function save(): Promise<void> {
     setSaving(true);
     await actions.act(async () => {
-      const variables = storedVariables((await api.setConnectionEnv(id, input)).env);
-      load.replace(variables);
+      load.replace(await api.setConnectionEnv(id, input));
       // Keep changes that were made while saving.
       setChanged((now) => (now === changed ? null : now));
     }, 'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.');

@@ -53,7 +53,7 @@ export function logUnreadableLine(error: unknown): void {
 }
 
 /**
- * Collects standard error. The returned function gives the last three lines, joined into one. `heard` is called with
+ * Collects standard error. The returned function gives the last three lines, joined into one. `onData` is called with
  * the collected end whenever more arrives.
  */
 export function collectStderr(stream: Readable, onData?: (tail: string) => void): () => string {

@@ -1,5 +1,5 @@
 /**
- * What a person can do if a run of Codex or Grok is not signed in. The sign-in with a code is stored in the daemon's own
+ * Advises a person whose run of Codex or Grok is not signed in. The sign-in with a code is stored in the daemon's own
  * Docker and does not reach the computers on a node.
  */
 export function signInAdvice(isOnNode = false): string {

@@ -1,4 +1,4 @@
-/** What agents may do on the computers of people. */
+/** The permissions of agents on people's own computers. */
 
 import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import { parseTexts } from '@norv/shared/json';

@@ -58,10 +58,10 @@ export async function recordedUpdate(dataDir: string): Promise<Found | null> {
   const recorded = parseJson(text);
   if (!isRecord(recorded)) return null;
   const { version, channel, checked } = fields(recorded);
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
-  const latest = textOf(version);
+  const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+  const latest = textOrNull(version);
   if (latest !== null && compareVersions(latest, VERSION) <= 0) return null;
-  return { available: latest, latest, channel: textOf(channel), checked: textOf(checked) };
+  return { available: latest, latest, channel: textOrNull(channel), checked: textOrNull(checked) };
 }
 
 function newestRelease(): Promise<Found> {
@@ -70,14 +70,14 @@ function newestRelease(): Promise<Found> {
   const present = requests.get(key);
   if (present && Date.now() < present.expires) return present.answer;
 
-  const look: CachedRequest = { expires: Number.POSITIVE_INFINITY, answer: ask() };
-  requests.set(key, look);
-  return look.answer;
+  const request: CachedRequest = { expires: Number.POSITIVE_INFINITY, answer: ask() };
+  requests.set(key, request);
+  return request.answer;
 
   async function ask(): Promise<Found> {
     const answer = await askNewestVersion(server, channel, REQUEST_MS);
     const latest = answer !== null && isVersion(answer) ? answer : null;
-    look.expires = Date.now() + (latest ? FOUND_MS : FAILED_MS);
+    request.expires = Date.now() + (latest ? FOUND_MS : FAILED_MS);
     return {
       available: latest && compareVersions(latest, VERSION) > 0 ? latest : null,
       channel,

@@ -6,7 +6,7 @@
  * next speaker, until the round rests, waits for a person, or pauses at a limit. Each post is a job in the chat's
  * queue. Its prompt contains the messages that are new to the agent (`post/`), and it has additional tools
  * (`tools.ts`). In a work round, the lead continues without people (`work.ts`). A long round is summarised whenever
- * it rests (`summaries.ts`).
+ * it rests (`running-summary.ts`).
  *
  * Guarantees: a stop, a pause or a new message takes effect immediately, and a post that ends later does not change
  * the plan of a newer pass. A pass is never left in the status "running" without a queued step. Each wake-up is

@@ -51,7 +51,7 @@ export interface Resolved {
   reason: string | null;
 }
 
-/** What the choice of an agent's harness depends on. A run that needs this machine passes the location `server`. */
+/** The fields that decide which harness an agent uses. A run that needs this machine passes the location `server`. */
 type Preferences = Pick<Agent, 'id' | 'harness' | 'model' | 'chatModel' | 'location'>;
 
 const MAX_WAITING = 200;

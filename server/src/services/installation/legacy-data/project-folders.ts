@@ -50,8 +50,8 @@ export function readDatabaseFacts(dataDir: string): DatabaseFacts {
 
 /**
  * Finds the project folders in the data folder. In converted folders, the parent of a project is always a project, so
- * the search stops at other folders. With `isComplete`, it enters all folders, as data of earlier releases need. That
- * takes long with large projects.
+ * the search stops at other folders. With `searchAllFolders`, it enters all folders, as data of earlier releases need.
+ * That takes long with large projects.
  */
 export function findProjectFolders(root: string, searchAllFolders: boolean): string[] {
   const found: string[] = [];

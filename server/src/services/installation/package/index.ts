@@ -1,7 +1,7 @@
 /**
  * Reads data packages: the gzip tar files that `norvd backup` and `norvd export` write. One parser lists and unpacks
- * them, so that only entries are unpacked that the rules in `@norv/shared/installation/package-check` have checked. An archive
- * with anything unexpected is refused as a whole.
+ * them, so that only entries are unpacked that the rules in `@norv/shared/installation/package-check` have checked. An
+ * archive with anything unexpected is refused as a whole.
  *
  * The daemon, the command line and the desktop shell load this folder. Nothing in it may import the database.
  *

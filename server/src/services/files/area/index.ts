@@ -1,7 +1,7 @@
 /**
  * The files area: people browse, open and delete the work folders and the project folders in the data folder.
  *
- * Each request checks first whether the person may see the path (`owner.ts`), then the path itself (`path.ts`), and
+ * Each request checks first whether the person may see the path (`viewer.ts`), then the path itself (`path.ts`), and
  * then the visibility again with the names as they are on disk. Nothing is cached between requests.
  *
  * Guarantees:

@@ -206,7 +206,7 @@ export const messages = {
   /**
    * Returns the newest messages of people before the message `beforeId`, oldest first. They begin after the message
    * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks, and
-   * messages whose answer has begun. The text of an error is no answer.
+   * messages whose answer was cut off halfway. An error or a report that follows a message is no answer to it.
    */
   unansweredBefore(
     this: Store,
@@ -223,7 +223,7 @@ export const messages = {
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages m
        WHERE chat_id = ? AND (created, rowid) < (?, ?) AND (created, rowid) > (?, ?)
          AND author = 'human' AND task_id IS NULL
-         AND (SELECT n.author = 'agent' AND n.status <> 'error' AND n.text <> '' FROM messages n
+         AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
               WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
               ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
        ORDER BY created DESC, rowid DESC LIMIT ?`,

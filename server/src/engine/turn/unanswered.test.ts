@@ -37,21 +37,23 @@ it('a message whose answer was cut off halfway counts as answered', async () => 
   );
 });
 
-it('a message whose turn failed without an answer is in the next input', async () => {
-  const runtime = scripted([DONE]);
-  const { engine, chat, ask } = await talkingChat({ runtime });
-  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Schick die Rechnung ab' });
-  engine.store.addMessage({
-    chatId: chat.id,
-    author: 'agent',
-    text: 'Fehler: Start gescheitert',
-    status: 'error',
-  });
-  await ask('Mach weiter');
-  expect(runtime.runs.at(-1)?.prompt).toMatch(
-    /Berücksichtige sie:\n- Schick die Rechnung ab\n\nDie neue Nachricht:\nMach weiter$/,
-  );
-});
+it.each([
+  ['an error', { text: 'Fehler: Start gescheitert', status: 'error' }],
+  ['a report', { text: 'Der Auftrag ist fertig.', status: 'done' }],
+] as const)(
+  'a message that is followed by %s instead of its answer is in the next input',
+  async (_, next) => {
+    const runtime = scripted([DONE]);
+    const { engine, chat, ask } = await talkingChat({ runtime });
+    await ask('Hallo');
+    engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Schick die Rechnung ab' });
+    engine.store.addMessage({ chatId: chat.id, author: 'agent', ...next });
+    await ask('Mach weiter');
+    expect(runtime.runs.at(-1)?.prompt).toMatch(
+      /Berücksichtige sie:\n- Schick die Rechnung ab\n\nDie neue Nachricht:\nMach weiter$/,
+    );
+  },
+);
 
 it('messages that wait for their turn are answered one by one', async () => {
   const { runtime, run } = heldRuntime();

@@ -5,7 +5,15 @@
  * All modules are bundled into one script, and V8's compiled code is stored beside it. Loading a thousand separate
  * modules would take longer than the rest of the start. The code is not minified: functions keep their names, and a
  * comment above each module names its file.
+ *
+ * Keep in mind:
+ * - Each package exports its sources under the condition `norv-source`, which builds, tests, the type check and `npm
+ *   run dev` resolve. The usual name `source` does not work, because third-party packages use it for files that they do
+ *   not ship.
+ * - Only tests always read source maps: reading the first stack with them holds the event loop for about a second, and
+ *   the map takes 100 MB of memory.
  */
+
 import { execFileSync } from 'node:child_process';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';

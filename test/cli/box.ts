@@ -3,7 +3,15 @@
  * /opt, /usr/local, /var/lib and /run stays in the box, and so do its processes and its network, which has only a
  * loopback with Docker's usual bridge address. First on its PATH stand small programs that log their calls
  * (`test/fakes/outside-program.mjs`), so no service or firewall of this machine is ever touched.
+ *
+ * Keep in mind:
+ * - `giveDocker` (`docker.ts`) replaces the stand-in `docker` by the real Compose on podman.
+ *   `tools/deployment-programs.mjs` fetches Caddy and Compose.
+ * - `test/fakes/macos.mjs` makes the tool take the box for a Mac.
+ * - `bootMachine` (`machine.ts`) boots a new Debian with systemd and without Node, on which `release.test.ts` installs
+ *   and updates real release packages.
  */
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

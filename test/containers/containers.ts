@@ -3,6 +3,12 @@
  * a daemon from `startWithComputers`, a manager alone from `startManager`, or names for containers of your own from
  * `testInstance`. Their containers and volumes are removed after the test file, also when it fails. Keep to a few
  * containers at a time: `removeInstances` frees them earlier.
+ *
+ * Keep in mind:
+ * - `docker.sh` makes podman behave like Docker and confines containers to the machine's loopback.
+ * - `tools/container-images.mjs` builds the real Dockerfile, and on top of it the default test image, in which the
+ *   stand-ins replace the harnesses. The real command lines of the real image may run there too, against the scripted
+ *   model and never with a real login.
  */
 
 import { execFile } from 'node:child_process';

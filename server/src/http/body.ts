@@ -1,3 +1,16 @@
+/**
+ * Reads the bodies of requests and their fields.
+ *
+ * Keep in mind:
+ * - The readers refuse a text of more than 2,000 characters and a list of more than 500 entries with 400 and the
+ *   field's name. A route that takes more, or that cuts instead of refusing, passes its own limit; the common ones are
+ *   in `shared/src/limits.ts`.
+ * - `field`, `picked` and `fields(body)` hand on up to four million characters unread. A service bounds what a route
+ *   passes on unread, before a pattern, a parser or a loop sees it.
+ * - A pattern that ends in `+$` or has two open repetitions takes quadratic time on a long run: use `trimTrailing` from
+ *   `shared/src/text.ts`, or cut the text first.
+ */
+
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields, isRecord } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';

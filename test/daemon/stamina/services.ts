@@ -1,6 +1,9 @@
 /**
  * Work of every kind that a fault can interrupt, besides chats: a task, a mission, a round, routines, webhooks, pages and
  * projects. Each kind remembers what the daemon has acknowledged, to compare it with what is stored after the fault.
+ *
+ * Keep in mind:
+ * - A new kind of work gets a `Service` here, and is then interrupted by kills, a full disk and a locked database.
  */
 
 import { existsSync, readFileSync } from 'node:fs';

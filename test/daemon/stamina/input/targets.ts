@@ -1,4 +1,13 @@
-/** Lists every address of the daemon, with valid requests for many of them. */
+/**
+ * Lists every address of the daemon, with valid requests for many of them.
+ *
+ * Keep in mind:
+ * - The input tests run in a network namespace with only loopback, and fail when a request holds the event loop for a
+ *   second or leaves a file open.
+ * - A route's fields are found in its source. Each route that reads a body needs a valid sample in `samples.ts` or
+ *   `service-samples.ts`, and each message type of calls, nodes and the relay one in `messages.ts`.
+ */
+
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Dice } from '../scale.ts';

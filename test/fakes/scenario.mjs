@@ -169,8 +169,8 @@ function requestOf(prompt) {
 }
 
 /**
- * Plays the steps and returns what was said since the last tool call. Rejects when the signal aborts, unless it
- * hangs or is deaf.
+ * Plays the steps and returns what was said since the last tool call. Rejects when the signal aborts, except
+ * during the steps `#hang` and `#deaf`.
  * @param {Step[]} steps
  * @param {Cli} cli
  * @param {AbortSignal} interrupt

@@ -149,7 +149,7 @@ export interface MacFilesNode {
 export interface RunTimer {
   /** Call with each event of the run before it is handled. */
   event(event: RunEvent): void;
-  /** Adds marks. A function is called when they are stored, which keeps slow ones out of the way. */
+  /** Adds marks. A mark that takes time to compute can be a function, which is called when the marks are stored. */
   note(...marks: (RunMarks | (() => RunMarks))[]): void;
   /** Stores at once what is still waiting. */
   store(): void;

@@ -1,6 +1,6 @@
 /**
  * A microphone and a voice for pages in headless Chromium, which has neither. Call `giveMicrophone` before the page is
- * opened, and `speak` to say something on cue.
+ * opened, and `speak` to say something.
  */
 
 import type { CallClientMessage, CallServerMessage } from '@norv/shared/call/protocol';

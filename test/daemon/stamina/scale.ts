@@ -27,7 +27,7 @@ const told = new WeakSet<object>();
  */
 export function dice(stream = 0): Dice {
   onTestFailed(({ task }) => {
-    if (!told.has(task)) console.error(`To repeat the throws: STAMINA_SEED=${SEED}`);
+    if (!told.has(task)) console.error(`To repeat this run: STAMINA_SEED=${SEED}`);
     told.add(task);
   });
   let state = SEED + Math.imul(stream, 0x9e3779b9);

@@ -32,7 +32,7 @@ export interface ToolServerSettings {
   pageSize?: number;
   /** How new sessions answer. The default is JSON. */
   answers?: 'json' | 'stream';
-  /** Sees each request first, and returns true if it has answered it: for OAuth metadata, or for a failure on cue. */
+  /** Sees each request first, and returns true if it has answered it: for OAuth metadata, or for a failure that the test wants. */
   intercept?(request: IncomingMessage, response: ServerResponse): boolean;
 }
 

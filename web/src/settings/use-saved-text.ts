@@ -30,7 +30,8 @@ export function useSavedText(stored: string, send: (text: string) => Promise<str
   const [isSaving, setIsSaving] = useState(false);
   // A ref, because Enter and the blur event can follow each other before the next render.
   const isRunning = useRef(false);
-  // Remove the edit from the state: the old stored text may return later, and the edit must not reappear with it.
+  // The edit is over when another text is stored after it was sent. Remove it from the state then: if the earlier text
+  // were stored again, the edit would reappear.
   const isOver = edit?.sentOver !== undefined && edit.sentOver !== stored;
   if (isOver) setEdit(null);
   const text = edit && !isOver ? edit.text : stored;

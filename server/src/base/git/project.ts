@@ -132,7 +132,10 @@ export class ProjectRepository {
     });
   }
 
-  /** Like git, drops a parent that another one contains, unless the merge was begun with `--no-ff`. */
+  /**
+   * The parents of the next commit. Like git, leaves out a parent that is an ancestor of another one, unless the merge
+   * was begun with `--no-ff`.
+   */
   private async parents({ commit, mergeHeads }: CommitBase): Promise<string[]> {
     const parents = [commit ?? [], mergeHeads.map((head) => `${head}^{commit}`)].flat();
     if (parents.length < 2 || this.copy.shared.read(['MERGE_MODE'], 4096) === 'no-ff') return parents;

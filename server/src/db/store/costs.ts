@@ -122,7 +122,7 @@ export function lastBooking(store: Store): number {
   return store.newestBooking.get('');
 }
 
-/** The row id of the newest booking, under the only key ''. */
+/** The row id of the newest booking. This lookup has a single entry, with the key ''. */
 export const NEWEST_BOOKING: Lookup<number> = {
   name: 'booking',
   table: 'costs',

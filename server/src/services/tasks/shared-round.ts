@@ -1,4 +1,4 @@
-/** What happens to a round's tasks when people besides its creator join or leave. */
+/** Adapts the tasks of a round when people besides its creator join or leave. */
 
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';

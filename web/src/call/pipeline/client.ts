@@ -12,7 +12,7 @@
  * - `usePlayback` reads levels and text once per frame, and nothing that is sent may depend on it, because hidden tabs
  *   draw no frames.
  * - The screen sets `pageCovered`, which makes sidebar and navigation inert.
- * - In browser tests, `test/browser/support/microphone.ts` gives a page a microphone that speaks on cue.
+ * - In browser tests, `test/browser/support/microphone.ts` gives a page a microphone with which a test speaks.
  */
 
 import {

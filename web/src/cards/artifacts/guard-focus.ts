@@ -1,6 +1,6 @@
 interface GuardedFrame {
   /** How often the frame has taken the focus. */
-  thefts: number;
+  focusCount: number;
   remove: () => void;
 }
 
@@ -22,7 +22,7 @@ export function guardFocus(frame: HTMLIFrameElement, remove: () => void): () => 
     document.addEventListener('focusout', forgetLeft);
     window.addEventListener('blur', returnFocus);
   }
-  guarded.set(frame, { thefts: 0, remove });
+  guarded.set(frame, { focusCount: 0, remove });
   return () => {
     guarded.delete(frame);
     if (guarded.size > 0) return;
@@ -50,14 +50,14 @@ function forgetLeft({ target, relatedTarget }: FocusEvent): void {
 function returnFocus(): void {
   const first = focusedThumbnail();
   if (!first) return;
-  countTheft(first);
+  countFocus(first);
   const owner = lastFocused;
   // In the next task: during the event the browser would still send keys to the frame.
   setTimeout(() => {
     const frame = focusedThumbnail();
     if (!frame && document.activeElement !== document.body) return;
     // Another thumbnail may have taken the focus from the first one, which fires no event in this window.
-    if (frame && frame !== first) countTheft(frame);
+    if (frame && frame !== first) countFocus(frame);
     frame?.blur();
     owner?.focus({ preventScroll: true });
   });
@@ -68,9 +68,9 @@ function focusedThumbnail(): HTMLIFrameElement | null {
   return focused instanceof HTMLIFrameElement && guarded.has(focused) ? focused : null;
 }
 
-function countTheft(frame: HTMLIFrameElement): void {
+function countFocus(frame: HTMLIFrameElement): void {
   const guard = guarded.get(frame);
   if (!guard) return;
-  guard.thefts += 1;
-  if (guard.thefts > 1) guard.remove();
+  guard.focusCount += 1;
+  if (guard.focusCount > 1) guard.remove();
 }

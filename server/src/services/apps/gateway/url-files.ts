@@ -1,6 +1,7 @@
 /**
  * Sends files of a run's folder to tools that take files only as URLs. Before the approval each path is resolved to
- * a file with its hash, which forces a card. After it, only a file with the approved content becomes a data URL.
+ * a file with its hash, which forces a card. After the approval, only a file with the approved content becomes a data
+ * URL.
  */
 
 import { RISK_FILE } from '@norv/shared/approvals/risk';

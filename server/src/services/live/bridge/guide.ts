@@ -1,4 +1,4 @@
-/** Texts for agents about live pages. Both are parts of tool answers, so names of tools and fields must be exact. */
+/** Texts for agents about live pages. They name tools and fields, so change them together with these. */
 
 /**
  * Part of the artifact tool's description. Keep it short: the Claude command line cuts a description after 2,048

@@ -350,7 +350,7 @@ test('the projects on a computer stay when it is paired again', async () => {
   expect(await projects.folderInfo(app, third)).toMatchObject({ existing: { id, moves: true } });
   await projects.createOnDevice({ macFolder: app, deviceId: third });
   expect(store.projects()).toMatchObject([{ id, deviceId: third, path: app }]);
-  // It may be another computer, so a file that is missing there does not count as deleted.
+  // The folder may be on another computer now, so a file that is missing there does not count as deleted.
   await engine.mirror.sync(id);
   expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
 });

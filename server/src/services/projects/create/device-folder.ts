@@ -60,7 +60,8 @@ export async function createOnDevice(
       ...(moving && { from: moving.path }),
     }),
   );
-  // It may be another device. Without the state of the last sync, no side's files count as deleted by the other.
+  // The folder may be on another device now. Without the state of the last sync, a file that one side lacks does not
+  // count as deleted.
   if (moving && isOnDevice(moving)) rmSync(join(metaFolder(projects, place), STATE_FILE), { force: true });
   projects.engine.mirror.projectAdded(id);
   return project;

@@ -169,7 +169,7 @@ export class StagedMove {
     if (!putInto(this.#folders, this.copy, to)) this.refuse(refusal);
   }
 
-  /** Stores the move's rows in one transaction. After it, nothing is undone any more. */
+  /** Stores the move's rows in one transaction. The move can't be undone after that. */
   commit<T extends object>(write: () => T): T {
     const { store } = this.#folders;
     return store.transaction(() => {

@@ -89,7 +89,7 @@ export function changeSkillsTool(host: Host, ceo: Agent, chat: Chat, wake?: () =
 }
 
 /** The proposed changes to one skill, without agents that need no change. */
-interface Wish {
+interface SkillChange {
   skill: Skill;
   add: Agent[];
   remove: Agent[];
@@ -101,7 +101,7 @@ function readWish(
   library: readonly Skill[],
   { ref, visibility, add, remove }: Record<string, unknown>,
   isUnasked: boolean,
-): Wish {
+): SkillChange {
   if (isUnasked && visibility === 'team') {
     throw new Refusal(
       'Für das ganze Team freigeben schlägst du aus einem Weckruf oder einer Meldung von Norvd nicht vor — nur, wenn der Nutzer es sagt (im Chat oder im Anruf). Zuordnen und Privatstellen gehen.',
@@ -139,11 +139,15 @@ function readWish(
   };
 }
 
-function isChange({ add, remove, visibility }: Wish): boolean {
+function isChange({ add, remove, visibility }: SkillChange): boolean {
   return add.length > 0 || remove.length > 0 || visibility !== null;
 }
 
-function toItem(host: Host, scene: Scene, { skill, add, remove, visibility }: Wish): SkillProposalItem {
+function toItem(
+  host: Host,
+  scene: Scene,
+  { skill, add, remove, visibility }: SkillChange,
+): SkillProposalItem {
   const name = promptName(skill.name);
   for (const agent of add) {
     const allowed = host.skills.assignAllowed(skill.id, scene.person, agent.id);
@@ -179,7 +183,7 @@ function agentsInTeam(
     agentIds,
     removeAgentIds,
     visibility,
-  }: { agentIds: string[]; removeAgentIds: string[]; visibility: Wish['visibility'] },
+  }: { agentIds: string[]; removeAgentIds: string[]; visibility: SkillChange['visibility'] },
 ): string[] {
   if ((visibility?.to ?? visibilityOf(skill)) === 'private') return [];
   if (!visibility) return agentIds;

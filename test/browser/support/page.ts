@@ -21,7 +21,10 @@ export function startWithPage(options: StartOptions = {}): Promise<TestDaemon> {
   return startDaemon({ ...options, env: { NORV_ROOT: inject('installation'), ...options.env } });
 }
 
-/** Starts a fake daemon with the same interface. The test controls its state and its events. */
+/**
+ * Starts a fake daemon with the same interface. The test controls its state and its events. Use this only for a state
+ * into which the real daemon can't be brought, and say why.
+ */
 export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon> {
   return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
 }

@@ -6,7 +6,7 @@
  * ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's MCP endpoint ("http" … "http-response").
  *
  * The functions that read a message return null if a field has the wrong type, and the receiver then drops the message.
- * They check only types. The node itself decides which docker arguments, folders and ports it accepts.
+ * Only types are checked here. The node itself decides which docker arguments, folders and ports it accepts.
  */
 
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';

@@ -62,10 +62,10 @@ export async function discover(mcpUrl: string, fetch: GuardedFetch): Promise<Dis
     revocationEndpoint: optionalEndpointOf(server, 'revocation_endpoint'),
     issuer: verifiedIssuer(server, issuer),
     resource: nonEmptyText(resource?.resource) ?? mcpUrl,
-    authMethods: listOf(server.token_endpoint_auth_methods_supported),
+    authMethods: scalarTexts(server.token_endpoint_auth_methods_supported),
     scopeHint,
-    scopesSupported: listOf(resource?.scopes_supported),
-    pkce: listOf(server.code_challenge_methods_supported),
+    scopesSupported: scalarTexts(resource?.scopes_supported),
+    pkce: scalarTexts(server.code_challenge_methods_supported),
   };
 }
 
@@ -212,6 +212,7 @@ function pathOf({ pathname }: URL): string {
   return pathname.endsWith('/') ? pathname.slice(0, -1) : pathname;
 }
 
-function listOf(value: unknown): string[] {
+/** Returns the scalars in a list as texts. Returns an empty list for any other value. */
+function scalarTexts(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((entry) => typeof entry !== 'object').map(String) : [];
 }

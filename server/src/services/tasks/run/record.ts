@@ -100,8 +100,8 @@ export interface StartedHarness {
 }
 
 /**
- * What an attempt has acquired so far. Set each field as soon as possible, so that everything is released however the
- * attempt ends.
+ * The things that an attempt has acquired so far and has to release. Set each field as soon as possible, so that
+ * everything is released however the attempt ends.
  */
 export interface Holdings {
   runId: string | null;

@@ -251,11 +251,11 @@ test('a stop during the first sync ends the run before it starts', async () => {
 });
 
 test('a Mac gets only one of several files whose names differ only in case', () => {
-  const twins = (names: string[], onMac: string[] = []) => [
+  const collisions = (names: string[], onMac: string[] = []) => [
     ...findCaseCollisions(names, (name) => onMac.includes(name)),
   ];
-  expect(twins(['makefile', 'Makefile', 'a/ß', 'a/SS'])).toEqual(['makefile']);
-  expect(twins(['Makefile', 'makefile'], ['makefile'])).toEqual(['Makefile']);
-  expect(twins(['Src/a', 'src/b', 'src/c/d', 'SRC'])).toEqual(['Src/a', 'src/b', 'src/c/d']);
-  expect(twins(['__proto__', 'a/__proto__', 'constructor'])).toEqual([]);
+  expect(collisions(['makefile', 'Makefile', 'a/ß', 'a/SS'])).toEqual(['makefile']);
+  expect(collisions(['Makefile', 'makefile'], ['makefile'])).toEqual(['Makefile']);
+  expect(collisions(['Src/a', 'src/b', 'src/c/d', 'SRC'])).toEqual(['Src/a', 'src/b', 'src/c/d']);
+  expect(collisions(['__proto__', 'a/__proto__', 'constructor'])).toEqual([]);
 });

@@ -19,6 +19,8 @@ import { CheckIcon, ChevronRightIcon } from '../icons.ts';
 import { MenuContext, type MenuKind } from './menu-context.ts';
 import type { Point } from './menu-layer.tsx';
 
+// The first chat needs no open menu. This file therefore only adds handlers to the element, and the floating part is
+// loaded later. `tooltip.tsx` does the same.
 const DropdownLayer = lazyView(async () => (await import('./menu-layer.tsx')).DropdownLayer);
 const ContextLayer = lazyView(async () => (await import('./menu-layer.tsx')).ContextLayer);
 

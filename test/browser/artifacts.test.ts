@@ -309,6 +309,7 @@ test('thumbnails that keep taking the focus are removed, also when they take it 
   await save(...titles.map((title) => ({ title, content: greedy })));
   await expect.poll(async () => (await arrivals.jsonValue()).toSorted()).toEqual(titles);
   await expect.poll(() => view.locator('[data-card] iframe').count()).toBe(0);
+  await expect.poll(() => composer.evaluate((field) => field === document.activeElement)).toBe(true);
   await view.keyboard.type('Der Satz bleibt ganz.');
   expect(await composer.inputValue()).toBe('Der Satz bleibt ganz.');
 });

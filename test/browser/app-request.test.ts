@@ -20,7 +20,11 @@ test.each(['phone', 'desktop'] as const)(
       tools: [{ name: 'create_issue', title: 'Ticket anlegen' }],
     });
     onTestFinished(async () => {
-      await Promise.all([server.close(), provider.close(), rm(sessions, { recursive: true, force: true })]);
+      await Promise.all([
+        server.close(),
+        provider.close(),
+        rm(sessions, { recursive: true, force: true, maxRetries: 10 }),
+      ]);
     });
     const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: sessions } });
 

@@ -1,9 +1,6 @@
 /**
  * On a card with which an agent asks for an app or a new sign-in, a person can do the same as on the tools screen.
  */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
@@ -12,17 +9,18 @@ import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 import { startRegistry } from '../fakes/services/registry.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 async function start() {
-  const sessions = await mkdtemp(join(tmpdir(), 'norv-app-cards-'));
+  const sessions = scratchFolder('norv-app-cards-');
   const [provider, registry] = await Promise.all([startOAuthServer(), startRegistry([])]);
   const server = await startOAuthToolServer(provider, {
     tools: [{ name: 'list_notes', annotations: { readOnlyHint: true }, run: () => 'Einkaufen' }],
   });
   onTestFinished(async () => {
     registry.close();
-    await Promise.all([server.close(), provider.close(), rm(sessions, { recursive: true, force: true })]);
+    await Promise.all([server.close(), provider.close()]);
   });
   const env = { ...WITH_COMMAND_LINE, FAKE_HOME: sessions, NORV_MCP_REGISTRY: registry.url };
   const daemon = await startWithPage({ env });

@@ -161,7 +161,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   await keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
   await dialog.waitFor();
-  await keyboard.type('Messe');
+  await keyboard.type('Standbau');
   await keyboard.press('Tab');
   for (const number of ['7', '42', '51', '10', '15', '59', '3']) {
     await keyboard.type(number);
@@ -197,7 +197,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
 
   await dialog.waitFor({ state: 'detached' });
-  const round = (await chats()).find(({ title }) => title === 'Messe')?.group;
+  const round = (await chats()).find(({ title }) => title === 'Standbau')?.group;
   expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);

@@ -144,7 +144,7 @@ test('skills of the command line start chosen unless they are known or broken, a
   const repositories = createSkillRepositories();
   onTestFinished(() => {
     repositories.remove();
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   for (const [name, text] of [
     ['briefe', skillMd('briefe')],

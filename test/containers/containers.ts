@@ -143,5 +143,5 @@ export async function removeInstances(): Promise<void> {
     // A docker client of a killed daemon may still be creating a container, so look again after each removal.
     await vi.waitUntil(() => isEmpty().catch(() => false), { timeout: 120_000, interval: 200 });
   }
-  for (const { root } of managers.splice(0)) rmSync(root, { recursive: true, force: true });
+  for (const { root } of managers.splice(0)) rmSync(root, { recursive: true, force: true, maxRetries: 10 });
 }

@@ -46,7 +46,7 @@ async function setUp() {
   );
   onTestFinished(() => {
     manager.shutdown();
-    rmSync(root, { recursive: true, force: true });
+    rmSync(root, { recursive: true, force: true, maxRetries: 10 });
   });
   await manager.init();
   return { instance, manager, root, runDir, project, facts };

@@ -29,7 +29,7 @@ beforeAll(async () => {
     expect((await daemon.api('POST', '/api/vault', { key: `WERT_${index}`, value })).status).toBe(200);
   }
 });
-afterAll(() => rm(scratch, { recursive: true, force: true }));
+afterAll(() => rm(scratch, { recursive: true, force: true, maxRetries: 10 }));
 
 interface Case {
   name: string;

@@ -21,7 +21,7 @@ function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null,
   node.run = () => 125;
   onTestFinished(() => {
     node.socket.terminate();
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   return node;
 }

@@ -178,7 +178,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
       claim.release();
       // A command line may still write there for a moment after its daemon has ended.
       await rm(home, { recursive: true, force: true, maxRetries: 10 });
-      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
+      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true, maxRetries: 10 });
     },
   });
   // With a given port, another program may answer there. So also wait for the daemon's own line in the log.

@@ -23,7 +23,7 @@ beforeAll(async () => {
     env: { ...WITH_COMMAND_LINE, ...logs, FAKE_HOME: join(scratch, 'sessions') },
   });
 });
-afterAll(() => rm(scratch, { recursive: true, force: true }));
+afterAll(() => rm(scratch, { recursive: true, force: true, maxRetries: 10 }));
 
 test('a task plans, asks, writes a file and delivers it', async () => {
   const content = 'Hotel;Preis\r\nZum Löwen;99 €\n';

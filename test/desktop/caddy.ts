@@ -69,7 +69,7 @@ export async function startCaddy(daemonUrl: string, relayPort = 4): Promise<Cadd
       await once(child, 'exit');
     }
     claim.release();
-    rmSync(home, { recursive: true, force: true });
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
   const caddy = start(DEPLOYMENT_PROGRAMS.caddy, [
     'run',

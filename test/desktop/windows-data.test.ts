@@ -20,7 +20,7 @@ async function openPc() {
   const previous = process.cwd();
   onTestFinished(() => {
     process.chdir(previous);
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   mkdirSync(join(folder, 'C:'));
   process.chdir(folder);

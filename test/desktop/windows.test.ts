@@ -60,7 +60,7 @@ async function showSite(site: Site, env: Record<string, string> = {}) {
   });
   onTestFinished(async () => {
     await app.quit();
-    await rm(appDataDir, { recursive: true, force: true });
+    await rm(appDataDir, { recursive: true, force: true, maxRetries: 10 });
   });
   await app.started;
   if (!shell) throw new Error('The app has not started.');

@@ -35,7 +35,7 @@ export function shareDaemon(env: () => Record<string, string> = () => ({})): Sha
   beforeAll(async () => {
     const folder = await mkdtemp(join(tmpdir(), 'norv-shared-'));
     await shared.start(folder, env());
-    return () => rm(folder, { recursive: true, force: true });
+    return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   return shared;
 }

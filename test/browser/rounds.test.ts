@@ -41,49 +41,47 @@ const chats = async () => (await norvd.ask<AppState>('GET', '/api/state')).chats
 test('two people see who speaks and whom the round waits for, and either of them steps in for both', async () => {
   const { round, ada, jonas: his } = await openRound('Messe', [paula, emil, ida]);
   const pages = [ada, his];
-  /** Sets what the next speaker does, whoever that is. It waits until the returned function is called. */
-  const nextSays = (text: string) => {
+  const question = 'Welche Halle';
+  /** Sets what an agent says next. It waits until the returned function is called. */
+  const nextSays = (name: string, text: string) => {
     const pause = norvd.pause();
-    norvd.answer('Welche Halle', pause.step, `#say ${text}`);
+    norvd.answerAs(name, question, pause.step, `#say ${text}`);
     return pause.release;
   };
 
-  let goOn = nextSays('Halle 4.');
-  await norvd.say(round, '@Paula @Emil @Ida Welche Halle nehmen wir?');
+  // The moderator is a run too, and reads the same question.
+  const moderating = norvd.pause();
+  norvd.answer(question, moderating.step, '#say {}');
+  const endPaula = nextSays('Paula', 'Halle 4.');
+  const endEmil = nextSays('Emil', '@Jonas Weber, passt dir Halle 4?');
+  const endIda = nextSays('Ida', 'Ich schreibe es auf.');
+  await norvd.say(round, `@Paula @Emil @Ida ${question} nehmen wir?`);
   for (const page of pages) {
     await page.getByText('Paula denkt nach').waitFor();
     await page.getByText('· als Nächstes: Emil, Ida').waitFor();
   }
-  const endPaula = goOn;
-  goOn = nextSays('@Jonas Weber, passt dir Halle 4?');
   endPaula();
   for (const page of pages) await page.getByText('Emil denkt nach').waitFor();
 
-  const endEmil = goOn;
-  goOn = nextSays('Dann nehmen wir sie.');
   endEmil();
   await ada.getByText('Die Runde wartet auf Jonas Weber').waitFor();
   await his.getByText('Die Runde wartet auf dich').waitFor();
   const withoutMe = { name: 'Weiter ohne mich' };
   expect(await ada.getByRole('button', withoutMe).count()).toBe(0);
+  const endEmilAgain = nextSays('Emil', 'Dann nehmen wir sie.');
   await his.getByRole('button', withoutMe).first().click();
   for (const page of pages) await page.getByText('Emil denkt nach').waitFor();
 
-  const endEmilAgain = goOn;
-  goOn = nextSays('Ich schreibe es auf.');
   endEmilAgain();
   for (const page of pages) await page.getByText('Ida denkt nach').waitFor();
 
-  // The moderator is a run too, and reads the same question.
-  const endIda = goOn;
-  goOn = nextSays('{}');
   endIda();
   for (const page of pages) await page.getByText('Moderator überlegt, wer dran ist').waitFor();
   await ada.getByRole('button', { name: 'Stopp' }).click();
   for (const page of pages) {
     await page.getByRole('button', { name: 'Stopp' }).waitFor({ state: 'detached' });
   }
-  goOn();
+  moderating.release();
 
   // The request of one window arrives after that of another.
   norvd.answer('Und das Catering', '#say @Jonas Weber, was meinst du?');
@@ -161,7 +159,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   await keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
   await dialog.waitFor();
-  await keyboard.type('Standbau');
+  await keyboard.type('Hallenplan');
   await keyboard.press('Tab');
   for (const number of ['7', '42', '51', '10', '15', '59', '3']) {
     await keyboard.type(number);
@@ -197,7 +195,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
 
   await dialog.waitFor({ state: 'detached' });
-  const round = (await chats()).find(({ title }) => title === 'Standbau')?.group;
+  const round = (await chats()).find(({ title }) => title === 'Hallenplan')?.group;
   expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);

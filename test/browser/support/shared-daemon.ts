@@ -122,6 +122,12 @@ export class SharedDaemon {
     this.#writeScenes();
   }
 
+  /** Sets the steps with which one agent answers messages that contain this text. */
+  answerAs(name: string, text: string, ...steps: string[]): void {
+    this.#scenes.unshift({ system: `Du bist ${name}, ein KI-Agent`, prompt: text, runs: [steps] });
+    this.#writeScenes();
+  }
+
   /** Returns the calls of account connectors that have really run, with their inputs. */
   connectorCalls(): { name: string; input: unknown }[] {
     if (!existsSync(this.#connectorLog)) return [];

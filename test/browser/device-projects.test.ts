@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
@@ -112,14 +112,15 @@ test('the folder of another device becomes a project, and its page shows how the
 
   // Move the mouse away. A toast over the button stays for as long as the mouse is on it.
   await page.mouse.move(0, 0);
-  for (let number = 0; number < 60; number++) rmSync(join(app, `viele/${number}.txt`));
+  // Remove all files at once. A sync in between would see only a few deletions at a time, which need no question.
+  renameSync(join(app, 'viele'), join(machine.home, 'viele'));
   const confirm = button(page, 'Löschen bestätigen und abgleichen');
   await button(page, 'Jetzt abgleichen').click();
   await confirm.waitFor();
   expect(readdirSync(join(folder, 'viele'))).toHaveLength(70);
   await confirm.click();
   await confirm.waitFor({ state: 'detached' });
-  expect(readdirSync(join(folder, 'viele'))).toHaveLength(10);
+  expect(existsSync(join(folder, 'viele/0.txt'))).toBe(false);
 
   hidesEnd = true;
   const syncedAt = (await details()).device?.mirror?.syncedAt;

@@ -37,6 +37,8 @@ export interface Message {
   cacheWrite?: number;
   /** The harness that produced the answer. */
   harness?: Harness;
+  /** The answer is cancelled because the daemon was restarted while the agent was writing it. */
+  cutByRestart?: true;
   /** Only in clients while streaming: what the agent is doing right now. */
   activity?: string;
   /** In rounds: the id of the message in whose thread this is a reply. */

@@ -51,7 +51,7 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
   await road.daemon.api('PATCH', `/api/agents/${chat.agentId}`, { role: 'Führt die Kasse' });
   await banner.waitFor({ state: 'detached' });
   await page.getByText('schläft · Führt die Kasse').waitFor();
-  await list.getByText('abgebrochen').waitFor();
+  await list.getByText('abgebrochen, weil norvd neu gestartet wurde.').waitFor();
   expect(await halfAnswer.count()).toBe(1);
   expect(await list.getByText(QUEUED).count()).toBe(1);
   expect(await list.getByText(UNSENT).count()).toBe(0);

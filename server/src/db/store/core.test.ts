@@ -48,11 +48,14 @@ describe('start-up', () => {
     const waiting = testAgent(store, { name: 'Cleo' });
     testTask(store, waiting.agent.id, waiting.chat.id, { status: 'waiting' });
     store.setAgentStatus(waiting.agent.id, 'waiting');
-    putMessage(store, chat.id, { text: 'halb', author: 'agent' });
+    const answer = putMessage(store, chat.id, { text: 'halb', author: 'agent' });
+    const stopped = putMessage(store, chat.id, { text: 'gestoppt', author: 'agent' });
     store.db.exec(`
-      UPDATE messages SET status = 'streaming';
+      UPDATE messages SET status = 'streaming', run_id = 'run_1';
+      UPDATE messages SET status = 'cancelled', run_id = 'run_3' WHERE id = '${stopped}';
       INSERT INTO runs (id, kind, runtime, status, start) VALUES
-        ('run_1', 'work', 'mock', 'running', '1'), ('run_2', 'work', 'mock', 'done', '1');
+        ('run_1', 'work', 'mock', 'running', '1'), ('run_2', 'work', 'mock', 'done', '1'),
+        ('run_3', 'work', 'mock', 'cancelled', '1');
     `);
     for (const status of ['active', 'paused']) {
       statement(
@@ -73,12 +76,14 @@ describe('start-up', () => {
     expect(rows('SELECT status, error FROM runs')).toEqual([
       { status: 'cancelled', error: 'Neustart von norvd' },
       { status: 'done', error: null },
+      { status: 'cancelled', error: null },
     ]);
     expect(rows('SELECT id, status, incidental FROM routine_runs')).toEqual([
       { id: 'active', status: 'running', incidental: 0 },
       { id: 'paused', status: 'error', incidental: 1 },
     ]);
-    expect(rows('SELECT status, text FROM messages')).toEqual([{ status: 'cancelled', text: 'halb' }]);
+    expect(store.message(answer)).toMatchObject({ status: 'cancelled', text: 'halb', cutByRestart: true });
+    expect(store.message(stopped)).not.toHaveProperty('cutByRestart');
     expect(store.agent(agent.id)?.status).toBe('sleeping');
     expect(store.agent(blocked.id)?.status).toBe('blocked');
     expect(store.agent(waiting.agent.id)?.status).toBe('waiting');

@@ -62,7 +62,8 @@ export function setDayCount(store: Store, key: string, day: string, count: numbe
   store.writeHeartbeat(key, JSON.stringify({ day, count }));
 }
 
-const RESTARTED = 'Neustart von norvd';
+/** The stored reason of work that a restart interrupted. Messages read it to explain a cut-off answer. */
+export const RESTARTED = 'Neustart von norvd';
 
 /** Cached, because each turn reads settings many times. */
 export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } | null> = {

@@ -10,7 +10,7 @@ import { arrayStatement, type SqlParams, statement, valueStatement } from '../st
 import { tx } from '../tx.ts';
 import { attachmentsOf } from './attachments.ts';
 import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
-import { id, now } from './core.ts';
+import { id, now, RESTARTED } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
@@ -353,6 +353,7 @@ type MessageRow = [
   runtime: string | null,
   /** The booked costs (`Booked`) as JSON; NULL if the message can have none. */
   booked: string | null,
+  cutByRestart: 0 | 1,
 ];
 
 type Booked = [
@@ -378,7 +379,8 @@ const MESSAGE_SELECT = `
         WHERE calls.message_id = m.id
       )
       WHEN m.author <> 'human' THEN (SELECT ${BOOKED} FROM costs WHERE run_id = m.run_id)
-    END
+    END,
+    m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}')
   FROM messages m`;
 
 const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
@@ -390,7 +392,7 @@ const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
 /** Converts a row. Without attachments, the record has no field for them. */
 function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
   const [id, chatId, author, agentId, taskId, text, card, status, runId, created, ...more] = row;
-  const [recalled, mentions, threadId, userId, reactions, runtime, booked] = more;
+  const [recalled, mentions, threadId, userId, reactions, runtime, booked, cutByRestart] = more;
   const [costEur, tokens, cacheRead, cacheWrite]: Booked = booked
     ? JSON.parse(booked)
     : [null, null, null, null];
@@ -424,6 +426,7 @@ function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
   }
   const harness = runtime && RUNTIME_HARNESS[runtime];
   if (harness) message.harness = harness;
+  if (cutByRestart) message.cutByRestart = true;
   return message;
 }
 

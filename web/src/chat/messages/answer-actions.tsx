@@ -27,7 +27,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
         message.status !== 'cancelled' && !replied && '-mb-5 pointer-coarse:-mb-2',
       )}
     >
-      {message.status === 'cancelled' && <Cancelled />}
+      {message.status === 'cancelled' && <Cancelled message={message} />}
       {replied && <MessageThread message={message} thread={thread} align="start" flush />}
       <div className="ui-reveal -ml-1.5 flex items-center">
         {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}
@@ -65,6 +65,12 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
   );
 }
 
-export function Cancelled() {
-  return <span className="text-label text-text-3">abgebrochen</span>;
+/** Marks an answer that was cut off. A person who did not stop it learns why, and how to get the rest. */
+export function Cancelled({ message }: Pick<AnswerActionsProps, 'message'>) {
+  return (
+    <span className="text-label text-text-3">
+      abgebrochen
+      {message.cutByRestart && ', weil norvd neu gestartet wurde. Wenn dir etwas fehlt, frag noch einmal.'}
+    </span>
+  );
 }

@@ -73,7 +73,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
         )}
         {!streaming && recalled && <Recalled list={recalled} />}
         <ReactionBar message={message} chat={conversation.chat} align="start" />
-        {status === 'cancelled' && <Cancelled />}
+        {status === 'cancelled' && <Cancelled message={message} />}
         {thread && thread.replies.length > 0 && (
           <MessageThread message={message} thread={thread} align="start" flush />
         )}

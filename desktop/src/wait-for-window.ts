@@ -5,7 +5,7 @@ import type { Shell } from './shell.ts';
 /** Resolves once the window shows the interface or the start page, and at the latest after the time limit. */
 export function waitForNorv(shell: Shell, window: AppWindow, limitMs = 30_000): Promise<AppWindow> {
   const { page } = window;
-  const isThere = () =>
+  const isLoaded = () =>
     !page.isLoading() &&
     (hasOrigin(page.address(), shell.targetOrigin) || page.address().startsWith('file:'));
   return new Promise((resolve) => {
@@ -15,7 +15,7 @@ export function waitForNorv(shell: Shell, window: AppWindow, limitMs = 30_000): 
       resolve(window);
     };
     const timer = setTimeout(finish, limitMs);
-    const unsubscribe = page.onLoaded(() => isThere() && finish());
-    if (isThere()) finish();
+    const unsubscribe = page.onLoaded(() => isLoaded() && finish());
+    if (isLoaded()) finish();
   });
 }

@@ -79,7 +79,7 @@ export class DataActions {
     handleShowInFolder(shell);
     channels.handle('norv:data-info', () => this.#info());
     channels.handle('norv:local-reset', ({ page }, options) =>
-      this.#alone(() => this.#reset(page, fields(options).forgetServers === true)),
+      this.#runExclusive(() => this.#reset(page, fields(options).forgetServers === true)),
     );
     channels.handle('norv:migration-pair', ({ page }, input, address) =>
       this.#pair(page, String(input), String(address)),
@@ -133,7 +133,7 @@ export class DataActions {
   }
 
   /** Runs one data action, and refuses all others until it has ended. */
-  async #alone<T>(action: () => Promise<T>): Promise<T> {
+  async #runExclusive<T>(action: () => Promise<T>): Promise<T> {
     this.#assertIdle();
     this.#isRunning = true;
     try {
@@ -272,10 +272,10 @@ export class DataActions {
     const server = this.#migrationTarget(id);
     this.#assertIdle();
     if (option === 'keep') return { archive: null, hint: null };
-    if (option === 'fresh') return this.#alone(() => this.#startFresh(page, server));
+    if (option === 'fresh') return this.#runExclusive(() => this.#startFresh(page, server));
     if (option !== 'move') throw new Error('Unbekannte Option');
     const consent = { code: typeof code === 'string' ? code : null, confirmReplace: confirmReplace === true };
-    return this.#alone(() => this.#move(page, server, consent));
+    return this.#runExclusive(() => this.#move(page, server, consent));
   }
 
   async #startFresh(page: Page, server: ProfileRecord): Promise<DataResult> {

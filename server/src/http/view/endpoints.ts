@@ -7,7 +7,7 @@ import { PassThrough, type Readable } from 'node:stream';
 import { lazily } from '@norv/shared/lazily';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { PASTE_MAX, type PasteKind } from '#services/computers/clipboard.ts';
+import { PASTE_MAX, type PasteKind } from '#services/computers/control/types.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { cookie, DEVICE_COOKIE } from '../access/device-cookie.ts';

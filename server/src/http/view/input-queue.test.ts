@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { ClipboardContent } from '#services/computers/clipboard.ts';
+import type { ClipboardContent } from '#services/computers/control/types.ts';
 import { type DeviceContent, inputQueue, type ViewHost } from './input-queue.ts';
 import { type KeyPress, norvKeys } from './keys.ts';
 

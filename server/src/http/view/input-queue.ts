@@ -1,4 +1,4 @@
-import type { ClipboardContent, Pasted, PasteKind } from '#services/computers/clipboard.ts';
+import type { ClipboardContent, Pasted, PasteKind } from '#services/computers/control/types.ts';
 import type { Chord, KeyPress, NorvKeys, Shortcut } from './keys.ts';
 
 /** Content from the person's own device: a text, a picture or files. Empty if all of them are missing. */

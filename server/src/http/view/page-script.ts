@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import type { ClipboardContent } from '#services/computers/clipboard.ts';
+import type { ClipboardContent } from '#services/computers/control/types.ts';
 import type { DeviceContent, inputQueue } from './input-queue.ts';
 import type { Held, NorvKeys } from './keys.ts';
 

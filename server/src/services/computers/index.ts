@@ -26,7 +26,7 @@ import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import type { ClipboardContent, Pasted, PasteKind } from './clipboard.ts';
+import type { ClipboardContent, Pasted, PasteKind } from './control/types.ts';
 import { CONTAINER_HOST } from './host-gateway.ts';
 import { computerKey, isOutsideKey } from './keys.ts';
 import { ComputerManager } from './manager/index.ts';

@@ -72,7 +72,7 @@ const FORMAT: HeaderFormat = {
 /** Parses a file. Never throws: an error comes back as a German sentence. */
 export function parseAgentMd(raw: string, read?: YamlReader): ParsedAgentMd {
   const file = parseFrontMatter(raw, AGENT_HEADER, read);
-  return file.ok ? { ...file, raw } : { ...file, id: idIn(raw), raw };
+  return file.ok ? { ...file, raw } : { ...file, id: findIdInText(raw), raw };
 }
 
 /** The text of a new file. */
@@ -118,7 +118,7 @@ export function headerFrom(agent: Agent): AgentHeaderOut {
  * Finds the id without the YAML parser, because the file may be broken. Searches only the part that can hold the
  * header.
  */
-function idIn(raw: string): string | null {
+function findIdInText(raw: string): string | null {
   // Cut at a line end: a truncated id could be the id of another agent.
   const start = raw.length > HEADER_MAX ? raw.slice(0, raw.lastIndexOf('\n', HEADER_MAX) + 1) : raw;
   return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]*)/.exec(start)?.[1] || null;

@@ -77,7 +77,7 @@ export class AgentFolders {
 }
 
 /** The agent id in the file, also if the file is broken. */
-export function idIn(file: ParsedAgentMd): string | null {
+export function agentIdOf(file: ParsedAgentMd): string | null {
   return file.ok ? (file.header.id ?? null) : file.id;
 }
 
@@ -85,7 +85,7 @@ function readAgentMd(path: string, yaml?: YamlReader): ParsedAgentMd {
   try {
     const bytes = readFileSync(path);
     const file = parseAgentMd(bytes.toString(), yaml);
-    return isUtf8(bytes) ? file : { ok: false, error: NOT_UTF8, id: idIn(file), raw: file.raw };
+    return isUtf8(bytes) ? file : { ok: false, error: NOT_UTF8, id: agentIdOf(file), raw: file.raw };
   } catch (error) {
     return unreadable(error);
   }

@@ -8,7 +8,7 @@ import { tryTo } from '#base/safe-fs/handles.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { writeText } from '#db/text-files.ts';
-import { idIn } from './agent-folders.ts';
+import { agentIdOf } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
 import type { Configuration } from './index.ts';
@@ -60,7 +60,7 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
 function moveFolders(config: Configuration, agent: Agent, archive: string): void {
   const moves = config.folders
     .read()
-    .filter(({ slug, file }) => slug !== agent.slug && idIn(file) === agent.id)
+    .filter(({ slug, file }) => slug !== agent.slug && agentIdOf(file) === agent.id)
     .map(({ slug }) => ({ from: config.agentFolder({ slug }), to: join(archive, COPIES, slug) }));
   if (moves.length > 0) mkdirSync(join(archive, COPIES));
   const folder = config.agentFolder(agent);

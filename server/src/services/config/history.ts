@@ -4,7 +4,7 @@ import type { Git } from '#base/git/index.ts';
 import { COMMIT_HASH } from '#base/git/operations.ts';
 import { HttpError } from '#base/http-error.ts';
 import { parseAgentMd } from './agent-file.ts';
-import { idIn } from './agent-folders.ts';
+import { agentIdOf } from './agent-folders.ts';
 import { EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
@@ -78,7 +78,7 @@ export function reset(
     // Without an `AGENT.md`, the commit does not show whose memory the folder held.
     if (typeof text !== 'string')
       throw new HttpError(409, 'Zu diesem Stand fehlt in dem Ordner die AGENT.md.');
-    const owner = idIn(parseAgentMd(text));
+    const owner = agentIdOf(parseAgentMd(text));
     // A broken file may have no readable id. The commit must then be in the agent's own history.
     const isOwn =
       owner === null
@@ -126,7 +126,7 @@ function ownHistory(git: Git, agent: Agent, n: number): HistoryEntry[] {
   );
   const known = new Map<string | null, string | null>([[null, null]]);
   const ids = texts.map((text) => {
-    if (text !== null && !known.has(text)) known.set(text, idIn(parseAgentMd(text)));
+    if (text !== null && !known.has(text)) known.set(text, agentIdOf(parseAgentMd(text)));
     return known.get(text) ?? null;
   });
   const foreign = ids.findIndex((id) => id !== null && id !== agent.id);

@@ -6,7 +6,7 @@ import { GITIGNORE } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
-import { idIn } from './agent-folders.ts';
+import { agentIdOf } from './agent-folders.ts';
 import { commitAll, DAEMON_MESSAGE } from './commits.ts';
 import { namesIn } from './folders.ts';
 import { HeaderCache } from './header-cache.ts';
@@ -65,7 +65,7 @@ export function init(config: Configuration): number {
 function foldersForAll(config: Configuration): number {
   const { store } = config.engine;
   const headers = new HeaderCache(store);
-  const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => idIn(file)));
+  const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => agentIdOf(file)));
   attempt('Gelesene Agent-Dateien nicht vermerkt', () => headers.save());
   let count = 0;
   for (const agent of store.agents()) {

@@ -13,7 +13,7 @@ import { isReservedAgentName } from '#services/people/profile.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import type { Projects } from '#services/projects/index.ts';
 import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';
-import { type AgentFolder, idIn } from './agent-folders.ts';
+import { type AgentFolder, agentIdOf } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';
 import { announce, announceMemory, commitAll, editorMessage, uncommitted } from './commits.ts';
 import type { Configuration } from './index.ts';
@@ -106,7 +106,7 @@ export function configFrom(
     computerUseApps: header.computer_use_apps,
     computerUseDirs: header.computer_use_dirs,
     computerUseAutonomy: header.computer_use_autonomy,
-    departmentId: config.engine.departments.resolve(header.department, place(slug)),
+    departmentId: config.engine.departments.resolve(header.department, agentFilePath(slug)),
     monthlyBudgetEur: header.monthly_budget_eur,
     heartbeatBudgetEur: header.heartbeat_budget_eur,
     taskBudget: header.task_budget,
@@ -125,15 +125,15 @@ function assignFolders(
   folders: readonly AgentFolder[],
   active: ReadonlyMap<string, Agent>,
 ): AssignedFolder[] {
-  const ids = new Set(folders.map(({ file }) => idIn(file)));
+  const ids = new Set(folders.map(({ file }) => agentIdOf(file)));
   const former = new Map([...active.values()].map((agent) => [agent.slug, agent.id]));
   const isPreviousFolder = ({ slug, file }: AgentFolder) =>
-    former.has(slug) && former.get(slug) === idIn(file);
-  const stayed = new Set(folders.filter(isPreviousFolder).map(({ file }) => idIn(file)));
+    former.has(slug) && former.get(slug) === agentIdOf(file);
+  const stayed = new Set(folders.filter(isPreviousFolder).map(({ file }) => agentIdOf(file)));
   const taken = new Set<string>();
   return folders.flatMap((folder): AssignedFolder[] => {
     const before = former.get(folder.slug);
-    const id = idIn(folder.file) ?? (before && !ids.has(before) ? before : null);
+    const id = agentIdOf(folder.file) ?? (before && !ids.has(before) ? before : null);
     if (id && (taken.has(id) || (stayed.has(id) && !isPreviousFolder(folder)))) {
       console.warn(`[norvd] agents/${folder.slug}: id ${id} ist schon vergeben — Ordner wird ignoriert`);
       return [];
@@ -170,11 +170,11 @@ function syncFolder(
   written: Set<string>,
 ): void {
   const { store } = config.engine;
-  const fault = file.ok ? reservedName(slug, file.header.name, id) : `${place(slug)} — ${file.error}`;
+  const fault = file.ok ? reservedName(slug, file.header.name, id) : `${agentFilePath(slug)} — ${file.error}`;
   const agent = id ? (active.get(id) ?? restore(config, id, slug)) : null;
   if (!agent) {
     if (file.ok) written.add(create(config, id ?? newId('agt'), slug, file, fault));
-    else console.warn(`[norvd] ${place(slug)}: ${file.error}`);
+    else console.warn(`[norvd] ${agentFilePath(slug)}: ${file.error}`);
     return;
   }
 
@@ -256,7 +256,7 @@ function create(
 function writeId(config: Configuration, slug: string, raw: string, id: string): void {
   const patched = parseAgentMd(patchHeader(raw, { id }));
   if (patched.ok) writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patched.raw);
-  else console.warn(`[norvd] ${place(slug)}: id nicht eingetragen — ${patched.error}`);
+  else console.warn(`[norvd] ${agentFilePath(slug)}: id nicht eingetragen — ${patched.error}`);
 }
 
 function markMissing({ engine }: Configuration, agentId: string, written: Set<string>): void {
@@ -269,11 +269,11 @@ function markMissing({ engine }: Configuration, agentId: string, written: Set<st
 
 function reservedName(slug: string, name: string, id: string | null): string | null {
   if (!isReservedAgentName(name, id)) return null;
-  return `${place(slug)} — „${name}“ ist der Name des Empfangs (${RECEPTION_NAME}), Übergaben an diesen Namen landen dort — bitte umbenennen`;
+  return `${agentFilePath(slug)} — „${name}“ ist der Name des Empfangs (${RECEPTION_NAME}), Übergaben an diesen Namen landen dort — bitte umbenennen`;
 }
 
 /** The path of an agent's file, for messages. */
-function place(slug: string): string {
+function agentFilePath(slug: string): string {
   return `${AGENTS}/${slug}/AGENT.md`;
 }
 

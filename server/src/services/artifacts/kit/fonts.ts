@@ -136,12 +136,12 @@ export function withoutTemplateFonts(page: string, tag = htmlTag(page)): string 
 
 function loadsOnlyGeist(address: string): boolean {
   if (!/^https:\/\/[^/]+\/css/i.test(address)) return false;
-  const families = [...address.matchAll(/family=([^:&]*)/gi)].map(([, name = '']) => decoded(name));
+  const families = [...address.matchAll(/family=([^:&]*)/gi)].map(([, name = '']) => tryDecode(name));
   return families.length > 0 && families.every((name) => name === 'Geist' || name === 'Geist Mono');
 }
 
 /** Decodes a name. One with a broken percent escape is returned unchanged, so its link is not recognised and stays. */
-function decoded(name: string): string {
+function tryDecode(name: string): string {
   try {
     return decodeURIComponent(name.replaceAll('+', ' '));
   } catch {

@@ -1,7 +1,6 @@
 /** Reads and writes a computer's clipboard for the person who controls it. */
 
 import { Readable } from 'node:stream';
-import type { ClipboardContent } from '../clipboard.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { shortCommand, streamCommand } from './commands.ts';
 import {
@@ -15,6 +14,7 @@ import {
   WRITE_TEXT,
 } from './scripts.ts';
 import { controlledState } from './takeover.ts';
+import type { ClipboardContent } from './types.ts';
 
 const COMMAND_MS = 5000;
 const COUNT_PNG_MS = 10_000;

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { PassThrough, Readable } from 'node:stream';
 import { describe, expect, test, vi } from 'vitest';
-import { PASTE_MAX } from '../clipboard.ts';
 import { readyManager } from '../manager/testing.ts';
 import { safeFileName } from './paste.ts';
+import { PASTE_MAX } from './types.ts';
 
 const KEY = 'ada';
 const NEVER = new AbortController().signal;

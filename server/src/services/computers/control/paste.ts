@@ -3,11 +3,11 @@
 import { pipeline, type Readable, Transform } from 'node:stream';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { PASTE_MAX, type Pasted, type PasteKind } from '../clipboard.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { streamCommand } from './commands.ts';
 import { INCOMPLETE_STATUS, PASTE_SCRIPT } from './scripts.ts';
 import { controlledState } from './takeover.ts';
+import { PASTE_MAX, type Pasted, type PasteKind } from './types.ts';
 
 /** The folder for pasted and dropped files. It lies in the downloads volume, so it survives image updates. */
 export const PASTE_DIR = '/home/norv/Downloads/Eingefügt';

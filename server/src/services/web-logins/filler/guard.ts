@@ -14,7 +14,10 @@ export async function guardUrls(tab: Tab, password: string, onLeak: () => void):
   tab.on('Fetch.requestPaused', ({ requestId, request }) => {
     if (typeof requestId !== 'string') return;
     const { url } = fields(request);
-    if (typeof url === 'string' && readings(url).some((text) => forms.some((form) => text.includes(form)))) {
+    if (
+      typeof url === 'string' &&
+      decodedForms(url).some((text) => forms.some((form) => text.includes(form)))
+    ) {
       onLeak();
       void tab.trySend('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else {
@@ -28,7 +31,7 @@ export async function guardUrls(tab: Tab, password: string, onLeak: () => void):
  * Returns the address as sent and decoded in several ways. No list of encoded passwords would be complete: a page
  * chooses its character set, and a script may escape only parts of the password.
  */
-function readings(url: string): string[] {
+function decodedForms(url: string): string[] {
   const decoded = [url, url.replaceAll('+', ' ')].flatMap((text) => {
     const bytes = Buffer.from(text.replace(PERCENT_ESCAPE, byteOf), 'latin1');
     return CHARSETS.map((charset) => new TextDecoder(charset).decode(bytes));

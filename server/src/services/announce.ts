@@ -16,11 +16,14 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
   if (chat) engine.emit({ type: 'chat.updated', chat });
 }
 
-/** Stores a card's new state and emits its message. Throws if the message does not exist. */
+/**
+ * Stores a card's new state and emits its message. In a transaction, the message is emitted after the commit. Throws if
+ * the message does not exist.
+ */
 export function changeCard(engine: Announcer, messageId: string, card: Card): Message {
   const message = engine.store.updateMessage(messageId, { card });
   if (!message) throw new Error('The message of the card is missing');
-  engine.emit({ type: 'message.updated', message });
+  engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
   return message;
 }
 

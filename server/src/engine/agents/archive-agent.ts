@@ -5,8 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
+import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
-import { updateCard } from '#services/tasks/cards/decide.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
@@ -146,7 +146,7 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
  */
 function closeCard(engine: Engine, message: Message, hint: string): void {
   const { card } = message;
-  if (card?.type === 'routine') updateCard(engine, message, { ...card, status: 'outdated', hint });
+  if (card?.type === 'routine') changeCard(engine, message.id, { ...card, status: 'outdated', hint });
   else engine.tasks.expired(message);
 }
 

@@ -4,6 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
 import { CEO_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
+import { changeCard } from '#services/announce.ts';
 import { type OpenCheck, openChecks, readMission, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
@@ -100,16 +101,6 @@ export function askHowToGoOn(
 /** Closes the card of a decision that is no longer needed. */
 export function outdate(engine: CardEngine, { messageId, card }: OpenCheck): void {
   changeCard(engine, messageId, { ...card, status: 'outdated' });
-}
-
-export function changeCard(
-  engine: CardEngine,
-  messageId: string,
-  card: CardOf<'mission'> | CardOf<'mission-check'>,
-): void {
-  const { store } = engine;
-  const message = store.updateMessage(messageId, { card });
-  if (message) store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
 }
 
 /** Posts a system line into a chat without moving the chat up in the lists. */

@@ -15,10 +15,11 @@ import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
+import { changeCard } from '#services/announce.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
-import { deliver, screenReturned, updateCard } from './cards/decide.ts';
+import { deliver, screenReturned } from './cards/decide.ts';
 import { isStranded } from './control.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 
@@ -138,7 +139,7 @@ function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, no
     if (card?.type !== 'takeover' || card.agentId !== agentId || card.status !== 'open') continue;
     const { taskId } = card;
     if (taskId === null || store.taskOwner(taskId) !== userId) continue;
-    updateCard(engine, message, { ...card, status: 'done', ...(note && { note }) });
+    changeCard(engine, message.id, { ...card, status: 'done', ...(note && { note }) });
     deliver(
       engine,
       message.id,

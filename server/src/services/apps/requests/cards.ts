@@ -1,7 +1,7 @@
-/** Reads and changes the two kinds of card, and the rules of scopes that requests and decisions share. */
+/** Reads the app requests, and has the rules of scopes that requests and decisions share. */
 
 import type { AccessScope } from '@norv/shared/records/apps';
-import type { AppRequestCard, SignInCard } from '@norv/shared/records/cards';
+import type { AppRequestCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
@@ -48,15 +48,4 @@ export function requester(
 
 export function principalOf(engine: RequestsEngine, { message, card }: RequestMessage): string {
   return requester(engine, message.chatId, card.taskId).principal;
-}
-
-/** Stores the card's new state and emits it after the commit. */
-export function updateCard(
-  engine: RequestsEngine,
-  message: Message,
-  card: AppRequestCard | SignInCard,
-): Message {
-  const updated = engine.store.updateMessage(message.id, { card }) ?? message;
-  engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message: updated }));
-  return updated;
 }

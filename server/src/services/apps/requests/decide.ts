@@ -7,6 +7,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { changeCard } from '#services/announce.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
   openRequests,
@@ -16,7 +17,6 @@ import {
   type RequestsEngine,
   SCOPE_TEXT,
   suffices,
-  updateCard,
 } from './cards.ts';
 import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
@@ -68,12 +68,12 @@ export function replaceRemoved(engine: RequestsEngine, connectionId: string, app
     const [first] = remaining;
     const choice = accountChoice(remaining);
     if (!isTarget) {
-      updateCard(engine, message, { ...card, match: { ...match, ...choice } });
+      changeCard(engine, message.id, { ...card, match: { ...match, ...choice } });
     } else if (first && !match.named) {
-      updateCard(engine, message, { ...card, match: { ...connectionMatch(first), ...choice } });
+      changeCard(engine, message.id, { ...card, match: { ...connectionMatch(first), ...choice } });
     } else {
       store.transaction(() => {
-        updateCard(engine, message, { ...card, status: 'expired', hint: 'Verbindung wurde entfernt' });
+        changeCard(engine, message.id, { ...card, status: 'expired', hint: 'Verbindung wurde entfernt' });
         const text = `${card.service} wurde entfernt. Mach ohne weiter oder schließ den Auftrag ehrlich ab.`;
         tasks.cardDecided(message.id, card.taskId, { ok: false, text });
       });
@@ -99,7 +99,7 @@ function reject(engine: RequestsEngine, { message, card }: RequestMessage, given
   const { store, tasks } = engine;
   const { service, taskId } = card;
   const rationale = cut(store.mask(given.trim(), store.maskUser(message)), REASON_MAX);
-  const updated = updateCard(engine, message, {
+  const updated = changeCard(engine, message.id, {
     ...card,
     status: 'rejected',
     ...(rationale && { hint: rationale }),
@@ -147,7 +147,7 @@ function finishGrant(
   const { message, card } = open;
   const { id: connectionId, name, slug } = connection;
   const hint = `${name} freigeschaltet (${SCOPE_TEXT[scope]})`;
-  const updated = updateCard(engine, message, { ...card, status: 'done', connectionId, scope, hint });
+  const updated = changeCard(engine, message.id, { ...card, status: 'done', connectionId, scope, hint });
   store.audit('human', 'app.request.done', message.id, { service: card.service, connectionId, scope });
   const text = `Der Nutzer hat dir ${hint}. Die Werkzeuge heißen ${toolNamesText(slug)}.`;
   if (!tasks.cardDecided(message.id, card.taskId, { ok: true, text })) {

@@ -5,7 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { REASON_MAX, type RequestsEngine, updateCard } from './cards.ts';
+import { changeCard } from '#services/announce.ts';
+import { REASON_MAX, type RequestsEngine } from './cards.ts';
 
 /**
  * Posts the card in the chat of the person who can sign in: the connection's person, or the owner for a shared
@@ -46,14 +47,14 @@ export function closeSignInCards(
   status: 'done' | 'expired',
 ): void {
   for (const { message, card } of openCards(engine, connectionId))
-    updateCard(engine, message, { ...card, status });
+    changeCard(engine, message.id, { ...card, status });
 }
 
 export function dismissSignIn(engine: RequestsEngine, messageId: string): Message {
   const message = engine.store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'sign-in') throw new HttpError(404, 'Keine Anmelde-Karte gefunden');
-  return card.status === 'open' ? updateCard(engine, message, { ...card, status: 'dismissed' }) : message;
+  return card.status === 'open' ? changeCard(engine, message.id, { ...card, status: 'dismissed' }) : message;
 }
 
 function openCards(

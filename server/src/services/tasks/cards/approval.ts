@@ -8,6 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import { editLosesSecret } from '#base/masking.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
+import { changeCard } from '#services/announce.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
@@ -16,7 +17,7 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
-import { deliver, updateCard } from './decide.ts';
+import { deliver } from './decide.ts';
 import { changeComputerUse, rememberGrant } from './remember.ts';
 import { decisionPrompt } from './texts.ts';
 
@@ -85,7 +86,7 @@ export function decideApproval(
       decidedBy: by,
       input: version,
     };
-    const decided = updateCard(engine, message, decidedCard);
+    const decided = changeCard(engine, message.id, decidedCard);
     if (approve && by.kind === 'human') {
       store.afterCommit(() => trust.afterHumanApproval(approval.id, by.userId));
     }

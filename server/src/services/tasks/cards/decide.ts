@@ -3,12 +3,12 @@
  */
 
 import { replaceableType } from '@norv/shared/messages/replaceable-cards';
-import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { changeCard } from '#services/announce.ts';
 import { masked } from '../status.ts';
 import type { Verdict } from '../types.ts';
 import { answerHeading } from './texts.ts';
@@ -25,7 +25,7 @@ export function answerQuestion(engine: CardEngine, messageId: string, answer: st
   if (!text) throw new HttpError(400, 'Leere Antwort');
 
   return store.transaction(() => {
-    const answered = updateCard(engine, message, { ...card, status: 'answered', answer: text });
+    const answered = changeCard(engine, message.id, { ...card, status: 'answered', answer: text });
     const response = card.taskId ? masked(engine, card.taskId, text) : text;
     store.audit('human', 'question.answered', messageId, { response });
     deliver(engine, messageId, { kind: 'answer', text }, card.taskId, `${answerHeading(card)} ${text}`);
@@ -37,7 +37,7 @@ export function resultSeen(engine: CardEngine, messageId: string): Message {
   const message = engine.store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'result') throw new HttpError(404, 'Kein Ergebnis gefunden');
-  return updateCard(engine, message, { ...card, status: 'seen' });
+  return changeCard(engine, message.id, { ...card, status: 'seen' });
 }
 
 export function cardDecided(
@@ -63,7 +63,7 @@ export function expired(engine: CardEngine, messageId: string): void {
   if (!message || !replaceableType(card) || card.status !== 'open') return;
   store.transaction(() => {
     if (card.type === 'approval') store.decideApproval(card.approvalId, 'expired');
-    updateCard(engine, message, { ...card, status: 'expired' });
+    changeCard(engine, message.id, { ...card, status: 'expired' });
     const verdict: Verdict = { kind: 'rejected', rationale: 'Auftrag wurde abgebrochen.', byCeo: false };
     store.afterCommit(() => tasks.cards.resolve(messageId, verdict));
   });
@@ -82,16 +82,9 @@ export function screenReturned(
     const { card } = message;
     if (card?.type !== 'takeover' || card.agentId !== agentId || card.taskId !== null) continue;
     if (card.status !== 'open' || (store.chatOwner(message.chatId) ?? OWNER_ID) !== userId) continue;
-    const updated = updateCard(engine, message, { ...card, status: 'done', ...(text && { note: text }) });
+    const updated = changeCard(engine, message.id, { ...card, status: 'done', ...(text && { note: text }) });
     if (!tasks.cards.resolve(message.id, { kind: 'answer', text })) chatRun.takeoverReturned(updated, text);
   }
-}
-
-/** Stores the card's new state and emits it after the commit. */
-export function updateCard(engine: Pick<Engine, 'store' | 'emit'>, message: Message, card: Card): Message {
-  const updated = engine.store.updateMessage(message.id, { card }) ?? message;
-  engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message: updated }));
-  return updated;
 }
 
 /**

@@ -11,11 +11,11 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
+import { changeCard } from '#services/announce.ts';
 import type { PendingStep } from '../state.ts';
 import { masked } from '../status.ts';
 import { SOURCE_NAME } from '../supplements/texts.ts';
 import type { InsteadFrom } from '../types.ts';
-import { updateCard } from './decide.ts';
 import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
 
 type ReplaceEngine = Pick<Engine, 'store' | 'emit' | 'tasks' | 'updateAgentStatus'>;
@@ -149,7 +149,7 @@ function closeInstead(
     case 'approval':
       store.decideApproval(card.approvalId, 'rejected', { rationale: note, decidedBy: user });
       store.audit(user, 'approval.rejected', card.approvalId, { ...data, tool: card.tool });
-      return updateCard(engine, message, {
+      return changeCard(engine, message.id, {
         ...card,
         status: 'rejected',
         rationale: note,
@@ -158,13 +158,13 @@ function closeInstead(
       });
     case 'question':
       store.audit('human', 'question.answered', message.id, { ...data, response: text });
-      return updateCard(engine, message, { ...card, status: 'answered', answer: text, instead });
+      return changeCard(engine, message.id, { ...card, status: 'answered', answer: text, instead });
     case 'takeover':
       store.audit('human', 'takeover.instead', message.id, data);
-      return updateCard(engine, message, { ...card, status: 'done', instead });
+      return changeCard(engine, message.id, { ...card, status: 'done', instead });
     case 'app-request':
       store.audit('human', 'app.request.instead', message.id, { ...data, service: card.service });
-      return updateCard(engine, message, { ...card, status: 'rejected', hint: note, instead });
+      return changeCard(engine, message.id, { ...card, status: 'rejected', hint: note, instead });
   }
 }
 

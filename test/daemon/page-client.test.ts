@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
@@ -114,6 +115,23 @@ test('a long chat loads its newest messages, then older ones, and keeps all afte
   const chatOf = (state: ClientState, { chat }: typeof ben) =>
     state.app?.chats.find(({ id }) => id === chat.id);
   expect(chatOf(after, ben)).toBe(chatOf(before, ben));
+});
+
+test('a requested message is found behind pages that add nothing to the list', async () => {
+  const { registerMessageList, showMessage } = await import('../../web/src/widgets/show-message.ts');
+  const chatId = ben.chat.id;
+  importMessages(chatId, Array<string>(1200).fill('Antwort im Thread'));
+  const [oldest] = (await daemon.api<Message[]>('GET', `/api/chats/${chatId}/messages`)).body;
+  await client.loadMessages(chatId);
+  await new Promise<void>((resolve) => {
+    // The list of a round shows no replies in threads, so it doesn't report them as new messages.
+    registerMessageList((id) => {
+      const isLoaded = client.getAppState().messages[chatId]?.some((message) => message.id === id) ?? false;
+      if (isLoaded) resolve();
+      return isLoaded;
+    });
+    showMessage({ id: oldest?.id ?? '', chatId });
+  });
 });
 
 test('a browser that is no longer paired reloads the page', async () => {

@@ -40,7 +40,9 @@ export function showRequestedMessage(): void {
     return;
   }
   const { messages, hasOlder } = getAppState();
-  if (hasOlder[chatId] && !byId(messages[chatId], id)) loadOlderMessages(chatId).catch(() => {});
+  if (!hasOlder[chatId] || byId(messages[chatId], id)) return;
+  // Continue even if the list shows none of the loaded messages, because all of them are replies in threads.
+  loadOlderMessages(chatId).then(showRequestedMessage, () => {});
 }
 
 export function registerMessageList(show: Show): () => void {

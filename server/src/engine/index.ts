@@ -421,6 +421,11 @@ export class Engine extends Services {
 
   // Availability and runtime of an agent
 
+  /** The agent with the harness that its runs in this chat use now. */
+  chatAgent(agent: Agent, chatId: string): work.ChatAgent {
+    return work.chatAgent(this, agent, chatId);
+  }
+
   /** Why the agent can't run now, as a German sentence; null when it can. */
   runObstacle(agent: Agent, forOwner: boolean): string | null {
     return work.runObstacle(this, agent, forOwner);

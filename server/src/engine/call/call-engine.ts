@@ -126,8 +126,8 @@ class Call implements CallEngine {
 
   /** The agent with the harness that is in effect now; null if the agent was archived. */
   #agentNow(): Agent | null {
-    const { store, harnessOrder } = this.#engine;
+    const { store } = this.#engine;
     const agent = store.archived(this.#agentId) ? null : store.agent(this.#agentId);
-    return agent && harnessOrder.effective(agent, this.#engine.forOwner(this.#chat.id));
+    return agent && this.#engine.chatAgent(agent, this.#chat.id).agent;
   }
 }

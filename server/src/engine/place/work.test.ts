@@ -1,7 +1,8 @@
 import type { Harness } from '@norv/shared/records/agent';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testProject } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { computersFinding } from '../../../../test/fakes/logins.ts';
@@ -84,6 +85,24 @@ describe('why an agent cannot run', () => {
       'Die Konfiguration von Ada ist fehlerhaft: Zeile 3',
     );
   });
+});
+
+it("an agent's harness needs no login on the Mac where a project's folder keeps the agent on the server", () => {
+  const { engine } = testEngine({
+    runtime: named('claude-cli'),
+    with: { moreRuntimes: { codex: named('codex-cli') } },
+  });
+  const { store, harness, harnessOrder } = engine;
+  Object.assign(harnessOrder, { reason: () => null });
+  Object.assign(harness, { nodeWithoutLogin: (asked: Harness) => (asked === 'codex' ? 'MacBook' : null) });
+  const { agent, chat } = testAgent(store, { harness: 'codex' });
+  const inProject = store.newChat(agent.id, testProject(store, 'prj_a', { location: 'external' }), OWNER_ID);
+  const chosen = (chatId: string) => engine.chatAgent({ ...agent, location: 'auto' }, chatId);
+  expect(chosen(chat.id)).toMatchObject({
+    storedAgent: { harness: 'codex' },
+    agent: { harness: 'claude' },
+  });
+  expect(chosen(inProject.id).agent.harness).toBe('codex');
 });
 
 describe('the runtime of an agent', () => {

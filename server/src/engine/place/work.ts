@@ -53,6 +53,30 @@ export function hasFolderOutside({ store }: WithStore, chatId: string): boolean 
   return store.projectPlaces('external').some(({ id }) => id === projectId);
 }
 
+/** The agent of a chat as its runs use it. */
+export interface ChatAgent {
+  /** The agent with its preferred harness. */
+  storedAgent: Agent;
+  /** The agent with the harness and the models that are available now. */
+  agent: Agent;
+  /** Whether the chat belongs to the owner alone, which decides whose logins a run may use. */
+  forOwner: boolean;
+}
+
+/**
+ * Chooses the harness for an agent's runs in a chat. Turns, calls and rounds must all use this function: a session or a
+ * process of another harness cannot be continued.
+ */
+export function chatAgent(
+  engine: Pick<Engine, 'store' | 'harnessOrder' | 'forOwner'>,
+  found: Agent,
+  chatId: string,
+): ChatAgent {
+  const storedAgent: Agent = hasFolderOutside(engine, chatId) ? { ...found, location: 'server' } : found;
+  const forOwner = engine.forOwner(chatId);
+  return { storedAgent, agent: engine.harnessOrder.effective(storedAgent, forOwner), forOwner };
+}
+
 /** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */
 export function runObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness' | 'harnessOrder'>,

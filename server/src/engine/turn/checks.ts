@@ -1,10 +1,8 @@
 /** Checks whether a turn may run and on which harness. Reports refusals to the requester. */
 
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
-import { hasFolderOutside } from '../place/work.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
 import { type ReadyTurn, removeStarting } from './turn.ts';
 
@@ -43,14 +41,12 @@ export function checkTurn(
   const agentId = agentIdOf(chat, options);
   const found = agentId && !store.archived(agentId) ? store.agent(agentId) : null;
   if (!found) return refuse({ text: AGENT_GONE, quiet: true });
-  const storedAgent: Agent = hasFolderOutside(engine, chat.id) ? { ...found, location: 'server' } : found;
   if (wakeCall?.kind === 'commitment' && store.commitment(wakeCall.commitmentId)?.status !== 'open') {
     engine.woken.delete(wakeCall.commitmentId);
     return null;
   }
 
-  const forOwner = engine.forOwner(chat.id);
-  const agent = engine.harnessOrder.effective(storedAgent, forOwner);
+  const { storedAgent, agent, forOwner } = engine.chatAgent(found, chat.id);
   const obstacle = engine.runObstacle(storedAgent, forOwner);
   if (obstacle) return refuse({ text: obstacle, roundText: `${agent.name}: ${obstacle}` });
 

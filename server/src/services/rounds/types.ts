@@ -3,6 +3,7 @@ import type { Engine } from '#engine/index.ts';
 /** The part of the engine that the rounds use. */
 export type RoundsEngine = Pick<
   Engine,
+  | 'chatAgent'
   | 'chatExcerpt'
   | 'emit'
   | 'emitMessage'

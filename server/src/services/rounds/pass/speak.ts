@@ -111,10 +111,10 @@ async function runPost(
 
 /** Drops the stored session if another harness created it. The agent then reads the round's history again. */
 function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent): void {
-  const { store, harnessOrder } = engine;
+  const { store } = engine;
   const { sessionRef } = store.groupSession(chatId, agent.id);
   if (!sessionRef) return;
-  const { harness } = harnessOrder.effective(agent, engine.forOwner(chatId));
+  const { harness } = engine.chatAgent(agent, chatId).agent;
   const isMain = engine.runtimeFor({ harness }) === engine.runtime;
   if (ownSession(sessionRef, isMain ? 'claude' : harness)) return;
   store.setGroupSession(chatId, agent.id, { sessionRef: null, systemHash: null, readUntil: null });

@@ -107,16 +107,16 @@ export class Opener {
   /** Never rejects: a failure is shown in a dialog, which leads to another attempt or to the start page. */
   async openProfile(profile: ProfileRecord, window = this.window()): Promise<void> {
     const opening = this.#begin();
-    const isOver = () => opening.aborted || window.isDestroyed();
+    const isAborted = () => opening.aborted || window.isDestroyed();
     this.#stopBridge();
     // From now on the old page can't use any channel.
     this.#shell.targetOrigin = NO_ORIGIN;
     try {
       await this.#showLoading(window);
-      if (isOver()) return;
-      await this.#connect(profile, window, isOver);
+      if (isAborted()) return;
+      await this.#connect(profile, window, isAborted);
     } catch (error) {
-      if (isOver()) return;
+      if (isAborted()) return;
       this.#stopBridge();
       this.#parts.children.syncNode(null, null);
       await this.#reportFailure(profile, error, window, opening);
@@ -186,19 +186,19 @@ export class Opener {
     await window.page.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
   }
 
-  async #connect(given: ProfileRecord, window: AppWindow, isOver: () => boolean): Promise<void> {
+  async #connect(given: ProfileRecord, window: AppWindow, isAborted: () => boolean): Promise<void> {
     const { children, profiles, resolvePendingImport } = this.#parts;
     const store = profiles();
     children.stopOtherNode(store, given);
     const profile = given.pendingImportId ? await resolvePendingImport(given) : given;
-    if (isOver()) return;
+    if (isAborted()) return;
 
-    const origin = await this.#reach(profile, isOver);
-    if (isOver() || origin === null) return;
+    const origin = await this.#reach(profile, isAborted);
+    if (isAborted() || origin === null) return;
     children.syncNode(store, profile);
     this.#shell.targetOrigin = origin;
     await window.page.load(origin);
-    if (isOver()) return;
+    if (isAborted()) return;
     // Redirects to another origin, such as a company's sign-in page, were refused, so the server counts as
     // unreachable.
     if (!hasOrigin(window.page.address(), origin)) throw new Error(`${origin} ist gerade nicht erreichbar.`);
@@ -206,18 +206,18 @@ export class Opener {
   }
 
   /** Connects, and resolves to the origin that the window shows for the connection. Null if the opening was aborted. */
-  #reach(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
-    if (profile.kind === 'local') return this.#reachLocal(isOver);
+  #reach(profile: ProfileRecord, isAborted: () => boolean): Promise<string | null> {
+    if (profile.kind === 'local') return this.#reachLocal(isAborted);
     return profile.route === 'nostr'
-      ? this.#reachHidden(profile, isOver)
-      : this.#reachDirect(profile, isOver);
+      ? this.#reachHidden(profile, isAborted)
+      : this.#reachDirect(profile, isAborted);
   }
 
-  async #reachLocal(isOver: () => boolean): Promise<string | null> {
+  async #reachLocal(isAborted: () => boolean): Promise<string | null> {
     const { daemon } = this.#parts;
     const { localUrl, port, dataDir } = this.#shell.settings;
     if (await daemon.responds(localUrl + HEALTH)) return localUrl;
-    if (isOver()) return null;
+    if (isAborted()) return null;
     if (this.#shell.platform.name === 'win32')
       throw new Error(`Auf diesem PC läuft Norvd noch nicht. Einrichten: ${WINDOWS_INSTALL}`);
     daemon.nudgeDocker();
@@ -228,21 +228,21 @@ export class Opener {
     );
   }
 
-  async #reachDirect(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
+  async #reachDirect(profile: ProfileRecord, isAborted: () => boolean): Promise<string | null> {
     const { origin } = new URL(profile.address);
     const token = this.#parts.profiles().token(profile);
     if (token) await this.#shell.platform.cookies.set({ origin, name: DEVICE_COOKIE, value: token });
-    if (isOver()) return null;
+    if (isAborted()) return null;
     const info = await fetch(`${origin}/api/version`, { signal: AbortSignal.timeout(VERSION_MS) })
       .then((response) => response.json())
       .catch(() => null);
-    if (isOver()) return null;
+    if (isAborted()) return null;
     if (info === null) throw new Error(`${origin} ist gerade nicht erreichbar.`);
     this.#parts.checkVersion(profile, readVersion(info));
     return origin;
   }
 
-  async #reachHidden(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
+  async #reachHidden(profile: ProfileRecord, isAborted: () => boolean): Promise<string | null> {
     const { profiles, checkVersion } = this.#parts;
     const bridge = new Bridge({
       webDir: join(this.#shell.platform.app.rootDir, 'web/dist'),
@@ -255,17 +255,17 @@ export class Opener {
     this.#bridge = bridge;
     try {
       await bridge.start();
-      if (isOver()) return null;
+      if (isAborted()) return null;
       const { origin, secret } = bridge;
       await this.#shell.platform.cookies.set({ origin, name: BRIDGE_COOKIE, value: secret });
       const info = await bridge.version().catch(() => null);
-      if (isOver()) return null;
+      if (isAborted()) return null;
       if (info === null) throw new Error(`Der Server antwortet nicht über den Relay (${profile.relay}).`);
       checkVersion(profile, readVersion(info));
       return origin;
     } finally {
       // If a newer opening has stopped the bridge during its start, stop it again now that it has started.
-      if (isOver()) bridge.stop();
+      if (isAborted()) bridge.stop();
     }
   }
 

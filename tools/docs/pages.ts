@@ -1,11 +1,8 @@
 /** The pages of the manual that are made from tables in the code. */
 
 import { COMMANDS } from '../../server/src/cli/help.ts';
-import {
-  ERROR_CODES,
-  type ErrorCode,
-  INSTALLER_OPTIONS,
-} from '../../server/src/services/installation/help-codes.ts';
+import { ERROR_CODES, type ErrorCode } from '../../server/src/services/installation/help-codes.ts';
+import { INSTALLER_OPTIONS } from '../../server/src/services/installation/installer-options.ts';
 import { VARIABLES } from './variables.ts';
 
 const NOTE = '{/* Erzeugt mit „npm run docs“. Änderungen hier gehen verloren. */}';

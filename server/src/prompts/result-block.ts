@@ -43,6 +43,11 @@ export function inertLine(text: string): string {
     .replace(/[“”"]/g, '‘');
 }
 
+/** Like `inertLine`, with at most `max` characters. Without a text, the result is empty. */
+export function shortInertLine(text: string | null | undefined, max: number): string {
+  return truncate(inertLine(text ?? ''), max);
+}
+
 /** All characters that editors or models treat as a line break. */
 const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 

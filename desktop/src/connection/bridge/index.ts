@@ -37,6 +37,7 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { refuseSandboxFrame } from '@norv/shared/sandbox';
 import { escapeHtml } from '@norv/shared/text';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { SIGN_IN_RETURN } from '../../window/rules.ts';
 import { FileEndpoint } from './file-endpoint.ts';
 import { LiveEvents } from './live-events.ts';
 import { passOverRelay, sendJson } from './relay-call.ts';
@@ -67,7 +68,6 @@ const NEW_DEVICE_MS = 10_000;
 const RETRY_MS = 500;
 /** The largest request. The server accepts less of any file or text. */
 const CONTENT_MAX_BYTES = 64 * 1024 * 1024;
-const SIGN_IN_RETURN = '/oauth/callback';
 /** The parameter that marks an address to which the return page has sent the browser. */
 const RETURNED = 'norv-return';
 

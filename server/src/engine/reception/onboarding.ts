@@ -24,7 +24,7 @@ import { DOCKER_NAME } from '#base/machine-name.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
-import { assertNotOwner } from '#services/people/profile.ts';
+import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';

@@ -12,7 +12,8 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { nameCompareKey, userName } from '#services/people/profile.ts';
+import { nameCompareKey } from '#services/people/names.ts';
+import { userName } from '#services/people/profile.ts';
 
 /** Names for a new CEO. It gets the first one that no agent and no person has. */
 const CEO_NAMES = ['CEO', 'CEO (Norvd)', 'Norvd-CEO'];

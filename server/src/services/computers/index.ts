@@ -21,14 +21,13 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { AgentLocation } from '@norv/shared/records/agent';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import { OWNER_ID } from '@norv/shared/team/people';
 import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { ClipboardContent, Pasted, PasteKind } from './control/types.ts';
 import { CONTAINER_HOST } from './host-gateway.ts';
-import { computerKey, isOutsideKey } from './keys.ts';
+import { infoKey, isOutsideKey } from './keys.ts';
 import { ComputerManager } from './manager/index.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
 import { syncedFolders } from './run/execution.ts';
@@ -92,10 +91,10 @@ export class ComputerDispatcher {
   /** All computers. If several managers have a record for a key, only that of the key's current manager is shown. */
   status(): ComputerOverview {
     const { hint, list } = this.local.status();
-    const computers = new Map(list.map((computer) => [recordKey(computer), computer]));
+    const computers = new Map(list.map((computer) => [infoKey(computer), computer]));
     for (const node of this.#nodes.values()) {
       for (const computer of node.manager.status().list) {
-        if (this.#isShown(node, computer, computers)) computers.set(recordKey(computer), computer);
+        if (this.#isShown(node, computer, computers)) computers.set(infoKey(computer), computer);
       }
     }
     return { available: this.available, hint, list: [...computers.values()] };
@@ -429,14 +428,14 @@ export class ComputerDispatcher {
    */
   #assignAdopted(node: NodeEntry, computer: Computer): void {
     const { deviceId } = node.connection;
-    const key = recordKey(computer);
+    const key = infoKey(computer);
     const isAdopted = computer.status === 'running' && !this.#assignments.has(key);
     if (isAdopted && this.#nodes.get(deviceId) === node) this.#assignments.set(key, deviceId);
   }
 
   /** Whether to show a node's record of a computer. `others` has the keys for which other managers have a record. */
   #isShown(node: NodeEntry, computer: Computer, others: ReadonlyMap<string, unknown>): boolean {
-    const key = recordKey(computer);
+    const key = infoKey(computer);
     return !others.has(key) || this.#assignedNode(key) === node;
   }
 
@@ -482,9 +481,4 @@ export class ComputerDispatcher {
     if (count > 0) this.#pins.set(key, count);
     else this.#pins.delete(key);
   }
-}
-
-/** The key of a computer, derived from its record. */
-function recordKey({ agentId, userId }: Computer): string {
-  return computerKey(agentId, userId ?? OWNER_ID);
 }

@@ -1,4 +1,4 @@
-import { errorText } from '@norv/shared/errors';
+import { errorLine, errorText } from '@norv/shared/errors';
 import { Git } from '#base/git/index.ts';
 import type { Configuration } from './index.ts';
 
@@ -49,7 +49,7 @@ export async function commitOfflineEdits(config: Configuration): Promise<void> {
     const files = (await config.git?.findChanged()) ?? [];
     if (files.length > 0) commitAll(config, 'norv', DAEMON_MESSAGE);
   } catch (error) {
-    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${firstLine(error)}`);
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorLine(error)}`);
   }
 }
 
@@ -64,7 +64,7 @@ export function commitAll(
     // Author and message may contain an agent's text, and a process argument cannot contain a NUL.
     return git?.commit(author.replaceAll('\0', ' '), message.replaceAll('\0', ' '), paths) ?? null;
   } catch (error) {
-    console.warn(`[norvd] Nicht versioniert („${message}“): ${firstLine(error)}`);
+    console.warn(`[norvd] Nicht versioniert („${message}“): ${errorLine(error)}`);
     return null;
   }
 }
@@ -74,7 +74,7 @@ export function uncommitted({ git }: Configuration): string[] {
   try {
     return git?.changed() ?? [];
   } catch (error) {
-    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${firstLine(error)}`);
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorLine(error)}`);
     return [];
   }
 }
@@ -97,9 +97,4 @@ export function announce({ engine }: Configuration, agentId: string): void {
 /** Tells the clients to reload the shared instructions and memory files. */
 export function announceMemory({ engine }: Configuration): void {
   engine.emit({ type: 'memory.updated' });
-}
-
-/** Git's error messages have many lines, and the first one names the cause. */
-function firstLine(error: unknown): string {
-  return errorText(error).split('\n', 1).join();
 }

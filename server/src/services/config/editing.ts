@@ -5,7 +5,7 @@ import { MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
-import { assertNotOwner } from '#services/people/profile.ts';
+import { assertNotOwner } from '#services/people/names.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
 import { assertMemberMay } from './fields.ts';

@@ -9,7 +9,7 @@ import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { assertUtf8, readText, writeText } from '#db/text-files.ts';
-import { assertNotOwner } from '#services/people/profile.ts';
+import { assertNotOwner } from '#services/people/names.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import {
   type HeaderPatch,

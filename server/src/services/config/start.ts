@@ -4,6 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { Slices } from '#base/async/slices.ts';
 import { GITIGNORE } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
+import { attempt } from '#db/attempt.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { agentIdOf } from './agent-folders.ts';
@@ -150,13 +151,5 @@ function statusOf(path: string): Stats | undefined {
     return lstatSync(path);
   } catch {
     return undefined;
-  }
-}
-
-function attempt(failure: string, step: () => void): void {
-  try {
-    step();
-  } catch (error) {
-    console.error(`[norvd] ${failure}:`, error);
   }
 }

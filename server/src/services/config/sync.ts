@@ -9,7 +9,7 @@ import { attempt } from '#db/attempt.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import { id as newId } from '#db/store/core.ts';
 import { writeText } from '#db/text-files.ts';
-import { isReservedAgentName } from '#services/people/profile.ts';
+import { isReservedAgentName } from '#services/people/names.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import type { Projects } from '#services/projects/index.ts';
 import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';

@@ -7,10 +7,13 @@ import { AGENTS } from './layout.ts';
 /** One save causes several events within this time. */
 const DEBOUNCE_MS = 400;
 
+/** The files in the data folder that people may edit. Each agent has more in its own folder. */
+const SHARED_FILES = ['NORV.md', 'MEMORY.md', 'departments.yaml'];
+
 /**
  * The watched entries of the data folder. Events for others are ignored, because the database changes all the time.
  */
-const WATCHED = new Set(['NORV.md', 'MEMORY.md', AGENTS, 'departments.yaml']);
+const WATCHED = new Set([...SHARED_FILES, AGENTS]);
 
 /** Temporary files that editors create beside an open file. */
 const TEMPORARY = /^\.|~$|\.sw[px]$/;
@@ -108,7 +111,7 @@ export class Watcher {
 
   /** A text that changes whenever one of the files that people may edit changes. */
   #currentSignature(): string {
-    const shared = ['NORV.md', 'MEMORY.md', 'departments.yaml'].map((name) => join(this.#config.root, name));
+    const shared = SHARED_FILES.map((name) => join(this.#config.root, name));
     const own = this.#agentFolders().flatMap((folder) => [
       join(folder, 'AGENT.md'),
       join(folder, 'MEMORY.md'),

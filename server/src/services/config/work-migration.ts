@@ -1,8 +1,7 @@
-import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { isOwner } from '@norv/shared/team/people';
-import { type MoveCallbacks, moveInside } from '#base/safe-fs/index.ts';
+import { type MoveCallbacks, moveInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { keyUser } from '#services/computers/keys.ts';
 import { namesIn } from './folders.ts';
@@ -142,9 +141,4 @@ function legacyEntry({ config }: WithWork, path: string) {
   const [area, id, ...rest] = parts?.rest ?? [];
   if (parts?.area !== 'work' || !parts.agentId || !area || !id) return null;
   return { agentId: parts.agentId, area, id, rest, folder: join(config.workDir(parts.agentId), area, id) };
-}
-
-/** Returns the status of a path without following a link. */
-function statusOf(path: string) {
-  return lstatSync(path, { throwIfNoEntry: false });
 }

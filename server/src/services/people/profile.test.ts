@@ -1,14 +1,8 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
-import {
-  assertNotOwner,
-  readUserProfile,
-  updateUserProfile,
-  userLabel,
-  userName,
-  validUserName,
-} from './profile.ts';
+import { assertNotOwner, validUserName } from './names.ts';
+import { readUserProfile, updateUserProfile, userLabel, userName } from './profile.ts';
 
 test.each([
   ['{"name":" Ida  <b>\\u202e "}', 'Ida b'],

@@ -7,7 +7,7 @@ import type { SkillFile, SkillTrust } from '@norv/shared/records/skills';
 import { cut, truncate } from '@norv/shared/text';
 import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
-import { inertLine } from '#prompts/result-block.ts';
+import { shortInertLine } from '#prompts/result-block.ts';
 
 export const SKILL_MD = 'SKILL.md';
 
@@ -96,7 +96,7 @@ const PROMPT_NAME_MAX = 80;
  * their own there.
  */
 export function promptName(name: string): string {
-  return truncate(inertLine(name), PROMPT_NAME_MAX);
+  return shortInertLine(name, PROMPT_NAME_MAX);
 }
 
 /** Checks a file set from outside and returns it in its stored form. Throws `HttpError` 400 or 413. */

@@ -1,7 +1,7 @@
 /** Finds a browser on this machine and starts it. */
 
 import { tmpdir } from 'node:os';
-import { errorText } from '@norv/shared/errors';
+import { errorLine, errorText } from '@norv/shared/errors';
 import type { Browser, LaunchOptions } from 'playwright-core';
 
 export type LaunchBrowser = () => Promise<Browser>;
@@ -105,9 +105,5 @@ export function launchError(failure: unknown): string {
   if (/No usable sandbox|Chromium sandboxing failed/i.test(text)) {
     return 'Chromium-Sandbox nicht verfügbar — No usable sandbox';
   }
-  return firstLine(text);
-}
-
-export function firstLine(text: string): string {
-  return text.split('\n', 1)[0] ?? '';
+  return errorLine(failure);
 }

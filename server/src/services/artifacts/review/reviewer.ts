@@ -4,12 +4,12 @@
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';
-import { errorText } from '@norv/shared/errors';
+import { errorLine } from '@norv/shared/errors';
 import type { Browser, BrowserContext } from 'playwright-core';
 import { Slots } from '#base/child-run/slots.ts';
 import { systemResolver } from '#base/net-guard/lookup.ts';
 import { compose } from './compose.ts';
-import { BROWSER_CHANNELS, firstLine, type LaunchBrowser, LaunchFailure, systemBrowser } from './launch.ts';
+import { BROWSER_CHANNELS, type LaunchBrowser, LaunchFailure, systemBrowser } from './launch.ts';
 import { FETCH_TIMEOUT_MS, REVIEW_BUDGET_BYTES, type ReviewNet } from './net.ts';
 import { pass } from './pass.ts';
 import {
@@ -143,7 +143,7 @@ export class BrowserReviewer implements PageReviewer {
     try {
       return await starting;
     } catch (error) {
-      throw new LaunchFailure(firstLine(errorText(error)));
+      throw new LaunchFailure(errorLine(error));
     }
   }
 

@@ -1,6 +1,6 @@
 /** Has a saved page reviewed in the browser, once per turn or task run. */
 
-import { errorText } from '@norv/shared/errors';
+import { errorLine } from '@norv/shared/errors';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { cut } from '@norv/shared/text';
 import { renderWithKit } from '../kit/index.ts';
@@ -44,8 +44,7 @@ export async function visualReview(
     reviewed.set(key, version);
     return { text: reviewText(review), image: review.image };
   } catch (error) {
-    const [reason = ''] = errorText(error).split('\n', 1);
-    const short = cut(reason, REASON_MAX);
+    const short = cut(errorLine(error), REASON_MAX);
     return { text: ` Sehprüfung nicht möglich (${short}) — gespeichert ist die Seite trotzdem.` };
   }
 }

@@ -13,10 +13,10 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
-import { fenced, markNonce } from '#prompts/result-block.ts';
+import { fenced, markNonce, shortInertLine } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
-import { cardWording, shortLine } from './card-wording.ts';
+import { cardWording } from './card-wording.ts';
 import { readCeoReads } from './permission.ts';
 
 /** The default and the largest number of messages that `read_chat` returns. */
@@ -80,12 +80,14 @@ function overview(
       cards,
       chats.filter(({ agentId }) => agentId === id),
     );
-    const who = shortLine(name, NAME_MAX);
+    const who = shortInertLine(name, NAME_MAX);
     return waiting.length > 0
       ? `${who}: ${waiting.length} offen\n${waiting.join('\n')}`
       : `${who}: nichts offen`;
   });
-  const closed = colleagues.filter((agent) => !isOpen(agent)).map(({ name }) => shortLine(name, NAME_MAX));
+  const closed = colleagues
+    .filter((agent) => !isOpen(agent))
+    .map(({ name }) => shortInertLine(name, NAME_MAX));
   return [
     'Wartende Karten in den freigegebenen Chats (den Verlauf eines Chats liefert read_chat mit agent):',
     clip(chatBlock(sections.join('\n\n'))),
@@ -102,9 +104,9 @@ function conversation(store: Store, userId: string, agent: Agent, count: number)
   const chat = latestChat(chats);
   const lines = chat ? messageLines(store, userId, agent, chat.id, count) : [];
   const waiting = cardLines(store.openCards(userId), chats);
-  const place = chat?.projectId ? ` (Projekt-Chat „${shortLine(chat.title, NAME_MAX)}“)` : '';
+  const place = chat?.projectId ? ` (Projekt-Chat „${shortInertLine(chat.title, NAME_MAX)}“)` : '';
   const body = [
-    `Chat mit ${shortLine(agent.name, NAME_MAX)}${place} — die letzten ${lines.length} Nachrichten:`,
+    `Chat mit ${shortInertLine(agent.name, NAME_MAX)}${place} — die letzten ${lines.length} Nachrichten:`,
     lines.join('\n') || '(noch keine Nachrichten)',
     waiting.length > 0
       ? `Wartet auf den Nutzer (${waiting.length}):\n${waiting.join('\n')}`
@@ -136,7 +138,7 @@ function cardLines(cards: readonly Message[], chats: readonly Chat[]): string[] 
     .flatMap(({ card, chatId }) => {
       const chat = chatById.get(chatId);
       if (!card || !chat) return [];
-      const place = chat.projectId ? ` (im Projekt-Chat „${shortLine(chat.title, NAME_MAX)}“)` : '';
+      const place = chat.projectId ? ` (im Projekt-Chat „${shortInertLine(chat.title, NAME_MAX)}“)` : '';
       return [`- ${cardWording(card)}${place}`];
     })
     .reverse();
@@ -160,9 +162,9 @@ function messageLines(store: Store, userId: string, agent: Agent, chatId: string
     .map(({ message, text }) => {
       const time = timeText(message.created);
       if (message.author === 'agent') {
-        return `[${time}] ${shortLine(agent.name, NAME_MAX)}: ${shortLine(text, AGENT_MAX)}`;
+        return `[${time}] ${shortInertLine(agent.name, NAME_MAX)}: ${shortInertLine(text, AGENT_MAX)}`;
       }
-      const speaker = shortLine(userLabel(store, message.userId ?? userId), NAME_MAX);
+      const speaker = shortInertLine(userLabel(store, message.userId ?? userId), NAME_MAX);
       return `[${time}] ${speaker}: ${truncate(text, HUMAN_MAX)}`;
     });
 }

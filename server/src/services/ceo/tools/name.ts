@@ -6,7 +6,8 @@ import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
+import { validUserName } from '#services/people/names.ts';
+import { updateUserProfile, userName } from '#services/people/profile.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import { type CeoRunContext, FROM_NORVD, unaskedNow } from '../index.ts';
 

@@ -1,6 +1,6 @@
 /** Changes the settings. First deletes the open links, because that needs the previous configuration. */
 
-import type { Fields } from '@norv/shared/json';
+import { type Fields, textOf } from '@norv/shared/json';
 import {
   normalizeEndpoint,
   PUBLIC_LINK_REGION_DEFAULT,
@@ -26,7 +26,7 @@ export async function updateSettings(context: DeleteContext, body: Fields): Prom
   const { engine } = context;
   const previous = readSettings(engine);
   const change = changeFrom(body);
-  const secret = typeof body.secret === 'object' ? asField(body.secret) : trimmed(body.secret);
+  const secret = typeof body.secret === 'object' ? asField(body.secret) : textOf(body.secret).trim();
   const wanted = { ...previous.config, ...change };
   const [error] = Object.values(
     publicLinksErrors(wanted, secret, { secretSet: boundSecret(engine) !== null }),
@@ -99,10 +99,6 @@ function changeFrom(body: Fields): Partial<PublicLinksConfig> {
 /** Converts a field to text. An object or a list becomes "?", which every field refuses with its own message. */
 function asField(value: unknown): string {
   return typeof value === 'object' && value !== null ? '?' : String(value ?? '').trim();
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 function asNumber(value: unknown): number {

@@ -1,8 +1,8 @@
 /**
  * A proxy for the model requests of Claude in containers, so that the real login never enters a container.
  *
- * Each process is issued its own secret. The proxy checks that secret, replaces it with the real login and forwards
- * the request. The secret becomes invalid when the process ends.
+ * Each process gets a placeholder of its own. The proxy replaces it with the real login and forwards the request. The
+ * placeholder becomes invalid when the process ends.
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -82,13 +82,13 @@ export class LlmProxy {
     this.#leases = new Leases(now);
   }
 
-  /** The number of secrets that are in use. */
+  /** The number of placeholders that are in use. */
   get active(): number {
     return this.#leases.size;
   }
 
   /**
-   * Issues a secret for one process and returns it as environment variables. Call `release` when the process has
+   * Issues a placeholder for one process and returns it as environment variables. Call `release` when the process has
    * ended.
    */
   issue(info: LlmLeaseInfo): { env: Record<string, string>; release: () => void } {
@@ -106,7 +106,8 @@ export class LlmProxy {
   }
 
   /**
-   * Returns the same execution, except that each Claude process gets a secret, which is valid until the process ends.
+   * Returns the same execution, except that each Claude process gets a placeholder, which is valid until the process
+   * ends.
    */
   wrap(execution: Execution, info: LlmLeaseInfo): Execution {
     return {
@@ -128,7 +129,7 @@ export class LlmProxy {
   }
 
   /**
-   * Handles a request below `LLM_ROUTE`. With `hidden`, requests without a valid secret get an empty 404, so that
+   * Handles a request below `LLM_ROUTE`. With `hidden`, requests without a valid placeholder get an empty 404, so that
    * strangers cannot detect the proxy.
    */
   async handle(
@@ -170,7 +171,7 @@ export class LlmProxy {
   }
 
   /**
-   * Refuses a request without a valid secret. The error names the daemon as its sender and is no login error of the
+   * Refuses a request without a valid placeholder. The error names the daemon as its sender and is no login error of the
    * vendor, for which the command line would ask for a new login.
    */
   async #refuseStranger(request: IncomingMessage, response: ServerResponse, hidden: boolean): Promise<void> {

@@ -9,6 +9,7 @@ import { cut, truncate } from '@norv/shared/text';
 import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { shortInertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
 import { directoryLink } from '../sources/directory.ts';
 import {
@@ -21,7 +22,6 @@ import {
   refusable,
 } from './card.ts';
 import { agentNames, givesShell, type Host, matchAgents, type Scene, sceneOf, teamShell } from './people.ts';
-import { textLine } from './texts.ts';
 
 /** The most skills of the public directory in one call. Each is cloned and inspected while the CEO waits. */
 const MAX_SKILLS_SH = 4;
@@ -123,7 +123,7 @@ async function skillOf(
   }
   const inspected = await skills.inspectSkillsSh(ref, person).catch((error: unknown) => {
     throw new Refusal(
-      `„${textLine(ref, ERROR_MAX)}“ ließ sich nicht prüfen: ${cut(errorText(error), ERROR_MAX)}`,
+      `„${shortInertLine(ref, ERROR_MAX)}“ ließ sich nicht prüfen: ${cut(errorText(error), ERROR_MAX)}`,
     );
   });
   const installed = library.find(

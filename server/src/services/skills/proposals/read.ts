@@ -7,10 +7,11 @@ import { cut } from '@norv/shared/text';
 import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { shortInertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
 import { promptName } from '../format.ts';
 import { agentNames, type Host, type Scene, sceneOf, visibilityOf } from './people.ts';
-import { SOURCE_TEXT, TRUST_TEXT, textLine, VISIBILITY_TEXT } from './texts.ts';
+import { SOURCE_TEXT, TRUST_TEXT, VISIBILITY_TEXT } from './texts.ts';
 
 const DESCRIPTION_MAX = 150;
 const MAX_HITS = 10;
@@ -50,7 +51,7 @@ function installedBlock({ skills }: Host, scene: Scene, library: readonly Skill[
     const mayAssign = skills.assignAllowed(skill.id, scene.person) === 'ok';
     return (
       `- installed:${skill.slug} „${promptName(skill.name)}“ (${about.join(', ')}) · bei ${agents || 'keinem Agenten'}` +
-      `${mayAssign ? '' : ' · zuordnen nur durch den Besitzer'} — ${textLine(skill.description, DESCRIPTION_MAX)}`
+      `${mayAssign ? '' : ' · zuordnen nur durch den Besitzer'} — ${shortInertLine(skill.description, DESCRIPTION_MAX)}`
     );
   });
   return ['Installiert:', ...(lines.length > 0 ? lines : ['(noch keine)'])].join('\n');
@@ -62,7 +63,7 @@ function catalogBlock({ skills }: Host, { person }: Scene): string {
     .filter(({ installed }) => !installed)
     .map(
       ({ slug, name, description }) =>
-        `- catalog:${slug} „${promptName(name)}“ — ${textLine(description, DESCRIPTION_MAX)}`,
+        `- catalog:${slug} „${promptName(name)}“ — ${shortInertLine(description, DESCRIPTION_MAX)}`,
     );
   return [
     'Im Katalog (noch nicht installiert):',

@@ -1,6 +1,4 @@
 import type { SkillSource, SkillTrust, SkillVisibility } from '@norv/shared/records/skills';
-import { truncate } from '@norv/shared/text';
-import { inertLine } from '#prompts/result-block.ts';
 import type { Permission } from '../assign.ts';
 
 /** A higher rank is riskier. */
@@ -31,9 +29,4 @@ export function deniedText(permission: Exclude<Permission, 'ok'>, agentName: str
     case 'hidden':
       return 'nicht sichtbar';
   }
-}
-
-/** A description or another outside text for one line of a tool's answer. */
-export function textLine(text: string, max: number): string {
-  return truncate(inertLine(text), max);
 }

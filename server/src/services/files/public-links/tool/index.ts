@@ -5,7 +5,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
 import { type PublicLinksConfig, publicLinksTarget } from '@norv/shared/public-links';
 import { unsafeName, visible } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -42,7 +42,7 @@ export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: Pub
     description: DESCRIPTION,
     inputSchema: schema({ path: text(PATH) }),
     handler: async (args, { signal }) => {
-      const path = trimmed(args.path);
+      const path = textOf(args.path).trim();
       if (!path) return 'Kein Pfad angegeben.';
       const refusal =
         run.denied() ?? (links.status().enabled ? limitText(engine, run.taskId) : PUBLIC_LINKS_OFF);
@@ -118,7 +118,7 @@ function approvedFile(
   const actual = file === asked.file ? asked.sha256 : contentHash(file.data);
   if (input.sha256 === actual) return file;
 
-  const approved = trimmed(input.sha256).slice(0, HASH_HEX);
+  const approved = textOf(input.sha256).trim().slice(0, HASH_HEX);
   engine.store.audit(run.agentId, 'public_link.failed', run.taskId, {
     ...{ file: file.name, reason: 'Prüfsumme passt nicht zur Freigabe', approved, actual },
   });
@@ -154,8 +154,4 @@ async function publish(
 
 function contentHash(data: Uint8Array): string {
   return sha256Hex(data).slice(0, HASH_HEX);
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

@@ -1,6 +1,6 @@
 /** Configures the firewall `ufw`. A failure of `ufw` is never an error of the command that uses these functions. */
 import type { Visibility } from '#base/mode.ts';
-import { run } from '#services/installation/run-program.ts';
+import { run } from '#base/processes/run-program.ts';
 import { commandExists } from './programs.ts';
 import type { Route } from './setup/questions.ts';
 

@@ -1,8 +1,8 @@
 /** Manages launchd agents, which run services on a Mac: one for the daemon and one for the node. */
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { run } from '#base/processes/run-program.ts';
 import { thisMachine } from '#services/installation/machine.ts';
-import { run } from '#services/installation/run-program.ts';
 import { CliError } from './output.ts';
 
 const UNLOAD_MS = 30_000;

@@ -3,10 +3,10 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { childEnv } from '#base/processes/child-env.ts';
+import { type ProgramResult, type RunOptions, run } from '#base/processes/run-program.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { Installation } from '#services/installation/record.ts';
-import { type ProgramResult, type RunOptions, run } from '#services/installation/run-program.ts';
 import { CliError } from './output.ts';
 
 /**

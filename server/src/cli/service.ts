@@ -1,6 +1,7 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
+
+import { run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { stopAgentContainers } from './agent-containers.ts';
 import { loadLaunchAgent, unloadLaunchAgent } from './launchd.ts';
 import { CliError, ok } from './output.ts';

@@ -14,9 +14,9 @@ import {
 } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { run } from '#base/processes/run-program.ts';
 import { ownHomes } from '#services/installation/machine.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { removeAgentContainers, stopAgentContainers } from './agent-containers.ts';
 import { type Args, flag } from './args.ts';
 import { launchAgentFile, unloadLaunchAgent } from './launchd.ts';

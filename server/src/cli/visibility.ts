@@ -5,9 +5,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { VISIBILITIES } from '#base/mode.ts';
+import { run } from '#base/processes/run-program.ts';
 import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
 import { domainOf, type Installation } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { type Args, str } from './args.ts';
 import { CADDY_PORTS } from './firewall.ts';
 import { bold, CliError, info, ok, print, warn } from './output.ts';

@@ -1,6 +1,6 @@
 import { childEnv } from '#base/processes/child-env.ts';
+import { run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { ok, warn } from '../output.ts';
 import { commandExists } from '../programs.ts';
 

@@ -5,8 +5,8 @@ import { basename, dirname, join } from 'node:path';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { replaceFile } from '#base/files/durable-file.ts';
 import { childEnv } from '#base/processes/child-env.ts';
+import { run } from '#base/processes/run-program.ts';
 import { thisMachine } from '#services/installation/machine.ts';
-import { run } from '#services/installation/run-program.ts';
 import { isWritable, replaceText } from '../places.ts';
 import type { Log } from './index.ts';
 

@@ -1,8 +1,8 @@
 /** Regenerates a server's stack files and nightly systemd units from their templates. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { run } from '#base/processes/run-program.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { info } from '../output.ts';
 import { commandFile, isWritable, replaceText, SYSTEMD_DIR } from '../places.ts';
 import { dockerBin } from '../programs.ts';

@@ -4,9 +4,9 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { run } from '#base/processes/run-program.ts';
 import { ROOT_DIR } from '#base/root.ts';
 import { isRoot, thisMachine } from '#services/installation/machine.ts';
-import { run } from '#services/installation/run-program.ts';
 import { allowContainers, disallowContainers } from '../firewall.ts';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '../launchd.ts';
 import { CliError, info, ok, warn } from '../output.ts';

@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { run } from '#services/installation/run-program.ts';
+import { run } from '#base/processes/run-program.ts';
 import { CliError } from '../output.ts';
 import { commandExists, dockerBin, runInherited } from '../programs.ts';
 import { say, wait } from './dialog.ts';

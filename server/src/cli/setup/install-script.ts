@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { run } from '#services/installation/run-program.ts';
+import { run } from '#base/processes/run-program.ts';
 import { CliError } from '../output.ts';
 
 const DOWNLOAD_MS = 60_000;

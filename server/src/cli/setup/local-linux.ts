@@ -4,6 +4,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { VERSION } from '@norv/shared/version';
+import { run } from '#base/processes/run-program.ts';
 import { writeEnv } from '#services/installation/env-file.ts';
 import { isRoot } from '#services/installation/machine.ts';
 import {
@@ -12,7 +13,6 @@ import {
   SERVER_BASE_DIR,
   SERVER_DATA_DIR,
 } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { type Args, str } from '../args.ts';
 import { allowContainers } from '../firewall.ts';
 import { bold, CliError, gray, printText } from '../output.ts';

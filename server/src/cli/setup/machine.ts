@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statfsSync } from 'node:fs';
 import { totalmem } from 'node:os';
-import { run } from '#services/installation/run-program.ts';
+import { run } from '#base/processes/run-program.ts';
 import { CliError } from '../output.ts';
 import { say } from './dialog.ts';
 

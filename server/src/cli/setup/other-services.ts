@@ -5,8 +5,8 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeNewFile } from '#base/files/durable-file.ts';
+import { run } from '#base/processes/run-program.ts';
 import { findInstallation, type InstallKind } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { CliError } from '../output.ts';
 import { commandFile, SYSTEMD_DIR } from '../places.ts';
 import { dockerBin } from '../programs.ts';

@@ -5,11 +5,11 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { run } from '#base/processes/run-program.ts';
 import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
 import { isRoot } from '#services/installation/machine.ts';
 import { findInstallation, type Installation, SERVER_BASE_DIR } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { Api } from '../api.ts';
 import { type Args, str } from '../args.ts';

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
+import { run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
-import { run } from '#services/installation/run-program.ts';
 import { Api } from '../api.ts';
 import { exchange } from '../http.ts';
 import { dockerBin } from '../programs.ts';

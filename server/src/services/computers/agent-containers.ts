@@ -1,6 +1,6 @@
 /** Finds and stops agents' containers without a manager: for the command line, and before the daemon opens its data. */
 import { childEnv } from '#base/processes/child-env.ts';
-import { run } from '#services/installation/run-program.ts';
+import { run } from '#base/processes/run-program.ts';
 import { INSTANCE_LABEL, ownsContainer } from './instance.ts';
 
 const AGENT_LABEL = 'norv.agent';

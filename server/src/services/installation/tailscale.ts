@@ -7,9 +7,9 @@
 import { fields, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { childEnv } from '#base/processes/child-env.ts';
+import { type ProgramResult, run } from '../../base/processes/run-program.ts';
 import type { EnvEntries } from './env-file.ts';
 import { DEFAULT_PORT, DEFAULT_RELAY_PORT, hostAndPort, reachableHost } from './record.ts';
-import { type ProgramResult, run } from './run-program.ts';
 
 /** The name and address of this machine in its mesh VPN. */
 export interface MeshName {

@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process';
-import { childEnv } from '#base/processes/child-env.ts';
-import type { EnvEntries } from './env-file.ts';
+import { childEnv } from './child-env.ts';
 
 export interface ProgramResult {
   /** The exit code; 1 also when the program could not be started, was killed or printed too much. */
@@ -13,7 +12,7 @@ export interface ProgramResult {
 
 export interface RunOptions {
   timeout?: number;
-  env?: EnvEntries;
+  env?: NodeJS.ProcessEnv;
   cwd?: string;
   /**
    * Ends the program. `run` then resolves once the program and its children have ended, so that none of them writes

@@ -58,6 +58,19 @@ export function replaceBlocks(s: string, names: readonly string[], by: string): 
   return output + s.slice(copied);
 }
 
+/**
+ * Replaces the common HTML entities. `&amp;lt;` becomes `<`, because some pages and mails are escaped twice.
+ */
+export function decodeEntities(text: string): string {
+  return text
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&#39;', "'");
+}
+
 function startOfAny(names: readonly string[]): RegExp {
   return new RegExp(`<(?:${names.map(escapeRegExp).join('|')})`, 'gi');
 }

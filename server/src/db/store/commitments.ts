@@ -77,6 +77,19 @@ export const commitments = {
     ).all(at);
   },
 
+  /** The open commitments that wait for a task which has ended or no longer exists, oldest first. */
+  commitmentsOfEndedTasks(this: Store): Commitment[] {
+    return statement<Commitment>(
+      this.db,
+      `${SELECT_COMMITMENTS}
+       WHERE status = 'open' AND trigger = 'task' AND task_id IS NOT NULL AND NOT EXISTS (
+         SELECT 1 FROM tasks
+         WHERE tasks.id = commitments.task_id AND tasks.status NOT IN ('done', 'blocked', 'cancelled')
+       )
+       ORDER BY created, rowid`,
+    ).all();
+  },
+
   /** Null if the commitment does not exist. */
   updateCommitment(this: Store, commitment: string, patch: CommitmentPatch): Commitment | null {
     const { status, messageId, hint } = patch;

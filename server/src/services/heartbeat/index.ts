@@ -9,7 +9,6 @@
 import type { HeartbeatInfo } from '@norv/shared/api/routines';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
-import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { nextHeartbeat, takeSlot } from '#base/time/due-times.ts';
 import { ScheduleCache } from '#base/time/schedule-cache.ts';
@@ -108,9 +107,7 @@ export class Heartbeat {
     for (const { id } of store.dueCommitments(now.toISOString())) this.#engine.fulfillCommitment(id);
 
     // A task's end normally wakes its agent at once. This also finds ends that were missed, for example by a restart.
-    for (const { id, trigger, taskId } of store.commitments({ status: 'open' })) {
-      if (trigger === 'task' && taskId && hasEnded(store.task(taskId))) this.#engine.fulfillCommitment(id);
-    }
+    for (const { id } of store.commitmentsOfEndedTasks()) this.#engine.fulfillCommitment(id);
   }
 
   #stuckTasks(now: Date): void {
@@ -174,10 +171,6 @@ export class Heartbeat {
     if (isPaused(unanswered)) return 'keine Antwort auf die letzten Meldungen';
     return null;
   }
-}
-
-function hasEnded(task: Task | null): boolean {
-  return !task || task.status === 'done' || task.status === 'blocked' || task.status === 'cancelled';
 }
 
 function isPaused(unanswered: Entry | null | undefined): boolean {

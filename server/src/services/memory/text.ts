@@ -4,7 +4,7 @@
  */
 
 import { cut, singleLine } from '@norv/shared/text';
-import { replaceBlocks, replaceHeadings, replaceTags } from '#base/html-scan.ts';
+import { decodeEntities, replaceBlocks, replaceHeadings, replaceTags } from '#base/html-scan.ts';
 import { berlin } from '#base/time/berlin-time.ts';
 
 /** The most content words that a question is searched by. */
@@ -140,8 +140,7 @@ export function htmlToText(html: string): string {
   text = replaceTags(text, /<li/gi, '- ');
   text = replaceTags(text, /<t[dh]/gi, ' | ');
   text = replaceTags(text, /</g, ' ', 1);
-  for (const [entity, character] of ENTITIES) text = text.replaceAll(entity, character);
-  return text
+  return decodeEntities(text)
     .replace(/[ \t]{2,}|\t/g, ' ')
     .replace(/\n[ \t]+/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
@@ -163,18 +162,6 @@ export function keywordOnly(text: string): boolean {
   const lines = trimmed.split('\n');
   return lines.length > 200 && lines.filter((line) => line.includes('|')).length > 200;
 }
-
-/**
- * The HTML entities to replace, in this order. `&amp;lt;` therefore becomes `<`, because some pages are escaped twice.
- */
-const ENTITIES = [
-  ['&nbsp;', ' '],
-  ['&amp;', '&'],
-  ['&lt;', '<'],
-  ['&gt;', '>'],
-  ['&quot;', '"'],
-  ['&#39;', "'"],
-] as const;
 
 function* eachWord(text: string): Generator<string> {
   for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+(?:[-_.][\p{L}\p{N}]+)*/gu)) yield word;

@@ -220,6 +220,14 @@ describe('system values', () => {
     vault.setSystem('voice:openai', 'OPENAI_API_KEY', null);
   });
 
+  it('removes only the value of the given key from a target with several', () => {
+    vault.setSystem('speech', 'OPENAI_API_KEY', 'eins');
+    vault.setSystem('speech', 'SECOND_KEY', 'zwei');
+    vault.setSystem('speech', 'OPENAI_API_KEY', null);
+    expect(vault.systemSet('speech', 'OPENAI_API_KEY')).toBe(false);
+    expect(vault.systemResolve('speech', 'SECOND_KEY')).toBe('zwei');
+  });
+
   it('stores a separate deploy key for each project', () => {
     const set = (project: string, value: string) =>
       vault.setSystem(`project-git:${project}`, 'DEPLOY_KEY', value);

@@ -235,7 +235,7 @@ export class Vault {
   }
 
   removeBindings(target: Target): void {
-    this.#rows.unbind(target);
+    this.#rows.unbind(target, null);
   }
 
   binding(target: Target, path: string): { secretId: string; versionChoice: string } | null {
@@ -331,8 +331,8 @@ export class Vault {
           : this.create({ key: this.#systemKey(target, key), name: name || key, value });
         this.bind(secret.id, target, path);
       } else if (binding) {
-        this.removeBindings(target);
-        // Others may use the same one.
+        this.#rows.unbind(target, path);
+        // Other targets may use the same secret.
         if (bound && this.#rows.usages(bound.id).length === 0) this.delete(bound.id);
       }
     });

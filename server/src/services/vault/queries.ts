@@ -279,11 +279,13 @@ export class VaultQueries {
     );
   }
 
-  unbind(target: Target): void {
+  /** Removes the target's binding at this path, or all its bindings if `path` is null. */
+  unbind(target: Target, path: string | null): void {
     this.#run(
       `DELETE FROM secret_bindings
-       WHERE workspace_id = @workspace AND target_type = @type AND target_id = @target`,
-      { type: target.type, target: target.id },
+       WHERE workspace_id = @workspace AND target_type = @type AND target_id = @target
+         AND (@path IS NULL OR path = @path)`,
+      { type: target.type, target: target.id, path },
     );
   }
 

@@ -1,6 +1,6 @@
 /** Extracts the readable text and the attachment names from a mail as the provider returns it. */
 import { type Fields, fields } from '@norv/shared/json';
-import { replaceBlocks, replaceTags } from '#base/html-scan.ts';
+import { decodeEntities, replaceBlocks, replaceTags } from '#base/html-scan.ts';
 import { records } from './tool.ts';
 
 interface ListedAttachment {
@@ -31,13 +31,7 @@ export function htmlToText(html: string): string {
     /<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi,
     '\n',
   );
-  return replaceTags(withLineBreaks, /</g, '', 1)
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replaceAll('&#39;', "'")
+  return decodeEntities(replaceTags(withLineBreaks, /</g, '', 1))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }

@@ -1,9 +1,10 @@
+import { truncate } from '@norv/shared/text';
 import { hasClass } from '#base/html-scan.ts';
 import { usesKit } from '../kit/index.ts';
 import { COLOR_LITERAL, definesColor, hasDarkBlock, hasOwnTokens, withoutWideMedia } from './css.ts';
 import { emojiFinder, hasEmoji } from './emoji.ts';
 import type { CheckedPage } from './page.ts';
-import { blocks, shorten, TagScanner, visibleText } from './tags.ts';
+import { blocks, TagScanner, visibleText } from './tags.ts';
 
 export type FindingRule =
   | 'color'
@@ -32,6 +33,9 @@ interface Rule {
   /** Yields the flaws in page order. Search lazily, because the caller stops once it has enough. */
   find(page: CheckedPage): Iterable<Place>;
 }
+
+/** How much of a place's text the agent is shown. */
+const SHOWN_MAX = 40;
 
 /** The rules in the order in which they run. Important ones come first, because the number of findings is limited. */
 export const RULES: readonly Rule[] = [
@@ -138,7 +142,7 @@ function* fixedColors(page: CheckedPage): Iterable<Place> {
       yield {
         where: inline
           ? `style-Attribut, Zeile ${page.line(start)}`
-          : `<style>, Zeile ${page.line(start + index)}: ${shorten(`${property}: ${shown.trim()}`)}`,
+          : `<style>, Zeile ${page.line(start + index)}: ${truncate(`${property}: ${shown.trim()}`, SHOWN_MAX)}`,
       };
     }
   }
@@ -176,7 +180,7 @@ function* emojiIcons({ source }: CheckedPage): Iterable<Place> {
     const from = open.pop();
     if (from === undefined || start - from > 600 || !hasEmojiBetween(from, start)) continue;
     const text = visibleText(source.slice(from, start));
-    if (hasEmoji(text)) yield { where: `<${name}> „${shorten(text)}“` };
+    if (hasEmoji(text)) yield { where: `<${name}> „${truncate(text, SHOWN_MAX)}“` };
   }
 }
 

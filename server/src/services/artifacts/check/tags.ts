@@ -135,7 +135,3 @@ export function visibleText(markup: string): string {
     .replace(/\s+/g, ' ')
     .trim();
 }
-
-export function shorten(text: string): string {
-  return text.length > 40 ? `${text.slice(0, 39)}…` : text;
-}

@@ -33,6 +33,7 @@ import type {
   WriteEntry,
   WriteResult,
 } from '../project-folders/types.ts';
+import { drained, isBusy, PING_MS, SILENCE_MS } from '../socket.ts';
 import * as answers from './answers.ts';
 import type { RelayedCall } from './relay.ts';
 import { RemoteProcess } from './remote-process.ts';
@@ -46,17 +47,11 @@ import {
 } from './sync/index.ts';
 import { Tunnels } from './tunnels.ts';
 
-const PING_MS = 30_000;
-/** Close the connection after this long without any data, because a sleeping Mac does not close it. */
-const SILENCE_MS = 90_000;
 /**
- * Unsent data extends that time by its size at this speed, because the node answers a ping only after the data before
+ * Unsent data extends `SILENCE_MS` by its size at this speed, because the node answers a ping only after the data before
  * it.
  */
 const SLOWEST_BYTES_PER_MS = 256;
-/** Above this amount of unsent data, processes and tunnels pause their output, so that live views are not delayed. */
-const BUSY_BYTES = 1024 * 1024;
-const BUSY_CHECK_MS = 10;
 /** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
 /** Limits the parsed part of a message, because parsing blocks the daemon. Lists of large folders are far smaller. */
@@ -143,8 +138,8 @@ export class NodeConnection
     this.dataDir = options.dataDir;
     this.#tunnels = new Tunnels({
       send: (message, bytes) => this.#send(message, bytes),
-      isBusy: () => this.#isBusy(),
-      drained: () => this.#drained(),
+      isBusy: () => isBusy(socket),
+      drained: () => drained(socket),
     });
     socket.on('message', (data) => {
       try {
@@ -305,7 +300,7 @@ export class NodeConnection
     const id = newId();
     const link = {
       send: (message: { t: string }, bytes?: Uint8Array) => this.#send({ ...message, id }, bytes),
-      drained: () => this.#drained(),
+      drained: () => drained(this.#socket),
       syncToNode: (folder: string, options: SyncOptions) => syncToNode(this, folder, options),
       syncFromNode: (folder: string, options: SyncOptions) => syncFromNode(this, folder, options),
     };
@@ -382,16 +377,6 @@ export class NodeConnection
   #send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void {
     if (this.#socket.readyState !== this.#socket.OPEN) return;
     this.#socket.send(encodeFrame(message, bytes), { binary: false }, () => {});
-  }
-
-  #isBusy(): boolean {
-    return this.#socket.readyState === this.#socket.OPEN && this.#socket.bufferedAmount >= BUSY_BYTES;
-  }
-
-  async #drained(): Promise<void> {
-    while (!this.closed && this.#isBusy()) {
-      await new Promise((resolve) => setTimeout(resolve, BUSY_CHECK_MS));
-    }
   }
 
   #checkAlive(): void {

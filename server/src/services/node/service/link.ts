@@ -2,16 +2,11 @@ import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
 import { type RawData, WebSocket } from 'ws';
 import { FRAME_MAX_BYTES } from '../frames.ts';
+import { PING_MS, SILENCE_MS } from '../socket.ts';
 import type { Log } from './log.ts';
 import { HubSession } from './session.ts';
 
 const HANDSHAKE_MS = 15_000;
-const PING_MS = 30_000;
-/**
- * Close the connection after this long without any data, because the other end may have disappeared, for example after
- * sleep.
- */
-const SILENCE_MS = 90_000;
 const RETRY_MAX_MS = 30_000;
 
 export interface LinkOptions {

@@ -2,10 +2,7 @@ import { setMaxListeners } from 'node:events';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { WebSocket } from 'ws';
 import { encodeFrame } from '../frames.ts';
-
-/** Above this amount of unsent data, processes and tunnels pause, so that live views are not delayed. */
-const BUSY_BYTES = 1024 * 1024;
-const BUSY_CHECK_MS = 10;
+import { drained, isBusy } from '../socket.ts';
 
 /** The fields of an answer. `bytes` is sent as binary data beside them. */
 export interface Answer {
@@ -64,12 +61,11 @@ export class HubSession {
   }
 
   isBusy(): boolean {
-    return this.isOpen && this.#socket.bufferedAmount >= BUSY_BYTES;
+    return isBusy(this.#socket);
   }
 
-  /** Resolves when more data can be sent, or when the connection has ended. */
-  async drained(): Promise<void> {
-    while (this.isBusy()) await new Promise((resolve) => setTimeout(resolve, BUSY_CHECK_MS));
+  drained(): Promise<void> {
+    return drained(this.#socket);
   }
 
   /** Closes the connection immediately, without a closing handshake. */

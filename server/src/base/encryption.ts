@@ -1,6 +1,7 @@
 /** Encrypts short texts with the daemon's master key, and hashes tokens. */
 
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { sha256Hex } from './sha256.ts';
 
 /** An encrypted value, which is stored in the database as JSON. */
 export interface Material {
@@ -45,10 +46,10 @@ export function decrypt(key: Buffer, material: Material): string {
 
 /** The SHA-256 of a token. Tokens are only stored in this form. */
 export function tokenHash(token: string): string {
-  return createHash('sha256').update(token).digest('hex');
+  return sha256Hex(token);
 }
 
 /** Identifies a master key without revealing it. */
 export function keyId(key: Buffer): string {
-  return createHash('sha256').update(key).digest('hex').slice(0, 12);
+  return sha256Hex(key).slice(0, 12);
 }

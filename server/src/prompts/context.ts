@@ -1,7 +1,7 @@
 /** The texts from the data folder for system prompts, and fingerprints that show whether a prompt has changed. */
 
-import { createHash } from 'node:crypto';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { sha256Hex } from '#base/sha256.ts';
 
 /** The texts from the data folder, without HTML comments. The text of a missing file is empty. */
 export interface PromptContext {
@@ -78,5 +78,5 @@ ${prompt}`;
 }
 
 function fingerprint(text: string): string {
-  return createHash('sha256').update(text).digest('hex').slice(0, 16);
+  return sha256Hex(text).slice(0, 16);
 }

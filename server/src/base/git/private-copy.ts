@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { closeSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { replaceFile } from '../files/durable-file.ts';
+import { sha256Hex } from '../sha256.ts';
 import { splitNul } from './operations.ts';
 import { type GitCommand, GitFailed, git, type Repository } from './run.ts';
 import {
@@ -251,7 +251,7 @@ function rethrowAsBroken(error: unknown): never {
 
 /** A short hash that identifies a state, so that people are told about it only once. */
 export function shortHash(text: string): string {
-  return createHash('sha256').update(text).digest('hex').slice(0, 16);
+  return sha256Hex(text).slice(0, 16);
 }
 
 /** Creates a queue that runs asynchronous functions one after another. */

@@ -1,10 +1,10 @@
 /** Runs the node until a signal ends it. */
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { nip98Header } from '@norv/nostr/http-auth';
 import { errorText } from '@norv/shared/errors';
 import { trimTrailing } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';
+import { sha256Hex } from '#base/sha256.ts';
 import { readEnv } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { macBaseDir } from '#services/installation/record.ts';
@@ -37,7 +37,7 @@ export function runNode(): void {
   const { url, headers } = hubLink(config);
   const image = computerImage();
   const { address, deviceId, token, sk, name } = config;
-  const pairing = createHash('sha256').update([address, deviceId, token, sk].join('|')).digest('hex');
+  const pairing = sha256Hex([address, deviceId, token, sk].join('|'));
   const options = {
     ...{ url, headers, name, platform: nodePlatform(), version: VERSION, image, mcpPort: mcpPort() },
     ...{ mirror: join(folder, 'mirror'), rootsFile: join(folder, 'roots.json'), dockerBin: dockerBin() },

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
+import { sha256Hex } from '#base/sha256.ts';
 
 /** The instance id of every installed daemon, whatever its data folder. */
 export const DEFAULT_INSTANCE = 'default';
@@ -17,7 +17,7 @@ export function instanceId(dataDir: string, env: Record<string, string | undefin
   const wished = env.NORV_INSTANCE?.trim();
   if (wished) return wished.replace(/[^\w.-]/g, '').slice(0, 32) || DEFAULT_INSTANCE;
   if (env.NORV_DEV !== '1') return DEFAULT_INSTANCE;
-  return createHash('sha256').update(resolve(dataDir)).digest('hex').slice(0, 8);
+  return sha256Hex(resolve(dataDir)).slice(0, 8);
 }
 
 /**

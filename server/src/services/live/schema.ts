@@ -3,7 +3,6 @@
  * `normalizeSchema` checks what an agent wrote and keeps only known fields. All other code relies on that check.
  */
 
-import { createHash } from 'node:crypto';
 import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import {
@@ -20,6 +19,7 @@ import {
 } from '@norv/shared/records/live';
 import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 import { stable } from '#services/approval/policy/text.ts';
 import { jsonText } from './text.ts';
@@ -102,7 +102,7 @@ export function appHash(
     everySec ?? null,
     version,
   ];
-  return createHash('sha256').update(stable(confirmed)).digest('hex').slice(0, 16);
+  return sha256Hex(stable(confirmed)).slice(0, 16);
 }
 
 /** Returns the names of the tools that the schema's app sources use. */

@@ -1,12 +1,12 @@
 /** The format of a skill: its `SKILL.md`, the checks of its file set, and what is derived from the files. */
 
-import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
 import { fields, isRecord, textOf } from '@norv/shared/json';
 import type { SkillFile, SkillTrust } from '@norv/shared/records/skills';
 import { cut, truncate } from '@norv/shared/text';
 import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { shortInertLine } from '#prompts/result-block.ts';
 
 export const SKILL_MD = 'SKILL.md';
@@ -141,7 +141,7 @@ export function hashOf(files: readonly SkillFile[]): string {
   const triples = [...files]
     .sort((a, b) => a.path.localeCompare(b.path))
     .map(({ path, content, executable }) => [path, content, Boolean(executable)]);
-  return createHash('sha256').update(JSON.stringify(triples)).digest('hex').slice(0, 16);
+  return sha256Hex(JSON.stringify(triples)).slice(0, 16);
 }
 
 /** The folder name of a skill with this name: lower-case ASCII letters, digits and hyphens, never empty. */

@@ -5,7 +5,6 @@
  * opens its file once through `base/safe-fs`, and takes size and content from that descriptor.
  */
 
-import { createHash } from 'node:crypto';
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
@@ -20,6 +19,7 @@ import {
   statInside,
   writeInside,
 } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import type { Engine } from '#engine/index.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -137,7 +137,7 @@ export function urlFile(
       };
     }
     const data = readAll(fd, size);
-    const sha256 = createHash('sha256').update(data).digest('hex');
+    const sha256 = sha256Hex(data);
     return { file: { path, name: basename(path), mime, size: data.length, sha256 }, data };
   } catch {
     return refusal;

@@ -11,13 +11,13 @@
  *   every package of the daemon must ship both.
  */
 
-import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import { rootPath } from '#base/root.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
 
 export { logoFor, logoForApp, logoForConnection, logoForUrl } from './logos.ts';
@@ -57,7 +57,7 @@ export function cachedCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] | null {
 
 export function catalogDigest(dir = CATALOG_APPS_DIR): string {
   const texts = definitionFiles(dir).flatMap((file) => [file, readFileSync(join(dir, file), 'utf8')]);
-  return createHash('sha256').update(texts.join('\0')).digest('hex');
+  return sha256Hex(texts.join('\0'));
 }
 
 export function catalogApp(appId: string | null | undefined): CatalogAppDef | null {

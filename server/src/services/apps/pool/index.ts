@@ -6,11 +6,11 @@
  * - Start a client's first request without an `await` after taking it, or a second caller replaces it.
  */
 
-import { createHash } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import type { AccessContext } from '#services/vault/index.ts';
 import { McpClient } from '../client/index.ts';
 import type { ConnectionRow } from '../connections/rows.ts';
@@ -133,7 +133,7 @@ export class ClientPool {
     );
     const signedIn = oauth.session(id)?.signedIn ?? '-';
     const text = [JSON.stringify(config), JSON.stringify(secretRefs), versions.join(','), signedIn].join('|');
-    return createHash('sha256').update(text).digest('hex');
+    return sha256Hex(text);
   }
 
   /** Records the use of each secret, since a pooled client reads them from the vault only once. */

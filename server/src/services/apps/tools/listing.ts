@@ -1,7 +1,7 @@
 /** Updates a connection's tool records from its server's listing, and puts dangerous tools into quarantine. */
-import { createHash } from 'node:crypto';
 import type { ListingCounts } from '@norv/shared/api/apps';
 import type { Risk } from '@norv/shared/records/apps';
+import { sha256Hex } from '#base/sha256.ts';
 import { id, now } from '#db/store/core.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { McpTool } from '../client/index.ts';
@@ -78,10 +78,9 @@ function listedTexts(tool: McpTool) {
   const description = tool.description ?? '';
   const inputSchema = objectJson(tool.inputSchema);
   const annotations = objectJson(tool.annotations);
-  const schemaHash = createHash('sha256')
-    .update(`{"s":${inputSchema},"a":${annotations},"d":${JSON.stringify(description)}}`)
-    .digest('hex')
-    .slice(0, 16);
+  const schemaHash = sha256Hex(
+    `{"s":${inputSchema},"a":${annotations},"d":${JSON.stringify(description)}}`,
+  ).slice(0, 16);
   return {
     title: tool.title ?? tool.annotations?.title ?? null,
     description,

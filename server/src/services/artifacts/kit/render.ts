@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '#base/sha256.ts';
 import { craftStyle } from './craft.ts';
 import { htmlTag, withoutTemplateFonts } from './fonts.ts';
 import { replaceIcons } from './icons.ts';
@@ -21,7 +21,7 @@ export function renderWithKit(page: string, { norvCss = true }: RenderOptions = 
   if (!usesKit(page)) return norvCss ? inlineNorvCss(page) : page;
   if (page.length > CACHE_MAX_SOURCE_BYTES) return assemble(page, norvCss);
 
-  const key = `${norvCss ? 'c' : 'n'}:${createHash('sha256').update(page).digest('hex')}`;
+  const key = `${norvCss ? 'c' : 'n'}:${sha256Hex(page)}`;
   const rendered = cache.get(key) ?? assemble(page, norvCss);
   cache.delete(key);
   if (cache.size >= CACHE_MAX_PAGES) cache.delete(cache.keys().next().value ?? '');

@@ -3,9 +3,9 @@
  * docker commands, so that they work on nodes too. If a move fails, the computer keeps running in the old way.
  */
 
-import { createHash } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
+import { sha256Hex } from '#base/sha256.ts';
 import { instancePrefix } from '../instance.ts';
 import { clean, desktopVolume, downloadsVolume, legacyVolumeName, ownerKey, volumeName } from '../keys.ts';
 import { DOCKER_MS, killContainer } from './docker.ts';
@@ -80,7 +80,7 @@ export async function migrateFiles(
   if (destinations.split('\n').includes(DOWNLOADS_PATH)) return true;
 
   // Use a hash of the key, because docker allows fewer characters in image names than in container names.
-  const hash = createHash('sha256').update(`${instance}/${key}`).digest('hex').slice(0, 12);
+  const hash = sha256Hex(`${instance}/${key}`).slice(0, 12);
   const name = `norv-files-migration-${hash}`;
   const snapshot = `${name}:latest`;
   const volumes = [

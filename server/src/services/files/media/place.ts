@@ -1,12 +1,12 @@
 /** Writes media into the agent's attachment folder and binds them to a message, each content once per task or chat. */
 
-import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { id as newId } from '#db/store/core.ts';
 import { essence, safeName } from '../attachments/names.ts';
 import { agentAttachmentsFolder, writeAttachment } from '../attachments/write.ts';
@@ -78,7 +78,7 @@ export class MediaBatch {
       this.dropped.push({ name, size: data.length, reason: 'too-large' });
       return;
     }
-    const digest = createHash('sha256').update(data).digest('hex');
+    const digest = sha256Hex(data);
     const isDuplicate =
       this.#shown.has(this.#location, digest) || this.#placed.some((placed) => placed.digest === digest);
     if (isDuplicate) this.duplicate += 1;

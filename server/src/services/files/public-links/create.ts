@@ -6,6 +6,7 @@
 import { randomBytes } from 'node:crypto';
 import { PUBLIC_LINKS_ACTIVE_MAX, PUBLIC_LINKS_PER_TASK } from '@norv/shared/public-links';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { sha256Hex } from '#base/sha256.ts';
 import type { DeleteContext } from './delete.ts';
 import {
   addPending,
@@ -18,7 +19,6 @@ import {
 } from './register.ts';
 import { put, remove, signedUrl } from './s3/calls.ts';
 import { S3Error, s3ErrorText } from './s3/errors.ts';
-import { sha256Hex } from './s3/sign.ts';
 import { isCurrent, isTested, type LinkTarget, readSettings, resolveTarget } from './settings.ts';
 
 export interface NewLink {

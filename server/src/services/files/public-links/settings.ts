@@ -8,9 +8,9 @@ import {
   type PublicLinksStatus,
   publicLinksErrors,
 } from '@norv/shared/public-links';
+import { sha256Hex } from '#base/sha256.ts';
 import type { Engine } from '#engine/index.ts';
 import type { S3Target } from './s3/calls.ts';
-import { sha256Hex } from './s3/sign.ts';
 
 export interface StoredSettings extends Pick<PublicLinksStatus, 'enabled' | 'lastTest' | 'warnings'> {
   config: PublicLinksConfig;

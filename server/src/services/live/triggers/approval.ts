@@ -3,10 +3,10 @@
  * after the person has approved exactly this version of it.
  */
 
-import { createHash } from 'node:crypto';
 import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { statement } from '#db/statements.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
@@ -25,7 +25,7 @@ import {
 /** Returns the fingerprint of what a person approves. It is stored, so its calculation must never change. */
 export function ruleHash(agentId: string, { when, instruction }: LiveRuleSpec): string {
   const approved = JSON.stringify([agentId, when, instruction]);
-  return createHash('sha256').update(approved).digest('hex').slice(0, 16);
+  return sha256Hex(approved).slice(0, 16);
 }
 
 export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Team): boolean {

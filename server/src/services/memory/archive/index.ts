@@ -11,10 +11,10 @@
  * - A write joins the caller's transaction, and the records in `memory.chunks` follow after its commit.
  */
 
-import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { listOf, parseJson } from '@norv/shared/json';
 import type { ChunkSource } from '@norv/shared/records/memory';
+import { sha256Hex } from '#base/sha256.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
@@ -106,7 +106,7 @@ export class Archive {
     store.transaction(() => {
       const text = valueStatement<string>(store.db, 'SELECT text FROM chunks WHERE id = ?').get(id) ?? '';
       const isWholeTurn = sourceType === 'message' && this.#rowsOf(source).length === 1;
-      const deleted = [...this.#deletedOf(source), isWholeTurn ? WHOLE_TURN : sha256(text)];
+      const deleted = [...this.#deletedOf(source), isWholeTurn ? WHOLE_TURN : sha256Hex(text)];
       store.writeHeartbeat(deletedKey(source), JSON.stringify(deleted));
       this.remove([id]);
     });
@@ -158,7 +158,7 @@ export class Archive {
   #withoutDeleted(source: SourceId, pieces: string[]): string[] {
     const deleted = this.#deletedOf(source);
     if (deleted.size === 0) return pieces;
-    return deleted.has(WHOLE_TURN) ? [] : pieces.filter((piece) => !deleted.has(sha256(piece)));
+    return deleted.has(WHOLE_TURN) ? [] : pieces.filter((piece) => !deleted.has(sha256Hex(piece)));
   }
 
   #deletedOf(source: SourceId): ReadonlySet<unknown> {
@@ -411,9 +411,5 @@ function deletedKey({ sourceType, sourceId }: SourceId): string {
  */
 function hashOf({ sourceType, sourceId, heading }: SourceText, text: string): string {
   const content = `${heading}\n${text}`;
-  return sha256(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content);
-}
-
-function sha256(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
+  return sha256Hex(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content);
 }

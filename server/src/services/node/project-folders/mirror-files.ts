@@ -13,6 +13,7 @@ import { promisify } from 'node:util';
 import { Slices } from '#base/async/slices.ts';
 import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
 import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
 
@@ -220,7 +221,7 @@ async function hashOf(
 ): Promise<string | null> {
   const stamp = stampOf(status);
   // The content of such a large file is never transferred, so it is enough to detect a change.
-  if (status.size > TRANSFER_MAX_BYTES) return createHash('sha256').update(stamp).digest('hex');
+  if (status.size > TRANSFER_MAX_BYTES) return sha256Hex(stamp);
   const cached = cache?.get(path);
   if (cached?.stamp === stamp) return cached.hash;
   const hash = await hashContent(folder, path);

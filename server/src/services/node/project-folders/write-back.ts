@@ -3,11 +3,12 @@
  * agent's version is saved beside it. Nothing is written through a link, into a repository or outside the folder.
  */
 
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { homeProtection } from './home.ts';
 import {
   CONFLICT_SUFFIX,
@@ -114,15 +115,11 @@ async function changeRules(
   if (!reveals) return outcome;
 
   const data = typeof b64 === 'string' ? Buffer.from(b64, 'base64') : null;
-  const isOurs = () => hasHash(folder, path, data && sha256(data));
+  const isOurs = () => hasHash(folder, path, data && sha256Hex(data));
   if (before) await replaceFile(target, before.data, before.mode, isOurs);
   else if (await isOurs()) rmSync(target);
   if (data) await writeCopy(folder, path, data, entry.x === true);
   return 'conflicts';
-}
-
-function sha256(data: Buffer): string {
-  return createHash('sha256').update(data).digest('hex');
 }
 
 /**
@@ -141,7 +138,7 @@ function isWritable(folder: string, path: string, isProtected: (path: string) =>
  * Saves the agent's version beside a file, under the first free name. Does nothing if that version was saved before.
  */
 async function writeCopy(folder: string, path: string, data: Buffer, executable: boolean): Promise<void> {
-  const hash = sha256(data);
+  const hash = sha256Hex(data);
   for (let number = 1; number <= COPIES_MAX; number++) {
     const copy = `${path}${number === 1 ? '' : `.${number}`}${CONFLICT_SUFFIX}`;
     const existing = await fileHash(folder, copy);

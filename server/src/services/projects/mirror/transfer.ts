@@ -3,7 +3,6 @@
  * removed only while it is still the one that was listed, and nothing is reached through a link.
  */
 
-import { createHash } from 'node:crypto';
 import { closeSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -12,6 +11,7 @@ import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
 import {
   CONFLICT_SUFFIX,
@@ -209,7 +209,7 @@ async function entryOf(
   }
   const file = { b64: content.toString('base64'), x: local.get(path)?.[3] === true };
   const entry = kind === 'copy' ? { path: path + CONFLICT_SUFFIX, ...file } : { path, ...file, expect };
-  return { entry, hash: createHash('sha256').update(content).digest('hex') };
+  return { entry, hash: sha256Hex(content) };
 }
 
 async function readMirrorFile(mirror: string, path: string): Promise<Buffer | null> {

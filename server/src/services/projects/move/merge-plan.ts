@@ -1,6 +1,5 @@
 /** Checks whether one project can be merged into another, and plans where its files go. */
 
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { PROJECT_DEPTH_MAX, type Project, type ProjectMergePreview } from '@norv/shared/records/project';
 import { MEMORY_MAX } from '@norv/shared/team/memory-sections';
@@ -9,6 +8,7 @@ import { cleanName, unsafeName } from '@norv/shared/text';
 import { firstFree, uniqueName } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, ownFolderText } from '../lookup.ts';
@@ -67,7 +67,7 @@ export function previewOf(projects: Projects, plan: ProjectMergePlan): ProjectMe
     ignored: ignored.length,
     members: plan.newMembers.map((id) => store.agent(id)?.name ?? id).sort(compareNames),
     unsafe: paths.filter(unsafeName).length,
-    check: createHash('sha256').update(JSON.stringify(plan)).digest('hex').slice(0, 32),
+    check: sha256Hex(JSON.stringify(plan)).slice(0, 32),
   };
 }
 

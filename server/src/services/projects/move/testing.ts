@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { type Dirent, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { sha256Hex } from '#base/sha256.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testProjects } from '../testing.ts';
 
@@ -70,7 +70,7 @@ export function hashesOf(folder: string): Record<string, string> {
 
 function hashOf(entry: Dirent, path: string): string {
   if (entry.isSymbolicLink()) return `-> ${readlinkSync(path)}`;
-  return entry.isFile() ? createHash('sha256').update(readFileSync(path)).digest('hex') : '';
+  return entry.isFile() ? sha256Hex(readFileSync(path)) : '';
 }
 
 function namesIn(folder: string): string[] {

@@ -6,8 +6,9 @@
 import type { PublicLinksConfig } from '@norv/shared/public-links';
 import { discardBody } from '#base/http-client/response-body.ts';
 import { blockedUrl } from '#base/net-guard/lookup.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { failureText, S3Error, s3Error } from './errors.ts';
-import { EMPTY_SHA256, presignQuery, type S3Credentials, s3Url, sha256Hex, signHeaders } from './sign.ts';
+import { EMPTY_SHA256, presignQuery, type S3Credentials, s3Url, signHeaders } from './sign.ts';
 
 /** A bucket with its credentials. The endpoint is normalised. */
 export interface S3Target {

@@ -3,7 +3,8 @@
  * functions are pure. Times are milliseconds since the epoch.
  */
 
-import { createHash, createHmac } from 'node:crypto';
+import { createHmac } from 'node:crypto';
+import { sha256Hex } from '#base/sha256.ts';
 
 export interface S3Credentials {
   accessKeyId: string;
@@ -29,10 +30,6 @@ const SCOPE_END = 'aws4_request';
 const UNSIGNED_PAYLOAD = 'UNSIGNED-PAYLOAD';
 
 export const EMPTY_SHA256 = sha256Hex('');
-
-export function sha256Hex(data: string | Uint8Array): string {
-  return createHash('sha256').update(data).digest('hex');
-}
 
 /** Encodes everything except letters, digits and `-_.~`, so it is stricter than `encodeURIComponent`. */
 export function uriEncode(text: string): string {

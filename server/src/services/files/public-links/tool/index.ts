@@ -10,11 +10,11 @@ import { type PublicLinksConfig, publicLinksTarget } from '@norv/shared/public-l
 import { unsafeName, visible } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { limitText, PUBLIC_LINKS_OFF } from '../create.ts';
 import type { PublicLinks, PublicLinksEngine } from '../index.ts';
-import { sha256Hex } from '../s3/sign.ts';
 import { type LinkFile, readLinkFile } from './read.ts';
 import { PUBLIC_LINK_CHECK, PUBLIC_LINK_TOOL, type PublicLinkRun } from './run.ts';
 

@@ -3,19 +3,19 @@
  * connection or a restart between two syncs loses no work.
  */
 
-import { createHash } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
 import { replaceFileAsync } from '#base/files/durable-file.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
 export const NODE_STATE_DIR = '.tmp-node-state';
 
 export function stateFile(dataDir: string, deviceId: string, folder: string): string {
-  const name = createHash('sha256').update(`${deviceId}\0${folder}`).digest('hex').slice(0, 32);
+  const name = sha256Hex(`${deviceId}\0${folder}`).slice(0, 32);
   return join(dataDir, NODE_STATE_DIR, `${name}.json`);
 }
 

@@ -78,6 +78,7 @@ export interface AppsWatcher {
 }
 
 const IDLE_SWEEP_MS = 60_000;
+/** How often sign-ins are checked, so that an expired one is found before an agent needs it. */
 const PRECAUTION_INTERVAL_MS = 30 * 60_000;
 const HEALTH_MESSAGE_MAX = 400;
 

@@ -3,18 +3,14 @@
  * slot, the routine and the chat in one transaction, so a crash neither repeats nor loses anything.
  */
 
-import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
-import { cutWithEllipsis, singleLine } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
-import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { countRun, notify, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
+import { reasonText, startObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
 const START_ATTEMPTS = 3;
-const OBSTACLE_MAX = 200;
-const REASON_MAX = 300;
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
 const STOPPED = 'von dir gestoppt';
@@ -56,13 +52,6 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
   // The wake-up may end before `wake` returns, so do not write to the slot after this call.
   routines.begin(id);
   engine.wake(agentId, { kind: 'routine', routineId: id });
-}
-
-/** Returns the reason why the agent cannot start now, or null if it can. */
-export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
-  const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
-  if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
-  return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }
 
 /** Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. */
@@ -112,15 +101,6 @@ export function finishWakeUp(
       else postponeSlot(engine, routine, slot, reason);
     }
   }
-}
-
-/**
- * Returns a failure's reason in a form that everybody in the chat may read. A harness's own budget message would
- * contain amounts.
- */
-export function reasonText(reason: string): string {
-  if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
-  return cutWithEllipsis(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
 }
 
 export type SlotEnd = { runId?: string } & (

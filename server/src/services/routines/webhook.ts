@@ -17,7 +17,7 @@ import type { WakeReason } from '#engine/types.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
 import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
-import { reasonText, startObstacle } from './slots.ts';
+import { reasonText, startObstacle } from './reasons.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import {
   PROBE,

@@ -10,7 +10,7 @@ import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import type { RunContext } from './state.ts';
+import type { PendingStep, RunContext } from './state.ts';
 
 /** The step of a task whose agent works only on a Mac that is not connected. */
 export const WAITING_FOR_MAC = 'wartet auf deinen Mac';
@@ -146,6 +146,16 @@ export function addStep(
     const step = store.addStep({ runId, taskId, tool, effect, summary, decision, input });
     store.afterCommit(() => engine.emit({ type: 'step.new', step }));
   });
+}
+
+/** Keeps a step until the task's next run, because every stored step belongs to a run. */
+export function addPendingStep(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  taskId: string,
+  step: PendingStep,
+): void {
+  const { pendingSteps } = tasks.state;
+  store.afterCommit(() => pendingSteps.set(taskId, [...(pendingSteps.get(taskId) ?? []), step]));
 }
 
 /** Stores the steps that were recorded while the task had no active run. */

@@ -12,8 +12,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import type { PendingStep } from '../state.ts';
-import { masked } from '../status.ts';
+import { addPendingStep, masked } from '../status.ts';
 import { SOURCE_NAME } from '../supplements/texts.ts';
 import type { InsteadFrom } from '../types.ts';
 import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
@@ -103,16 +102,6 @@ export function releaseChatCards(
     }
   });
   return messages.length;
-}
-
-/** Keeps a step until the task's next run, because every stored step belongs to a run. */
-export function addPendingStep(
-  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
-  taskId: string,
-  step: PendingStep,
-): void {
-  const { pendingSteps } = tasks.state;
-  store.afterCommit(() => pendingSteps.set(taskId, [...(pendingSteps.get(taskId) ?? []), step]));
 }
 
 /**

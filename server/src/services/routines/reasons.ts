@@ -1,0 +1,26 @@
+/** Why a routine's agent cannot start, or why its run failed, as people read it. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Routine } from '@norv/shared/records/routine';
+import { cutWithEllipsis, singleLine } from '@norv/shared/text';
+import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
+import type { RoutinesEngine } from './types.ts';
+
+const OBSTACLE_MAX = 200;
+const REASON_MAX = 300;
+
+/** Returns the reason why the agent cannot start now, or null if it can. */
+export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
+  const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
+  if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
+  return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
+}
+
+/**
+ * Returns a failure's reason in a form that everybody in the chat may read. A harness's own budget message would
+ * contain amounts.
+ */
+export function reasonText(reason: string): string {
+  if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
+  return cutWithEllipsis(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
+}

@@ -27,7 +27,7 @@ const CODAS = 'b ch ck f g k l ld lt m mm n nd ng nk nt p r rb rd rk rn rt s ss 
 const ENDINGS = ['', '', 'e', 'en', 'er', 'ung', 'heit', 'lich'];
 
 /** Generates the archive's words and texts, and questions for it. Each new instance gives the same sequence. */
-export class Language {
+export class TextGenerator {
   readonly #words: string[];
   /** For each rank, the share of the text that the words up to this rank make up. */
   readonly #shares: Float64Array;
@@ -104,9 +104,9 @@ export function fillArchiveWithVectors(store: Store): void {
     db,
     'INSERT INTO chunk_vectors (chunk_id, model_id, int8, scale, bin) VALUES (?, ?, ?, ?, ?)',
   );
-  const language = new Language();
-  fillArchive(db, store.bootstrap().workspace.id, language, (chunkId) => {
-    const vector = normalizeVector(Array.from({ length: dim }, () => language.random() - 0.5));
+  const generator = new TextGenerator();
+  fillArchive(db, store.bootstrap().workspace.id, generator, (chunkId) => {
+    const vector = normalizeVector(Array.from({ length: dim }, () => generator.random() - 0.5));
     const { int8, scale, bin } = quantize(vector);
     insert.run(chunkId, id, int8Blob(int8), scale, binBlob(bin));
   });
@@ -116,7 +116,7 @@ export function fillArchiveWithVectors(store: Store): void {
 function fillArchive(
   db: DB,
   workspaceId: string,
-  language: Language,
+  generator: TextGenerator,
   written: (chunkId: string) => void,
 ): void {
   const insert = statement(
@@ -128,8 +128,8 @@ function fillArchive(
     tx(db, () => {
       for (let i = first; i < first + CHUNKS_PER_COMMIT; i++) {
         const chunkId = `chk_${i.toString(16).padStart(16, '0')}`;
-        const text = language.text(CHUNK_LENGTH);
-        const heading = `Auftrag „${language.text(20)}“ · 12.07.2026`;
+        const text = generator.text(CHUNK_LENGTH);
+        const heading = `Auftrag „${generator.text(20)}“ · 12.07.2026`;
         const hash = createHash('sha256').update(`${heading}\n${text}`).digest('hex');
         const time = new Date(Date.now() - i * 300_000).toISOString();
         insert.run(chunkId, workspaceId, `task_${i}`, heading, text, hash, time);

@@ -3,12 +3,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { ensureCeo } from '../server/src/services/ceo/index.ts';
 import { statusTool } from '../server/src/services/ceo/tools/status.ts';
+import type { Benchmark } from './benchmark.ts';
 import { closeEngine, openEngine } from './engine.ts';
-import type { Figure } from './figure.ts';
-import { longestHolds } from './files.ts';
+import { longestBlocks } from './files.ts';
 import { filledFolder } from './filled.ts';
 
-export const ceo: Figure = {
+export const ceo: Benchmark = {
   name: 'ceo',
   async measure() {
     const { dataDir, members } = await filledFolder();
@@ -22,7 +22,7 @@ export const ceo: Figure = {
       const chat = engine.store.newNorvChat(id, person).chat;
       const { handler } = statusTool(engine, chat, { readDescriptions: new Set(), canReadChats: true });
       const status = async () => handler({}, { signal: new AbortController().signal });
-      readings.push(await longestHolds(`norv_status for ${who}`, status));
+      readings.push(await longestBlocks(`norv_status for ${who}`, status));
     }
     closeEngine(engine);
     return readings;

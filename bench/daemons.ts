@@ -25,10 +25,10 @@ export function startBuilt({ args = [], ...options }: StartOptions = {}): Promis
   return startDaemon({ ...options, args: [...args, 'server/dist/main.mjs'] });
 }
 
-/** Starts the baseline server of `bare.ts` in the same way as the daemon. */
-export async function startBare({ args = [], ...options }: StartOptions = {}): Promise<TestDaemon> {
-  bareScript ??= await compileBare();
-  return startDaemon({ ...options, args: [...args, bareScript] });
+/** Starts the baseline server of `baseline.ts` in the same way as the daemon. */
+export async function startBaseline({ args = [], ...options }: StartOptions = {}): Promise<TestDaemon> {
+  baselineScript ??= await compileBaseline();
+  return startDaemon({ ...options, args: [...args, baselineScript] });
 }
 
 /** Pairs a new phone for this person. */
@@ -44,7 +44,7 @@ export function scratchFolder(): string {
   return folder;
 }
 
-export async function clearAway(): Promise<void> {
+export async function cleanUp(): Promise<void> {
   await stopDaemons();
   removeScratch();
 }
@@ -54,14 +54,14 @@ function removeScratch(): void {
   scratch.clear();
 }
 
-let bareScript: string | undefined;
+let baselineScript: string | undefined;
 
-/** Compiles `bare.ts` to plain JavaScript, because a loader for TypeScript would slow down the baseline. */
-async function compileBare(): Promise<string> {
+/** Compiles `baseline.ts` to plain JavaScript, because a loader for TypeScript would slow down the baseline. */
+async function compileBaseline(): Promise<string> {
   const { transformWithOxc } = await import('vite');
-  const source = fileURLToPath(new URL('bare.ts', import.meta.url));
+  const source = fileURLToPath(new URL('baseline.ts', import.meta.url));
   const { code } = await transformWithOxc(readFileSync(source, 'utf8'), source);
-  const script = join(CACHE, 'bare.mjs');
+  const script = join(CACHE, 'baseline.mjs');
   mkdirSync(CACHE, { recursive: true });
   // Write to a temporary name first, because another run may be starting this script at the moment.
   writeFileSync(`${script}.${process.pid}`, code);

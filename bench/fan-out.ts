@@ -1,8 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { ServerEvent } from '@norv/shared/events';
-import type { Figure } from './figure.ts';
-import { awaited, bareStage, daemonStage, type Stage, usageOf } from './talk.ts';
+import type { Benchmark } from './benchmark.ts';
+import {
+  type BenchSetup,
+  deferred,
+  startBaselineWithPeople,
+  startDaemonWithPeople,
+  usageOf,
+} from './people.ts';
 
 const SOCKETS_EACH = 10;
 const CHATS_EACH = 2;
@@ -13,24 +19,24 @@ const WORDS = 2000;
 const START_MS = 4000;
 
 /** The words come from a separate process for each chat and through its pipe, as those of a real harness do. */
-export const TALKER = {
+export const FAKE_CLAUDE = {
   NORV_RUNTIME: 'claude-cli',
-  NORV_CLAUDE_BIN: fileURLToPath(new URL('talker.mjs', import.meta.url)),
+  NORV_CLAUDE_BIN: fileURLToPath(new URL('fake-claude.mjs', import.meta.url)),
   CLAUDE_CODE_OAUTH_TOKEN: 'none',
 };
 
 /** Ten people with ten sockets each, and two long answers for each of them at once. */
-export const fanOut: Figure = {
+export const fanOut: Benchmark = {
   name: 'fan-out',
   async measure() {
-    const own = await stream(await daemonStage(TALKER));
-    const bare = await stream(await bareStage(TALKER));
+    const own = await stream(await startDaemonWithPeople(FAKE_CLAUDE));
+    const baseline = await stream(await startBaselineWithPeople(FAKE_CLAUDE));
     return [
       {
         name: '100 sockets, 2,000 words a second: delay',
         unit: 'ms',
         values: own.delays,
-        floor: bare.delays,
+        baseline: baseline.delays,
         under: { p99: 50 },
         also: { goal: 'nothing lost', met: own.whole },
       },
@@ -38,17 +44,17 @@ export const fanOut: Figure = {
         name: '100 sockets, 2,000 words a second: processor',
         unit: 'cores',
         values: [own.cores],
-        floor: [bare.cores],
+        baseline: [baseline.cores],
         under: { max: 1 },
       },
     ];
   },
 };
 
-async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; whole: boolean }> {
+async function stream(setup: BenchSetup): Promise<{ delays: number[]; cores: number; whole: boolean }> {
   const delays: number[] = [];
   const listeners: Listener[] = [];
-  for (const { chats, listen } of stage.people) {
+  for (const { chats, listen } of setup.people) {
     for (let i = 0; i < SOCKETS_EACH; i++) {
       const listener = new Listener(chats.slice(0, CHATS_EACH), delays);
       await listen((event) => listener.hear(event));
@@ -57,7 +63,7 @@ async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; 
   }
 
   const begin = Date.now() + START_MS;
-  const orders = stage.people.flatMap(({ chats, post }) =>
+  const orders = setup.people.flatMap(({ chats, post }) =>
     chats.slice(0, CHATS_EACH).map((chat) => ({ chat, post })),
   );
   for (const [i, { chat, post }] of orders.entries()) {
@@ -65,10 +71,10 @@ async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; 
     await post(chat, `${WORDS} Wörter, alle ${GAP_MS} ms, ab ${begin + (i % GAP_MS)}`);
   }
   await wait(begin - Date.now());
-  const before = await usageOf(stage);
+  const before = await usageOf(setup);
   const results = await Promise.all(listeners.map(({ whole }) => whole.value.catch(() => false)));
-  const after = await usageOf(stage);
-  await stage.server.kill();
+  const after = await usageOf(setup);
+  await setup.server.kill();
   return {
     delays,
     cores: (after.cpuMs - before.cpuMs) / (after.upMs - before.upMs),
@@ -82,7 +88,7 @@ async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; 
  */
 class Listener {
   /** Whether all answers arrived complete. Resolves when they have ended, or at the first fault. */
-  readonly whole = awaited<boolean>();
+  readonly whole = deferred<boolean>();
   readonly #open: Map<string, { words: number; text: string }>;
   readonly #delays: number[];
 
@@ -101,7 +107,7 @@ class Listener {
     this.#delays.push(Number(process.hrtime.bigint()) / 1e6 - said!);
     const answer = this.#open.get(chat);
     if (!answer || number !== answer.words || at !== answer.text.length) {
-      this.whole.arrive(false);
+      this.whole.resolve(false);
       return;
     }
     answer.words += 1;
@@ -111,7 +117,7 @@ class Listener {
   #end(chat: string, stored: string): void {
     const answer = this.#open.get(chat);
     this.#open.delete(chat);
-    if (answer?.words !== WORDS || answer.text !== stored) this.whole.arrive(false);
-    else if (this.#open.size === 0) this.whole.arrive(true);
+    if (answer?.words !== WORDS || answer.text !== stored) this.whole.resolve(false);
+    else if (this.#open.size === 0) this.whole.resolve(true);
   }
 }

@@ -6,15 +6,15 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
+import type { Benchmark, Reading } from './benchmark.ts';
 import { scratchFolder } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
-import type { Figure, Reading } from './figure.ts';
 
 const TASK_FOLDERS = 5000;
 const OUTPUT_FILES = 2000;
 const TIMES = 3;
 
-export const files: Figure = {
+export const files: Benchmark = {
   name: 'files',
   async measure() {
     const dataDir = scratchFolder();
@@ -47,10 +47,10 @@ export const files: Figure = {
     }
 
     const readings = [
-      await longestHolds(`listing ${TASK_FOLDERS} task folders`, () =>
+      await longestBlocks(`listing ${TASK_FOLDERS} task folders`, () =>
         engine.files.list(`work/${agent.id}/tasks`, OWNER_ID),
       ),
-      await longestHolds(`end of a run with ${OUTPUT_FILES} files of 1 MB`, async () => {
+      await longestBlocks(`end of a run with ${OUTPUT_FILES} files of 1 MB`, async () => {
         const change = await engine.media.changedOutputs(dir, workDir, new Map());
         // Use a new task each time. Otherwise the files would count as already shown.
         await engine.media.outputs({ ...place, taskId: taskIds.pop() ?? null }, null, dir, workDir, change);
@@ -62,7 +62,11 @@ export const files: Figure = {
 };
 
 /** Measures the longest time between two turns of the event loop, for each of several runs of the work. */
-export async function longestHolds(name: string, work: () => Promise<unknown>, maxMs = 25): Promise<Reading> {
+export async function longestBlocks(
+  name: string,
+  work: () => Promise<unknown>,
+  maxMs = 25,
+): Promise<Reading> {
   const values: number[] = [];
   for (let i = 0; i < TIMES; i++) {
     let longest = 0;

@@ -5,10 +5,10 @@ import type { AppState } from '@norv/shared/records/state';
 import { WebSocket } from 'ws';
 import type { TestDaemon } from '../test/daemon/start.ts';
 import { startSpeech, tone } from '../test/fakes/services/speech.ts';
-import { startBare, startBuilt } from './daemons.ts';
-import { type Figure, inTurns, type Reading } from './figure.ts';
+import { alternate, type Benchmark, type Reading } from './benchmark.ts';
+import { startBaseline, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
-import { awaited } from './talk.ts';
+import { deferred } from './people.ts';
 
 const TIMES = 200;
 const HANDS_FREE_TIMES = 20;
@@ -19,14 +19,14 @@ const THINK_PAUSE_MS = 1200;
  * model and voice answer at once, so this is the daemon's own share. In a hands-free call, the pause that ends an
  * utterance comes on top.
  */
-export const firstSound: Figure = {
+export const firstSound: Benchmark = {
   name: 'first sound',
   async measure() {
     const speech = await startSpeech();
     speech.sound = () => tone('').subarray(0, 480);
     const env = {
       NORV_RUNTIME: 'claude-cli',
-      NORV_CLAUDE_BIN: fileURLToPath(new URL('talker.mjs', import.meta.url)),
+      NORV_CLAUDE_BIN: fileURLToPath(new URL('fake-claude.mjs', import.meta.url)),
       CLAUDE_CODE_OAUTH_TOKEN: 'token',
       NORV_OPENAI_URL: speech.url,
     };
@@ -37,12 +37,12 @@ export const firstSound: Figure = {
       const { body } = await own.api<AppState>('GET', '/api/state');
       const [agent] = body.agents;
       const ownCall = await openCall(own, `/api/agents/${agent?.id}/call`);
-      const bareCall = await openCall(await startBare({ dataDir, env }), '/');
+      const baselineCall = await openCall(await startBaseline({ dataDir, env }), '/');
       const say = { type: 'speech-end', durationMs: 1000 };
-      const held = await inTurns(
+      const held = await alternate(
         TIMES,
         () => ownCall({ ...say, manual: true }),
-        () => bareCall(say),
+        () => baselineCall(say),
       );
       const handsFree: number[] = [];
       for (let i = 0; i < HANDS_FREE_TIMES; i++) handsFree.push((await ownCall(say)) - THINK_PAUSE_MS);
@@ -59,19 +59,19 @@ export const firstSound: Figure = {
 /** Returns a function that plays one utterance and gives the milliseconds from its end to the first sound. */
 async function openCall(daemon: TestDaemon, path: string): Promise<(end: object) => Promise<number>> {
   const socket = new WebSocket(daemon.url.replace('http', 'ws') + path);
-  const isBare = path === '/';
-  let sound = awaited<number>();
-  let turnEnd = awaited<void>();
+  const isBaseline = path === '/';
+  let sound = deferred<number>();
+  let turnEnd = deferred<void>();
   socket.on('message', (data: Buffer, isBinary) => {
-    if (isBinary) sound.arrive(performance.now());
+    if (isBinary) sound.resolve(performance.now());
     const isEnd = !isBinary && (JSON.parse(data.toString()) as CallServerMessage).type === 'turn-end';
-    if (isEnd || isBare) turnEnd.arrive();
+    if (isEnd || isBaseline) turnEnd.resolve();
   });
   await once(socket, 'open');
   // Wait until the agent's greeting has ended.
-  if (!isBare) await turnEnd.value;
+  if (!isBaseline) await turnEnd.value;
   return async (end) => {
-    [sound, turnEnd] = [awaited<number>(), awaited<void>()];
+    [sound, turnEnd] = [deferred<number>(), deferred<void>()];
     socket.send(JSON.stringify({ type: 'speech-start' }));
     socket.send(Buffer.alloc(4800));
     const begun = performance.now();

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Figure, inTurns } from './figure.ts';
-import { bareStage, daemonStage, openChats, type Stage } from './talk.ts';
+import { alternate, type Benchmark } from './benchmark.ts';
+import { type BenchSetup, openChats, startBaselineWithPeople, startDaemonWithPeople } from './people.ts';
 
 const TIMES = 1000;
 /**
@@ -14,14 +14,17 @@ const PAUSE_MS = 20;
  * very first turn on. Each message goes to another chat, so that none finds a warm process. The mock runtime says its
  * first word at once.
  */
-export const firstWord: Figure = {
+export const firstWord: Benchmark = {
   name: 'first word',
   async measure() {
-    const [own, bare] = [await daemonStage(), await bareStage()];
+    const [own, baseline] = [await startDaemonWithPeople(), await startBaselineWithPeople()];
     const ask = async (question: (turn: number) => string) => {
-      const [ownAsker, bareAsker] = [await asker(own, question), await asker(bare, question)];
-      const times = await inTurns(TIMES, ownAsker.next, bareAsker.next);
-      await Promise.all([ownAsker.ended(), bareAsker.ended()]);
+      const [ownRequester, baselineRequester] = [
+        await openRequester(own, question),
+        await openRequester(baseline, question),
+      ];
+      const times = await alternate(TIMES, ownRequester.next, baselineRequester.next);
+      await Promise.all([ownRequester.ended(), baselineRequester.ended()]);
       return times;
     };
     // A message without content words causes no memory search.
@@ -34,11 +37,11 @@ export const firstWord: Figure = {
   },
 };
 
-async function asker(
-  stage: Stage,
+async function openRequester(
+  setup: BenchSetup,
   question: (turn: number) => string,
 ): Promise<{ next(): Promise<number>; ended(): Promise<unknown> }> {
-  const chats = (await openChats(stage)).map((ask) => ({ ask, ended: Promise.resolve() }));
+  const chats = (await openChats(setup)).map((ask) => ({ ask, ended: Promise.resolve() }));
   let turn = 0;
   const next = async () => {
     const chat = chats[turn++ % chats.length]!;

@@ -1,6 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Figure, median, type Reading } from './figure.ts';
-import { type Ask, bareStage, daemonStage, openChats, type Stage, usageOf } from './talk.ts';
+import { type Benchmark, median, type Reading } from './benchmark.ts';
+import {
+  type Ask,
+  type BenchSetup,
+  openChats,
+  startBaselineWithPeople,
+  startDaemonWithPeople,
+  usageOf,
+} from './people.ts';
 
 /** The wait until the daemon has finished its background work after the start. */
 const REST_MS = 5000;
@@ -11,16 +18,16 @@ const AT_ONCE = 50;
 const SAMPLED_TURNS = 200;
 
 /** Measures the resident memory of the whole process, as the system counts it. No garbage collection is forced. */
-export const memory: Figure = {
+export const memory: Benchmark = {
   name: 'memory',
   async measure() {
-    const own = await course(await daemonStage());
-    const bare = await course(await bareStage());
+    const own = await measureMemory(await startDaemonWithPeople());
+    const baseline = await measureMemory(await startBaselineWithPeople());
     const line = (name: string, at: keyof typeof own): Reading => ({
       name,
       unit: 'MB',
       values: [own[at]],
-      floor: [bare[at]],
+      baseline: [baseline[at]],
     });
     return [
       { ...line('memory at rest', 'rest'), under: { max: 130 } },
@@ -36,13 +43,13 @@ export const memory: Figure = {
   },
 };
 
-async function course(stage: Stage): Promise<{ rest: number; early: number; late: number }> {
-  const chats = await openChats(stage);
+async function measureMemory(setup: BenchSetup): Promise<{ rest: number; early: number; late: number }> {
+  const chats = await openChats(setup);
   await wait(REST_MS);
-  const rest = (await usageOf(stage)).mb;
-  const early = await afterTurns(stage, chats, 1000);
-  const late = await afterTurns(stage, chats, 9000);
-  await stage.server.kill();
+  const rest = (await usageOf(setup)).mb;
+  const early = await afterTurns(setup, chats, 1000);
+  const late = await afterTurns(setup, chats, 9000);
+  await setup.server.kill();
   return { rest, early, late };
 }
 
@@ -50,7 +57,7 @@ async function course(stage: Stage): Promise<{ rest: number; early: number; late
  * Runs this many turns, `AT_ONCE` at a time, and returns the memory during the last of them. The turns go through the
  * `idle` chats one after the other.
  */
-async function afterTurns(stage: Stage, idle: Ask[], turns: number): Promise<number> {
+async function afterTurns(setup: BenchSetup, idle: Ask[], turns: number): Promise<number> {
   const samples: number[] = [];
   let left = turns;
   const talk = async () => {
@@ -59,7 +66,7 @@ async function afterTurns(stage: Stage, idle: Ask[], turns: number): Promise<num
       const ask = idle.shift()!;
       await (await ask(`Wie ist der Stand bei Nummer ${number}?`)).ended;
       idle.push(ask);
-      if (number <= SAMPLED_TURNS && number % 10 === 0) samples.push((await usageOf(stage)).mb);
+      if (number <= SAMPLED_TURNS && number % 10 === 0) samples.push((await usageOf(setup)).mb);
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, talk));

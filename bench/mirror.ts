@@ -7,17 +7,17 @@ import type { NodeConnection } from '../server/src/services/node/hub/connection.
 import { addRoot } from '../server/src/services/node/project-folders/index.ts';
 import { FakeComputers } from '../test/fakes/computers.ts';
 import { FakeDevice } from '../test/fakes/device.ts';
+import type { Benchmark } from './benchmark.ts';
 import { scratchFolder } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
-import type { Figure } from './figure.ts';
-import { longestHolds } from './files.ts';
+import { longestBlocks } from './files.ts';
 
 const FILES = 20_000;
 const FILES_PER_FOLDER = 50;
 const FILE_BYTES = 4_000;
 const TIMES = 3;
 
-export const mirror: Figure = {
+export const mirror: Benchmark = {
   name: 'mirror',
   async measure() {
     const top = realpathSync(scratchFolder());
@@ -62,7 +62,7 @@ export const mirror: Figure = {
     const repository = JSON.stringify(await device.gitManifest(folder));
     device.mirrorManifest = async () => JSON.parse(answer);
     device.gitManifest = async () => JSON.parse(repository);
-    const holds = await longestHolds(`quiet sync of ${FILES} mirrored files`, sync, 50);
+    const holds = await longestBlocks(`quiet sync of ${FILES} mirrored files`, sync, 50);
     closeEngine(engine);
     return [
       {

@@ -4,15 +4,15 @@ import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { answerManifest } from '../server/src/services/node/folders/index.ts';
 import { type SyncLink, syncFromNode, syncToNode } from '../server/src/services/node/hub/sync/index.ts';
+import type { Benchmark } from './benchmark.ts';
 import { scratchFolder } from './daemons.ts';
-import type { Figure } from './figure.ts';
-import { longestHolds } from './files.ts';
+import { longestBlocks } from './files.ts';
 
 const FILES = 20_000;
 const FILES_PER_FOLDER = 50;
 const TIMES = 3;
 
-export const nodes: Figure = {
+export const nodes: Benchmark = {
   name: 'nodes',
   async measure() {
     const top = realpathSync(scratchFolder());
@@ -54,7 +54,7 @@ export const nodes: Figure = {
         under: { max: 4_000 },
         also: { goal: 'no archive', met: requests.every((type) => type === 'manifest') },
       },
-      await longestHolds(`syncs of a run with ${FILES} unchanged files`, run, 100),
+      await longestBlocks(`syncs of a run with ${FILES} unchanged files`, run, 100),
     ];
   },
 };

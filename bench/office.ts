@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { Office } from '../server/src/services/office/index.ts';
-import { type Figure, inTurns } from './figure.ts';
+import { alternate, type Benchmark } from './benchmark.ts';
 
 const TIMES = 20;
 const BUILT_WORKER = new URL('../server/dist/office-worker.cjs', import.meta.url);
@@ -15,10 +15,10 @@ const PAGE = [
 ].join('\n\n');
 
 /**
- * Measures the time from `runOffice` to the bytes of a one-page document, with the built worker. The floor is the
+ * Measures the time from `runOffice` to the bytes of a one-page document, with the built worker. The baseline is the
  * start of an empty Node process.
  */
-export const office: Figure = {
+export const office: Benchmark = {
   name: 'office',
   async measure() {
     const jobs = new Office();
@@ -28,7 +28,7 @@ export const office: Figure = {
       if (!result.ok) throw new Error(result.error);
     };
     const startNode = () => once(spawn(process.execPath, ['-e', ''], { env: {}, stdio: 'ignore' }), 'exit');
-    const times = await inTurns(TIMES, timed(write), timed(startNode));
+    const times = await alternate(TIMES, timed(write), timed(startNode));
     return [{ name: 'Word document of one page', unit: 'ms', ...times, under: { median: 400 } }];
   },
 };

@@ -1,6 +1,6 @@
-import { TALKER } from './fan-out.ts';
-import type { Figure } from './figure.ts';
-import { awaited, daemonStage } from './talk.ts';
+import type { Benchmark } from './benchmark.ts';
+import { FAKE_CLAUDE } from './fan-out.ts';
+import { deferred, startDaemonWithPeople } from './people.ts';
 
 const SNAPSHOTS = 50;
 const GAP_MS = 10;
@@ -8,22 +8,22 @@ const GAP_MS = 10;
 const WORDS = 1000;
 
 /** Measures how far simultaneous page loads, as after a restart, delay the words of a streamed answer. */
-export const pageLoads: Figure = {
+export const pageLoads: Benchmark = {
   name: 'page loads',
   async measure() {
-    const { people } = await daemonStage(TALKER);
+    const { people } = await startDaemonWithPeople(FAKE_CLAUDE);
     const [talker] = people;
     const chat = talker?.chats[0];
     if (!chat) throw new Error('The filled folder has no chat');
 
     const delays: number[] = [];
-    const [started, ended] = [awaited<void>(), awaited<void>()];
+    const [started, ended] = [deferred<void>(), deferred<void>()];
     await talker.listen((event) => {
-      if (event.type === 'message.updated' && event.message.status === 'done') ended.arrive();
+      if (event.type === 'message.updated' && event.message.status === 'done') ended.resolve();
       if (event.type !== 'message.delta') return;
       const saidAt = Number(event.delta.split(':')[1]);
       delays.push(Number(process.hrtime.bigint()) / 1e6 - saidAt);
-      started.arrive();
+      started.resolve();
     });
     await talker.post(chat, `${WORDS} Wörter, alle ${GAP_MS} ms, ab 0`);
     await started.value;

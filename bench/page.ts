@@ -1,11 +1,11 @@
 /** Measures the page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
 
 import type { Browser, Page } from 'playwright-core';
-import { rideUpTo } from '../test/browser/road/scrolling.ts';
+import { scrollUpTo } from '../test/browser/journeys/scrolling.ts';
 import { launch } from '../test/browser/support/launch.ts';
 import { type LongChat, RECITING, writeLongChat } from '../test/fakes/long-chat.ts';
+import type { Benchmark, Reading } from './benchmark.ts';
 import { startBuilt } from './daemons.ts';
-import type { Figure, Reading } from './figure.ts';
 import { filledFolder } from './filled.ts';
 
 const TIMES = 7;
@@ -13,7 +13,7 @@ const TIMES = 7;
 const KEY_MS = 60;
 const SENTENCE = 'Und wenn du damit fertig bist, vergleiche bitte die Preise. ';
 
-export const page: Figure = {
+export const page: Benchmark = {
   name: 'page',
   async measure() {
     const { dataDir } = await filledFolder();
@@ -81,7 +81,7 @@ async function atWork(browser: Browser, address: string, chat: LongChat): Promis
   const list = page.getByRole('region', { name: 'Nachrichten' });
   const field = page.locator('main textarea');
   await page.goto(address);
-  const { seen } = await rideUpTo(list, chat.messageIds[0] ?? '');
+  const { seen } = await scrollUpTo(list, chat.messageIds[0] ?? '');
   await field.fill(chat.askForEndlessAnswer);
   await field.press('Enter');
   const answer = list.locator('[data-caret]');

@@ -3,15 +3,15 @@ import { join } from 'node:path';
 import { ATTACHMENT_MAX } from '../server/src/base/files/stored-file.ts';
 import { spreadsheetToXlsx } from '../server/src/services/office/xlsx/index.ts';
 import { runPreviewWorker } from '../server/src/services/preview/index.ts';
+import type { Benchmark } from './benchmark.ts';
 import { scratchFolder } from './daemons.ts';
-import type { Figure } from './figure.ts';
 
 const TIMES = 10;
 const ROWS = 1000;
 const BUILT_WORKER = new URL('../server/dist/preview-worker.cjs', import.meta.url);
 
 /** Measures the first preview of a workbook, from the start of the built child to its answer. */
-export const previews: Figure = {
+export const previews: Benchmark = {
   name: 'previews',
   async measure() {
     const path = join(scratchFolder(), 'Plan.xlsx');

@@ -2,14 +2,14 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { alternate, type Benchmark, median } from './benchmark.ts';
 import { scratchFolder, startBuilt } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
-import { type Figure, inTurns, median } from './figure.ts';
 import { writeProject } from './fill-services.ts';
 
 const COUNT = 200;
 
-export const projects: Figure = {
+export const projects: Benchmark = {
   name: 'projects',
   async measure() {
     const [full, empty] = [scratchFolder(), scratchFolder()];
@@ -17,7 +17,7 @@ export const projects: Figure = {
     // The first start creates the database and the index.
     await startMs(full);
     await startMs(empty);
-    const starts = await inTurns(
+    const starts = await alternate(
       15,
       () => startMs(full),
       () => startMs(empty),
@@ -26,7 +26,7 @@ export const projects: Figure = {
       {
         name: `start, ${COUNT} projects more than none`,
         unit: 'ms',
-        values: [median(starts.values) - median(starts.floor)],
+        values: [median(starts.values) - median(starts.baseline)],
         under: { median: 50 },
         // Every git command for a project works in a private copy below this folder.
         also: { goal: 'no git process', met: !existsSync(join(full, 'project-git')) },

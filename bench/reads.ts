@@ -5,16 +5,16 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { openDb } from '../server/src/db/open.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { FROM_OUTSIDE } from '../test/daemon/start.ts';
-import { asker } from './ask.ts';
-import { deviceOf, startBare, startBuilt } from './daemons.ts';
-import { type Figure, inTurns, type Reading } from './figure.ts';
+import { alternate, type Benchmark, type Reading } from './benchmark.ts';
+import { deviceOf, startBaseline, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
+import { createRequester } from './requester.ts';
 
 /** The first answer after the start counts like all others: somebody waits for that one, too. */
-export const state: Figure = {
+export const state: Benchmark = {
   name: 'state',
   async measure() {
-    const { daemon, bare, members } = await startBoth();
+    const { daemon, baseline, members } = await startBoth();
     const member = members[0] ?? '';
     const { token } = await deviceOf(daemon, member);
     const people = [
@@ -23,14 +23,14 @@ export const state: Figure = {
     ];
     const readings: Reading[] = [];
     for (const { who, id, headers } of people) {
-      const own = asker(`${daemon.url}/api/state`, headers);
-      const floor = asker(`${bare.url}/state?user=${id}`);
-      const blocks = await inTurns(
+      const askDaemon = createRequester(`${daemon.url}/api/state`, headers);
+      const askBaseline = createRequester(`${baseline.url}/state?user=${id}`);
+      const blocks = await alternate(
         100,
-        await longestBlock(daemon.url, own),
-        await longestBlock(bare.url, floor),
+        await longestBlock(daemon.url, askDaemon),
+        await longestBlock(baseline.url, askBaseline),
       );
-      const times = await inTurns(100, own, floor);
+      const times = await alternate(100, askDaemon, askBaseline);
       readings.push(
         { name: `GET /api/state, ${who}`, unit: 'ms', ...times, under: { median: 40 } },
         { name: `GET /api/state, ${who}: event loop blocked`, unit: 'ms', ...blocks, under: { max: 25 } },
@@ -40,25 +40,25 @@ export const state: Figure = {
   },
 };
 
-export const lists: Figure = {
+export const lists: Benchmark = {
   name: 'lists',
   async measure() {
-    const { daemon, bare, longChat, dataDir } = await startBoth();
-    const both = (own: string, floor: string) =>
-      inTurns(500, asker(daemon.url + own), asker(bare.url + floor));
+    const { daemon, baseline, longChat, dataDir } = await startBoth();
+    const both = (path: string, baselinePath: string) =>
+      alternate(500, createRequester(daemon.url + path), createRequester(baseline.url + baselinePath));
     const messages = await both(`/api/chats/${longChat}/messages?last=100`, `/messages?chat=${longChat}`);
     const inbox = await both('/api/needs-you', `/inbox?user=${OWNER_ID}`);
 
     // The chat list has no route of its own: it comes with the state, and this is its share of that.
     const store = new Store(openDb(join(dataDir, 'norv.db')));
-    const chats = await inTurns(
+    const chats = await alternate(
       500,
       () => {
         const begun = performance.now();
         store.chats(OWNER_ID);
         return performance.now() - begun;
       },
-      async () => (await bare.api<number>('GET', `/chats/timed?user=${OWNER_ID}`)).body,
+      async () => (await baseline.api<number>('GET', `/chats/timed?user=${OWNER_ID}`)).body,
     );
     const listed = store.chats(OWNER_ID).length;
     store.db.close();
@@ -75,7 +75,7 @@ export const lists: Figure = {
 async function startBoth() {
   const filled = await filledFolder({ archive: true });
   const { dataDir } = filled;
-  return { ...filled, daemon: await startBuilt({ dataDir }), bare: await startBare({ dataDir }) };
+  return { ...filled, daemon: await startBuilt({ dataDir }), baseline: await startBaseline({ dataDir }) };
 }
 
 /**
@@ -83,7 +83,7 @@ async function startBoth() {
  * meanwhile, and returns the time of the slowest.
  */
 async function longestBlock(url: string, ask: () => Promise<number>): Promise<() => Promise<number>> {
-  const health = asker(`${url}/api/health`);
+  const health = createRequester(`${url}/api/health`);
   await health();
   return async () => {
     let answered = false;

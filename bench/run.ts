@@ -1,12 +1,13 @@
-/** `npm run bench` prints all figures, `npm run bench -- start lists` those with such a name. */
+/** `npm run bench` runs all benchmarks, `npm run bench -- start lists` those with such a name. */
 
+import type { Benchmark, Reading } from './benchmark.ts';
 import { ceo } from './ceo.ts';
-import { clearAway } from './daemons.ts';
+import { cleanUp } from './daemons.ts';
 import { fanOut } from './fan-out.ts';
-import type { Figure, Reading } from './figure.ts';
 import { files } from './files.ts';
 import { firstSound } from './first-sound.ts';
 import { firstWord } from './first-word.ts';
+import { idle } from './idle.ts';
 import { memory } from './memory.ts';
 import { mirror } from './mirror.ts';
 import { nodes } from './nodes.ts';
@@ -15,7 +16,6 @@ import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
 import { previews } from './previews.ts';
 import { projects } from './projects.ts';
-import { quiet } from './quiet.ts';
 import { lists, state } from './reads.ts';
 import { search } from './search.ts';
 import { spreadsheet } from './spreadsheet.ts';
@@ -24,7 +24,7 @@ import { table } from './table.ts';
 import { tasks } from './tasks.ts';
 import { wakeWord } from './wake-word.ts';
 
-const FIGURES: Figure[] = [
+const BENCHMARKS: Benchmark[] = [
   start,
   projects,
   firstWord,
@@ -34,7 +34,7 @@ const FIGURES: Figure[] = [
   fanOut,
   pageLoads,
   tasks,
-  quiet,
+  idle,
   memory,
   page,
   office,
@@ -49,11 +49,11 @@ const FIGURES: Figure[] = [
 ];
 
 const wanted = process.argv.slice(2);
-const chosen = FIGURES.filter(
+const chosen = BENCHMARKS.filter(
   ({ name }) => wanted.length === 0 || wanted.some((part) => name.includes(part)),
 );
 if (chosen.length === 0) {
-  console.error(`No such figure. There are: ${FIGURES.map(({ name }) => name).join(', ')}`);
+  console.error(`No such benchmark. There are: ${BENCHMARKS.map(({ name }) => name).join(', ')}`);
   process.exit(1);
 }
 
@@ -61,14 +61,14 @@ if (chosen.length === 0) {
 process.on('SIGINT', () => process.exit(130));
 
 const readings: Reading[] = [];
-for (const figure of chosen) {
-  console.error(`Measuring ${figure.name} …`);
+for (const benchmark of chosen) {
+  console.error(`Measuring ${benchmark.name} …`);
   try {
-    readings.push(...(await figure.measure()));
+    readings.push(...(await benchmark.measure()));
   } catch (error) {
-    console.error(`${figure.name} could not be measured:`, error);
+    console.error(`${benchmark.name} could not be measured:`, error);
     process.exitCode = 1;
   }
-  await clearAway();
+  await cleanUp();
 }
 console.log(table(readings));

@@ -9,15 +9,15 @@ import { openDb } from '../server/src/db/open.ts';
 import { valueStatement } from '../server/src/db/statements.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { ftsQuery, trigramQuery } from '../server/src/services/memory/text.ts';
-import { CHUNKS, fillArchiveWithVectors, Language } from './archive.ts';
+import { CHUNKS, fillArchiveWithVectors, TextGenerator } from './archive.ts';
+import { alternate, type Benchmark } from './benchmark.ts';
 import { CACHE } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
-import { type Figure, inTurns } from './figure.ts';
 
 const QUESTION_WORDS = [3, 6, 16];
 const QUESTIONS_PER_LENGTH = 15;
 
-export const search: Figure = {
+export const search: Benchmark = {
   name: 'search',
   async measure() {
     const dataDir = filledArchive();
@@ -25,9 +25,9 @@ export const search: Figure = {
     const { memory, store } = engine;
     await memory.loaded();
 
-    const language = new Language();
+    const generator = new TextGenerator();
     const questions = Array.from({ length: QUESTIONS_PER_LENGTH * QUESTION_WORDS.length }, (_, i) =>
-      language.question(QUESTION_WORDS[i % QUESTION_WORDS.length]!),
+      generator.question(QUESTION_WORDS[i % QUESTION_WORDS.length]!),
     );
     const blocks: number[] = [];
     let next = 0;
@@ -39,8 +39,8 @@ export const search: Figure = {
       blocks.push(longestBlockMs);
       return ms;
     };
-    const bare = () => bareMs(store, questions[next++]!);
-    const times = await inTurns(questions.length, own, bare);
+    const baseline = () => baselineMs(store, questions[next++]!);
+    const times = await alternate(questions.length, own, baseline);
     closeEngine(engine);
     return [
       { name: 'search in 100,000 chunks', unit: 'ms', ...times, under: { ratio: 2 } },
@@ -55,7 +55,7 @@ export const search: Figure = {
 };
 
 /** Measures the two full-text queries with SQLite's own ranking. */
-function bareMs({ db }: Store, question: string): number {
+function baselineMs({ db }: Store, question: string): number {
   const start = performance.now();
   valueStatement(
     db,

@@ -1,13 +1,13 @@
 import { ATTACHMENT_MAX } from '../server/src/base/files/stored-file.ts';
 import { Office } from '../server/src/services/office/index.ts';
 import { largestWorkbook } from '../test/peers/spreadsheet-samples.ts';
-import type { Figure } from './figure.ts';
+import type { Benchmark } from './benchmark.ts';
 
 const TIMES = 5;
 const BUILT_WORKER = new URL('../server/dist/office-worker.cjs', import.meta.url);
 
 /** The largest allowed workbook, from `runOffice` to its bytes, with the built child. */
-export const spreadsheet: Figure = {
+export const spreadsheet: Benchmark = {
   name: 'spreadsheet',
   async measure() {
     const office = new Office();

@@ -1,17 +1,17 @@
 import type { TestDaemon } from '../test/daemon/start.ts';
-import { scratchFolder, startBare, startBuilt } from './daemons.ts';
-import { type Figure, median } from './figure.ts';
+import { type Benchmark, median } from './benchmark.ts';
+import { scratchFolder, startBaseline, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
 
 const TIMES = 15;
 
-type Times = Record<'values' | 'floor', number[]>;
+type Times = Record<'values' | 'baseline', number[]>;
 
 /**
- * Measures the time from the start of the process to its first answer. The small folder has only what the daemon's first
- * start creates.
+ * Measures the time from the start of the process to its first answer. The small folder has only what the daemon's
+ * first start creates.
  */
-export const start: Figure = {
+export const start: Benchmark = {
   name: 'start',
   async measure() {
     const { dataDir } = await filledFolder({ archive: true });
@@ -22,18 +22,18 @@ export const start: Figure = {
     // Start each once without measuring, which fills the disk cache.
     for (const folder of [smallDir, dataDir]) {
       await timed(startBuilt, folder);
-      await timed(startBare, folder);
+      await timed(startBaseline, folder);
     }
 
-    const small: Times = { values: [], floor: [] };
-    const full: Times = { values: [], floor: [] };
+    const small: Times = { values: [], baseline: [] };
+    const full: Times = { values: [], baseline: [] };
     // Alternate between all starts, because they are compared with each other.
     for (let i = 0; i < TIMES; i++) {
       first.push(await timed(startBuilt, scratchFolder()));
       small.values.push(await timed(startBuilt, smallDir));
-      small.floor.push(await timed(startBare, smallDir));
+      small.baseline.push(await timed(startBaseline, smallDir));
       full.values.push(await timed(startBuilt, dataDir));
-      full.floor.push(await timed(startBare, dataDir));
+      full.baseline.push(await timed(startBaseline, dataDir));
     }
     const more = median(full.values) - median(small.values);
     return [

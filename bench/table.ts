@@ -1,6 +1,6 @@
-import { median, percentile, type Reading } from './figure.ts';
+import { median, percentile, type Reading } from './benchmark.ts';
 
-const HEAD = ['figure', 'median', '99th percentile', 'floor', 'ratio', 'goal', 'met'];
+const HEAD = ['benchmark', 'median', '99th percentile', 'baseline', 'ratio', 'goal', 'met'];
 
 /** The readings as a Markdown table that also reads well in a terminal. */
 export function table(readings: readonly Reading[]): string {
@@ -11,17 +11,17 @@ export function table(readings: readonly Reading[]): string {
     .join('\n');
 }
 
-function cells({ name, unit, values, floor, under = {}, also }: Reading): string[] {
+function cells({ name, unit, values, baseline, under = {}, also }: Reading): string[] {
   const amount = (value: number) => `${rounded(value)} ${unit}`;
   const single = values.length === 1;
   const middle = median(values);
   const p99 = percentile(values, 0.99);
-  const ratio = floor ? middle / median(floor) : Number.NaN;
+  const ratio = baseline ? middle / median(baseline) : Number.NaN;
   const limits = [
     { what: single ? '' : 'median ', value: middle, limit: under.median, unit },
     { what: '99th ', value: p99, limit: under.p99, unit },
     { what: single ? '' : 'always ', value: percentile(values, 1), limit: under.max, unit },
-    { what: '', value: ratio, limit: under.ratio, unit: '× floor' },
+    { what: '', value: ratio, limit: under.ratio, unit: '× baseline' },
   ];
   const goals = limits.flatMap(({ what, value, limit, unit }) =>
     limit === undefined
@@ -40,8 +40,8 @@ function cells({ name, unit, values, floor, under = {}, also }: Reading): string
     name,
     amount(middle),
     single ? '' : amount(p99),
-    floor ? amount(median(floor)) : '',
-    floor ? `${ratio.toFixed(1)} ×` : '',
+    baseline ? amount(median(baseline)) : '',
+    baseline ? `${ratio.toFixed(1)} ×` : '',
     goals.map(({ goal }) => goal).join(', '),
     missed.length > 0 ? `NO: ${missed.join(', ')}` : goals.length > 0 ? 'yes' : '',
   ];

@@ -4,8 +4,8 @@ import type { AppState } from '@norv/shared/records/state';
 import { isCeo } from '@norv/shared/team/people';
 import { WITH_COMMAND_LINE } from '../test/daemon/start.ts';
 import { delegateStep } from '../test/fakes/steps.ts';
-import type { Figure } from './figure.ts';
-import { awaited, daemonStage, openChats, type Stage } from './talk.ts';
+import type { Benchmark } from './benchmark.ts';
+import { type BenchSetup, deferred, openChats, startDaemonWithPeople } from './people.ts';
 
 const TIMES = 100;
 const AGENTS_WITH_TASKS = 5;
@@ -18,11 +18,11 @@ const ASKED_UNDER_LOAD = 500;
 const PAUSE_MS = 20;
 
 /** Measures how soon a task starts to work, and how much many simultaneous tasks slow down a chat. */
-export const tasks: Figure = {
+export const tasks: Benchmark = {
   name: 'tasks',
   async measure() {
-    const firstSteps = await firstStepTimes(await daemonStage());
-    const words = await wordsBesideTasks(await daemonStage(WITH_COMMAND_LINE));
+    const firstSteps = await firstStepTimes(await startDaemonWithPeople());
+    const words = await wordsBesideTasks(await startDaemonWithPeople(WITH_COMMAND_LINE));
     return [
       { name: 'task: creation to its first step', unit: 'ms', values: firstSteps, under: { median: 25 } },
       {
@@ -36,7 +36,7 @@ export const tasks: Figure = {
 };
 
 /** Returns the times from the creation of a task to its first step, as the person's page hears of both. */
-async function firstStepTimes({ server, people }: Stage): Promise<number[]> {
+async function firstStepTimes({ server, people }: BenchSetup): Promise<number[]> {
   const person = people[0]!;
   const chats = person.chats.slice(0, AGENTS_WITH_TASKS);
   // With Claude, an agent works in the chat itself and creates no task. So the agents use Codex.
@@ -46,20 +46,20 @@ async function firstStepTimes({ server, people }: Stage): Promise<number[]> {
     if (status !== 200) throw new Error(`The agent kept its harness: ${status}`);
   }
   const created = new Map<string, number>();
-  let firstStep = awaited<number>();
+  let firstStep = deferred<number>();
   await person.listen((event) => {
     if (event.type !== 'task.updated') return;
     const { id, step } = event.task;
     const begun = created.get(id);
     if (begun === undefined) created.set(id, performance.now());
     if (!begun || step === null) return;
-    firstStep.arrive(performance.now() - begun);
+    firstStep.resolve(performance.now() - begun);
     // Later steps of the same task don't count.
     created.set(id, 0);
   });
   const times: number[] = [];
   for (let i = 0; i < TIMES; i++) {
-    firstStep = awaited();
+    firstStep = deferred();
     await person.post(chats[i % chats.length]!, `Recherchiere Angebot Nummer ${i}`);
     times.push(await firstStep.value);
     await wait(PAUSE_MS);
@@ -68,28 +68,28 @@ async function firstStepTimes({ server, people }: Stage): Promise<number[]> {
   return times;
 }
 
-async function wordsBesideTasks(stage: Stage): Promise<number[]> {
-  const chats = await openChats(stage);
+async function wordsBesideTasks(setup: BenchSetup): Promise<number[]> {
+  const chats = await openChats(setup);
   const steps = Array.from({ length: CALLS_PER_SECOND * LOAD_SECONDS }, (_, i) => [
     `#tool mcp__norv__report_step ${JSON.stringify({ text: `Beleg ${i}` })}`,
     `#wait ${1000 / CALLS_PER_SECOND}`,
   ]);
   const brief = ['Los', ...steps.flat()].join('\n');
   const working = new Set<string>();
-  const allWork = awaited<void>();
-  for (const { listen } of stage.people) {
+  const allWork = deferred<void>();
+  for (const { listen } of setup.people) {
     await listen((event: ServerEvent) => {
       if (event.type === 'task.updated' && event.task.step !== null) working.add(event.task.id);
-      if (working.size === AT_ONCE) allWork.arrive();
+      if (working.size === AT_ONCE) allWork.resolve();
     });
   }
-  const { body: state } = await stage.server.api<AppState>('GET', '/api/state');
+  const { body: state } = await setup.server.api<AppState>('GET', '/api/state');
   const shared = state.agents.filter(({ id, visibility }) => visibility !== 'private' && !isCeo(id));
   // Each agent may delegate only a few tasks at a time, so the requests come from agents all over the list.
   const every = Math.floor(chats.length / AT_ONCE);
   for (let i = 0; i < AT_ONCE; i++) {
     const at = (i + 1) * every - 1;
-    const agent = shared[(Math.floor(at / stage.people.length) + 1) % shared.length]!.name;
+    const agent = shared[(Math.floor(at / setup.people.length) + 1) % shared.length]!.name;
     const order = delegateStep(agent, `Belege ${i}`, brief);
     await (await chats[at]!(`${order}\n#say Mache ich.`)).ended;
   }
@@ -103,6 +103,6 @@ async function wordsBesideTasks(stage: Stage): Promise<number[]> {
     await ended;
     await wait(PAUSE_MS);
   }
-  await stage.server.kill();
+  await setup.server.kill();
   return times;
 }

@@ -2,7 +2,7 @@ import { heardSpeech } from '../test/fakes/voice.ts';
 import { WakeWordDetector } from '../web/src/call/wake/detector.ts';
 import { enrolWakeWord } from '../web/src/call/wake/enrolment.ts';
 import { wakeTemplatesFromJson } from '../web/src/call/wake/match.ts';
-import type { Figure } from './figure.ts';
+import type { Benchmark } from './benchmark.ts';
 
 const TIMES = 10;
 const BLOCK = 2048;
@@ -10,7 +10,7 @@ const MINUTE = 60 * 16_000;
 const SENTENCE = 'Heute Nachmittag treffen wir uns im Büro und besprechen den Plan für die nächste Woche.';
 
 /** Measures the processor time of the wake word detection while somebody talks. It runs all day. */
-export const wakeWord: Figure = {
+export const wakeWord: Benchmark = {
   name: 'wake-word',
   async measure() {
     const { templates, threshold } = enrolWakeWord([0, 1, 2].map((take) => heardSpeech('Hey Norv', take)));

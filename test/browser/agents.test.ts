@@ -1,6 +1,6 @@
 /** An agent's profile, judged by the files that it writes and by their history. */
 import { execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { mascotById } from '@norv/shared/mascots/mascots';
@@ -12,11 +12,11 @@ import type { Routine } from '@norv/shared/records/routine';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { expectAnswer, messagesOf } from '../daemon/installation.ts';
 import { ok } from '../daemon/requests.ts';
-import { expectAnswer, messagesOf } from '../daemon/site.ts';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
-import { ownToolStep } from '../fakes/steps.ts';
+import { ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
@@ -159,12 +159,11 @@ test('half-typed text stays while the agent runs and other windows save', async 
 
   const requests: string[] = [];
   page.on('request', (request) => requests.push(new URL(request.url()).pathname));
-  const gate = join(folder, 'gate');
-  writeFileSync(gate, '');
-  const text = ['Los', '---', `#while ${gate}`, '#say Fertig gerechnet'].join('\n');
+  const pause = pauseAt(join(folder, 'gate'));
+  const text = ['Los', '---', pause.step, '#say Fertig gerechnet'].join('\n');
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
   await page.getByText('arbeitet', { exact: true }).waitFor();
-  rmSync(gate);
+  pause.release();
   await page.getByText('schläft', { exact: true }).waitFor();
   expect(requests.filter((path) => /\/(files|history)$/.test(path))).toEqual([]);
   await patch({ effort: 'high' });

@@ -1,6 +1,6 @@
 /** Voice calls in the page, against a real daemon whose speech services are stand-ins. */
 
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Effect } from '@norv/shared/records/approval';
@@ -16,7 +16,7 @@ import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
-import { ownToolStep, toolStep } from '../fakes/steps.ts';
+import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { launch } from './support/launch.ts';
 import {
@@ -33,7 +33,7 @@ import { blankPage, type PageOptions, SIZES, skipTour, startWithPage } from './s
 const RATE = 24_000;
 const LONG_ANSWER = Array.from({ length: 8 }, (_, i) => `Das ist der Satz Nummer ${i + 1} einer Antwort.`);
 
-interface House {
+interface CallSetup {
   daemon: TestDaemon;
   speech: FakeSpeech;
   agent: Agent;
@@ -44,7 +44,7 @@ interface House {
  * Starts a daemon with one agent to call. The agent's voice is a soft tone, so that the echo detection never confuses
  * it with the person's speech.
  */
-async function openHouse(env: Record<string, string> = {}): Promise<House> {
+async function startCallSetup(env: Record<string, string> = {}): Promise<CallSetup> {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
   speech.sound = (text) => softTone(text.length * 0.05);
@@ -65,7 +65,7 @@ interface CallOptions extends PageOptions {
 
 /** Opens the chat and calls its agent with the button, since browsers play no sound before a click. */
 async function callAda(
-  { daemon, chat }: House,
+  { daemon, chat }: CallSetup,
   { prepare, withModel = true, ...options }: CallOptions = {},
 ): Promise<{ page: Page; call: CallTraffic }> {
   const page = await blankPage(options);
@@ -105,9 +105,9 @@ test(
   'a spoken question is heard whole, answered without gaps, and stands in the chat afterwards',
   HEARD,
   async () => {
-    const house = await openHouse();
-    const { daemon, speech, chat } = house;
-    const { page, call } = await callAda(house);
+    const setup = await startCallSetup();
+    const { daemon, speech, chat } = setup;
+    const { page, call } = await callAda(setup);
     await isSilent(page);
     speech.pieceBytes = 9600;
     speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
@@ -158,11 +158,11 @@ test(
 );
 
 test('talking over an answer pauses it; a "Mhm" lets it go on, and other words end it', HEARD, async () => {
-  const house = await openHouse();
-  const { page, call } = await callAda(house);
+  const setup = await startCallSetup();
+  const { page, call } = await callAda(setup);
   await isSilent(page);
   const answer = LONG_ANSWER.join(' ');
-  house.speech.transcripts.push(
+  setup.speech.transcripts.push(
     `Erzähl.\n---\n#say ${answer}`,
     'Mhm.',
     'Nein, etwas anderes.\n---\n#say Gut.',
@@ -192,8 +192,8 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
 });
 
 test('in push-to-talk mode, no sound is sent unless the key is held', async () => {
-  const house = await openHouse();
-  const { page, call } = await callAda(house);
+  const setup = await startCallSetup();
+  const { page, call } = await callAda(setup);
   await isSilent(page);
   const sent = (type: string) => call.sent.filter((message) => message.type === type).length;
 
@@ -209,7 +209,7 @@ test('in push-to-talk mode, no sound is sent unless the key is held', async () =
 
   // The space bar works as the talk key right after that click. Its release is lost when another window takes the
   // focus.
-  house.speech.transcripts.push('Hallo\n---\n#say Ja bitte?');
+  setup.speech.transcripts.push('Hallo\n---\n#say Ja bitte?');
   await page.keyboard.down('Space');
   await page.getByText('Sprich …').waitFor();
   await speak(page, 'Hallo!');
@@ -235,27 +235,27 @@ test('in push-to-talk mode, no sound is sent unless the key is held', async () =
 });
 
 test('noise starts no utterance; without the model, the level alone finds a question', HEARD, async () => {
-  const house = await openHouse();
-  const { page, call } = await callAda(house);
+  const setup = await startCallSetup();
+  const { page, call } = await callAda(setup);
   await isSilent(page);
   await playWav(page, wavFrom(noise(5)));
   expect(call.sent.map(({ type }) => type)).toEqual([]);
 
-  const other = await callAda(house, { withModel: false });
+  const other = await callAda(setup, { withModel: false });
   await isSilent(other.page);
-  house.speech.transcripts.push('Bist du da?\n---\n#say Ja, ich höre dich.');
+  setup.speech.transcripts.push('Bist du da?\n---\n#say Ja, ich höre dich.');
   await speak(other.page, 'Bist du da?');
   await other.page.getByText('Ja, ich höre dich.', { exact: true }).waitFor();
 });
 
 test('a call ends with a sentence when another window takes it over, and when the daemon is killed', async () => {
-  const house = await openHouse();
-  const first = await callAda(house, { withModel: false });
+  const setup = await startCallSetup();
+  const first = await callAda(setup, { withModel: false });
   const [second] = await Promise.all([
-    callAda(house, { withModel: false }),
+    callAda(setup, { withModel: false }),
     first.page.getByText('Anruf auf einem anderen Gerät übernommen.').waitFor(),
   ]);
-  await house.daemon.kill('SIGKILL');
+  await setup.daemon.kill('SIGKILL');
   await second.page.getByText('Anruf nicht möglich — ist norvd erreichbar?').waitFor();
   for (const { page } of [first, second]) {
     await page.waitForURL(/#\/chats\//);
@@ -332,21 +332,20 @@ test(
     const expo = await startExpo();
     onTestFinished(() => expo.close());
     const home = scratchFolder('norv-call-');
-    const house = await openHouse({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
-    const { daemon, speech, agent } = house;
+    const setup = await startCallSetup({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
+    const { daemon, speech, agent } = setup;
     await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L0' });
     const phone = await daemon.pair(
       (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body,
     );
     await phone.api('PUT', '/api/devices/me', { pushToken: 'ExponentPushToken[my-own-phone]' });
-    const hold = join(home, 'hold');
-    await writeFile(hold, '');
+    const pause = pauseAt(join(home, 'hold'));
 
-    const { page } = await callAda(house, { viewport: SIZES.phone, withModel: false });
+    const { page } = await callAda(setup, { viewport: SIZES.phone, withModel: false });
     await isSilent(page);
     const description = [
       toolStep('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
-      `#while ${hold}`,
+      pause.step,
       // The agent reads the result when it tells the person about it.
       ownToolStep('report_result', {
         title: 'Wochenplan',
@@ -372,7 +371,7 @@ test(
     await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
     await speak(page, 'Ja!');
     await page.getByText('Alles klar, mach ich.').waitFor();
-    await rm(hold);
+    pause.release();
     await page.getByText('Übrigens, dein Plan steht.', { exact: true }).waitFor();
     await page.getByRole('button', { name: 'Auflegen' }).click();
     await page.locator('[data-card]').filter({ hasText: 'Ergebnis · Wochenplan' }).waitFor();
@@ -384,8 +383,8 @@ test(
 );
 
 test('a call is held on a phone by touch, and by keyboard alone', HEARD, async () => {
-  const house = await openHouse();
-  const { page, call } = await callAda(house, {
+  const setup = await startCallSetup();
+  const { page, call } = await callAda(setup, {
     viewport: SIZES.phone,
     hasTouch: true,
     colorScheme: 'dark',
@@ -398,7 +397,7 @@ test('a call is held on a phone by touch, and by keyboard alone', HEARD, async (
   if (!box) throw new Error('The button is not in sight');
   const finger = await page.context().newCDPSession(page);
   const touchPoints = [{ x: box.x + box.width / 2, y: box.y + box.height / 2 }];
-  house.speech.transcripts.push('Guten Tag\n---\n#say Guten Tag.', 'Und jetzt?\n---\n#say Bis bald.');
+  setup.speech.transcripts.push('Guten Tag\n---\n#say Guten Tag.', 'Und jetzt?\n---\n#say Bis bald.');
   await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
   await page.getByText('Sprich …').waitFor();
   await speak(page, 'Guten Tag!');
@@ -426,13 +425,13 @@ test('a call is held on a phone by touch, and by keyboard alone', HEARD, async (
 });
 
 test('when the voice fails in the middle of an answer, the browser speaks the rest', async () => {
-  const house = await openHouse();
-  const { page } = await callAda(house, { prepare: giveVoice, withModel: false });
+  const setup = await startCallSetup();
+  const { page } = await callAda(setup, { prepare: giveVoice, withModel: false });
   await isSilent(page);
   const answer = LONG_ANSWER.slice(0, 4);
-  const requests = house.speech.requests.filter(({ service }) => service === 'speech').length;
-  house.speech.refusesFrom = { speech: requests + 2 };
-  house.speech.transcripts.push(`Erzähl.\n---\n#say ${answer.join(' ')}`);
+  const requests = setup.speech.requests.filter(({ service }) => service === 'speech').length;
+  setup.speech.refusesFrom = { speech: requests + 2 };
+  setup.speech.transcripts.push(`Erzähl.\n---\n#say ${answer.join(' ')}`);
   await speak(page, 'Erzähl mir etwas.');
   await page.getByText(/^Das ist .* Antwort\. Das ist der Satz Nummer 3(?!.*4 einer)/).waitFor();
   await page.getByText(answer.join(' '), { exact: true }).waitFor();
@@ -443,7 +442,7 @@ test(
   "the browser's own microphone is heard, and over plain http a sentence says why there is none",
   HEARD,
   async () => {
-    const house = await openHouse();
+    const setup = await startCallSetup();
     const file = join(scratchFolder('norv-call-'), 'question.wav');
     const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
     // Put silence before the question. Chromium plays the file again and again, and on a busy machine it skips parts,
@@ -455,12 +454,12 @@ test(
     page.setDefaultTimeout(120_000);
     await page.addInitScript(skipTour);
     await page.addInitScript(withoutWebGl);
-    house.speech.transcripts.push(...Array(50).fill('Hörst du mich?\n---\n#say Ja, gut sogar.'));
-    await page.goto(`${house.daemon.url}/#/chats/${house.chat.id}`);
+    setup.speech.transcripts.push(...Array(50).fill('Hörst du mich?\n---\n#say Ja, gut sogar.'));
+    await page.goto(`${setup.daemon.url}/#/chats/${setup.chat.id}`);
     await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
     await page.keyboard.press('Control+Shift+A');
     await page.getByText('Ja, gut sogar.', { exact: true }).first().waitFor();
-    await page.goto(`${house.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${house.agent.id}`);
+    await page.goto(`${setup.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${setup.agent.id}`);
     await page
       .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
       .waitFor();

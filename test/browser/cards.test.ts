@@ -11,9 +11,9 @@ import { settings } from '../../web/gallery/samples/settings.ts';
 import type { CardSample } from '../../web/gallery/samples/workforce.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { ownToolStep, toolStep } from '../fakes/steps.ts';
-import { tapWire } from './road/wire.ts';
 import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { openPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -198,8 +198,11 @@ test('people apply a proposal with exactly the fields that belong to it', async 
 
   await jonasSays('Nur für mich');
   await expect.poll(proposals).toHaveLength(1);
-  const wire = await tapWire(norvd.url, { ...FROM_OUTSIDE, authorization: `Bearer ${jonas.phone.token}` });
-  const member = await openChat(jonasChat, wire.url);
+  const proxy = await startRecordingProxy(norvd.url, {
+    ...FROM_OUTSIDE,
+    authorization: `Bearer ${jonas.phone.token}`,
+  });
+  const member = await openChat(jonasChat, proxy.url);
   expect(await acceptAll(member, 1)).toEqual([
     { decision: 'apply', fact: FACT, scope: 'person', section: 'Sonstiges' },
   ]);

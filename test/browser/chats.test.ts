@@ -4,8 +4,8 @@ import type { AppState } from '@norv/shared/records/state';
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
-import { tapWire } from './road/wire.ts';
 import { openPage, type PageOptions, SIZES } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -116,16 +116,16 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
 test('a chat opened without a daemon says so, and shows its messages as soon as there is one', async () => {
   const [berta, carla] = [await norvd.hire('Berta'), await norvd.hire('Carla')];
   await ask(berta.chat, 'Bist du da?', 'Da bin ich.');
-  const wire = await tapWire(norvd.url);
-  const page = await openPage(`${wire.url}/#/chats/${carla.chat.id}`);
+  const proxy = await startRecordingProxy(norvd.url);
+  const page = await openPage(`${proxy.url}/#/chats/${carla.chat.id}`);
   // This heading appears once the chat is known to be empty.
   await page.getByRole('heading', { name: 'Carla', level: 2 }).waitFor();
-  await wire.cut();
+  await proxy.disconnect();
   await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Berta' }).click();
   const note = page.getByRole('alert').filter({ hasText: 'Die Nachrichten ließen sich nicht laden' });
   await note.getByRole('button', { name: 'Erneut versuchen' }).click();
   await note.waitFor();
-  await wire.mend();
+  await proxy.reconnect();
   await page.getByRole('region', { name: 'Nachrichten' }).getByText('Da bin ich.').waitFor();
   expect(await note.count()).toBe(0);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { accessibilityFaults } from './road/accessibility.ts';
+import { accessibilityFaults } from './support/accessibility.ts';
 import { openGallery } from './support/page.ts';
 
 test('no control or card in the gallery has a serious accessibility finding', async () => {

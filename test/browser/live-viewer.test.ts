@@ -1,6 +1,5 @@
 /** Live pages in the panel, on a running daemon whose agents build them. */
 
-import { rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
@@ -11,10 +10,10 @@ import type { LiveDataset, LivePushRuleState, LiveTriggerState } from '@norv/sha
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { answered, messagesOf } from '../daemon/installation.ts';
 import { ok } from '../daemon/requests.ts';
-import { answered, messagesOf } from '../daemon/site.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { ownToolStep } from '../fakes/steps.ts';
+import { ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -96,13 +95,12 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await second.keyboard.press('Escape');
   expect(await note.inputValue()).toBe('halb');
 
-  const gate = join(daemon.dataDir, 'gate');
-  writeFileSync(gate, '');
+  const pause = pauseAt(join(daemon.dataDir, 'gate'));
   const next = saveStep({ artifactId: id, content: board('Kosten') });
-  await instruction.fill(`@zähler Spalte Kosten ergänzen\n#while ${gate}\n${next}\n#say Spalte steht`);
+  await instruction.fill(`@zähler Spalte Kosten ergänzen\n${pause.step}\n${next}\n#say Spalte steht`);
   await instruction.press('Enter');
   await second.getByText(/^Zähler .+…$/).waitFor();
-  rmSync(gate);
+  pause.release();
   await content(second).getByText('Kosten').waitFor();
   await second.getByText('Spalte steht').waitFor();
   const sent = (await messagesOf(daemon, chat.id)).map(({ text }) => text);

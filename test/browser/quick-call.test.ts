@@ -30,14 +30,14 @@ import { openSettings } from './support/settings.ts';
 const PANEL = { width: 380, height: 620 };
 const NO_MODEL = { error: 'Das Sprachmodell ist noch nicht freigegeben.' };
 
-interface House {
+interface CallSetup {
   daemon: TestDaemon;
   speech: FakeSpeech;
   ada: Agent;
   ben: Agent;
 }
 
-async function openHouse(): Promise<House> {
+async function startCallSetup(): Promise<CallSetup> {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url } });
@@ -119,7 +119,7 @@ async function openApp(address: string, options: OpenOptions = {}): Promise<Open
 }
 
 /** Opens the panel's page, which is hidden until the desktop app opens it. */
-async function openPanel({ daemon }: House, options: OpenOptions = {}): Promise<OpenedPage> {
+async function openPanel({ daemon }: CallSetup, options: OpenOptions = {}): Promise<OpenedPage> {
   const opened = await openApp(`${daemon.url}/#/quick-call`, { viewport: PANEL, ...options });
   await opened.page.locator('.quick-call').waitFor({ state: 'attached' });
   return opened;
@@ -141,9 +141,9 @@ const hasListened = (page: Page) =>
 const HEARD = { retry: 2 };
 
 test('a typed question is answered as text only; the text goes along to the next agent and into the chat', async () => {
-  const house = await openHouse();
+  const setup = await startCallSetup();
   const stored = storedSettings();
-  const opened = await openPanel(house, { stored });
+  const opened = await openPanel(setup, { stored });
   const { page, desktop, call } = opened;
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme });
@@ -167,8 +167,8 @@ test('a typed question is answered as text only; the text goes along to the next
   await expect.poll(() => call.received.filter(({ type }) => type === 'ready').length).toBeGreaterThan(2);
   await page.keyboard.press('Control+Enter');
   await expect.poll(() => desktop.calls.at(-1)?.[0]).toBe('quickCall.openInMain');
-  const chats = await house.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
-  const bensChat = chats.body.chats.find(({ agentId }) => agentId === house.ben.id);
+  const chats = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
+  const bensChat = chats.body.chats.find(({ agentId }) => agentId === setup.ben.id);
   expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
   const closings = () => desktop.calls.filter(([name]) => name === 'quickCall.close').length;
   expect(closings()).toBe(1);
@@ -184,19 +184,19 @@ test('a typed question is answered as text only; the text goes along to the next
   await expect.poll(() => page.locator('.quick-call').getAttribute('data-open')).toBe('true');
   expect(closings()).toBe(1);
   // The panel closes when its agent is deleted.
-  await house.daemon.api('DELETE', `/api/agents/${house.ben.id}`);
+  await setup.daemon.api('DELETE', `/api/agents/${setup.ben.id}`);
   await expect.poll(closings).toBe(2);
 });
 
 test('text that a busy agent did not receive returns to the field, and the panel stays open', async () => {
-  const house = await openHouse();
+  const setup = await startCallSetup();
   const stored = storedSettings();
-  stored.update({ agent: house.ada.id });
-  const full = await openApp(`${house.daemon.url}/#/call/${house.ada.id}`);
+  stored.update({ agent: setup.ada.id });
+  const full = await openApp(`${setup.daemon.url}/#/call/${setup.ada.id}`);
   await expect.poll(() => full.call.received.some(({ type }) => type === 'ready')).toBe(true);
   expect(heldKeys(full)).toEqual([['call', true]]);
 
-  const panel = await openPanel(house, { stored });
+  const panel = await openPanel(setup, { stored });
   await panel.page.clock.install();
   // Delay the daemon's answer until the text has been sent.
   let answer = () => {};
@@ -230,7 +230,7 @@ test(
   'the wake word opens the panel, and the question after it is heard from its first syllable',
   HEARD,
   async () => {
-    const house = await openHouse();
+    const setup = await startCallSetup();
     const takes = Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
     const { templates } = enrolWakeWord(takes);
     const wakeword = { enabled: true, templates };
@@ -238,7 +238,7 @@ test(
     const phrase = spokenInOneGo(['Hey Norv', question], 7);
 
     // A recogniser that hears something else refuses the hit.
-    const refusing = await openPanel(house, { stored: storedSettings(wakeword), recogniser: '[unk]' });
+    const refusing = await openPanel(setup, { stored: storedSettings(wakeword), recogniser: '[unk]' });
     await expect.poll(() => refusing.log.join()).toMatch(/Spracherkennung bereit.*Rufwort: hört zu/);
     await hasListened(refusing.page);
     await playWav(refusing.page, phrase);
@@ -246,7 +246,7 @@ test(
     expect(refusing.desktop.calls.some(([name]) => name === 'quickCall.wakeword')).toBe(false);
     await refusing.page.context().close();
 
-    const panel = await openPanel(house, { stored: storedSettings(wakeword) });
+    const panel = await openPanel(setup, { stored: storedSettings(wakeword) });
     const { page, desktop } = panel;
     let calls = 0;
     // The daemon is ready six seconds after the panel has opened.
@@ -274,10 +274,10 @@ test(
     expect(calls).toBe(0);
 
     await hasListened(page);
-    house.speech.transcripts.push('Wie spät ist es denn jetzt?\n---\n#say Gleich Mittag.');
+    setup.speech.transcripts.push('Wie spät ist es denn jetzt?\n---\n#say Gleich Mittag.');
     await playWav(page, phrase);
     await page.getByText('Gleich Mittag.', { exact: true }).waitFor();
-    const [utterance] = house.speech.utterances;
+    const [utterance] = setup.speech.utterances;
     if (!utterance) throw new Error('Nothing was recognised');
     expect(calls).toBe(1);
     expect(likeness(utterance, spokenInOneGo([question], 7))).toBeGreaterThan(0.8);
@@ -288,9 +288,9 @@ test(
   'five recordings teach the wake word, the test hears it, and a recogniser that never hears it is not used',
   HEARD,
   async () => {
-    const house = await openHouse();
+    const setup = await startCallSetup();
     const stored = storedSettings();
-    const opened = await openApp(house.daemon.url, { stored, recogniser: 'hallo', viewport: SIZES.desktop });
+    const opened = await openApp(setup.daemon.url, { stored, recogniser: 'hallo', viewport: SIZES.desktop });
     const { page } = opened;
     const dialog = await openSettings(page, 'Zuruf');
     const speakTake = async (take: number) => {
@@ -332,7 +332,7 @@ test(
     await expect.poll(() => heldKeys(opened).at(-1)).toEqual(['settings', false]);
     await page.context().close();
 
-    const panel = await openPanel(house, { stored, recogniser: 'hallo' });
+    const panel = await openPanel(setup, { stored, recogniser: 'hallo' });
     await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
     await hasListened(panel.page);
     // Repeat the words, as a person would. On a busy machine the browser's sound has gaps.
@@ -351,9 +351,9 @@ test('a speech model that cannot be loaded leaves no worker, and replaces the st
   await mkdir(join(folder, 'model'));
   const archive = new Uint8Array(spawnSync('tar', ['-cz', '-C', folder, 'model']).stdout);
 
-  const house = await openHouse();
+  const setup = await startCallSetup();
   const { templates } = enrolWakeWord([1, 2, 3].map((index) => heardSpeech('Hey Norv', index)));
-  const { page, desktop, log } = await openPanel(house, {
+  const { page, desktop, log } = await openPanel(setup, {
     stored: storedSettings({ enabled: true, templates }),
   });
   const failures = () => log.filter((line) => line.startsWith('[zuruf] Sprachmodell nicht verfügbar')).length;

@@ -3,9 +3,9 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
-import { tapWire } from './road/wire.ts';
 import { holdRequest } from './support/held-requests.ts';
 import { openPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -73,7 +73,7 @@ test('somebody who was invited can leave, and change nothing', async () => {
   const values = { title: 'Standbau', memberIds, peopleIds: [user.id] };
   const { id } = await norvd.ask<Chat>('POST', '/api/groups', values);
   const token = { ...FROM_OUTSIDE, authorization: `Bearer ${phone.token}` };
-  const { url } = await tapWire(norvd.url, token);
+  const { url } = await startRecordingProxy(norvd.url, token);
   const page = await openPage(`${url}/#/chats/${id}`);
   await panel(page).getByText('Jonas Weber · du').waitFor();
   expect(await panel(page).getByRole('textbox').count()).toBe(0);

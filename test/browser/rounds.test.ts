@@ -3,9 +3,9 @@ import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
-import { tapWire } from './road/wire.ts';
 import { holdRequest } from './support/held-requests.ts';
 import { openPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -29,7 +29,7 @@ async function openRound(title: string, agents: Hired[]): Promise<{ round: Chat;
     peopleIds: [jonas.user.id],
   });
   const token = { ...FROM_OUTSIDE, authorization: `Bearer ${jonas.phone.token}` };
-  const { url } = await tapWire(norvd.url, token);
+  const { url } = await startRecordingProxy(norvd.url, token);
   const pages = [openPage(`${norvd.url}/#/chats/${round.id}`), openPage(`${url}/#/chats/${round.id}`)];
   const [ada, his] = (await Promise.all(pages)) as [Page, Page];
   for (const page of [ada, his]) await page.getByRole('heading', { name: title, level: 1 }).waitFor();

@@ -12,8 +12,8 @@ import { Store } from '../../server/src/db/store/index.ts';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
 import { scratchFolder } from '../scratch-folder.ts';
-import { tapWire } from './road/wire.ts';
 import { openPage, startWithPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 
 /** Dialogs, menus and lists that are open, without those that are fading out. */
 const openLayers = (page: Page) => page.locator('.ui-layer[data-state=open]');
@@ -245,8 +245,8 @@ test('a member can use every control of the settings, and sees nothing of the ow
   await daemon.api('POST', '/api/rules', { action: 'ask', target: 'zebulon.example' });
   await daemon.api('POST', '/api/departments', { name: 'Arbeit' });
   const { body } = await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mara' });
-  const wire = await tapWire(daemon.url, FROM_OUTSIDE);
-  const page = await openPage(wire.url);
+  const proxy = await startRecordingProxy(daemon.url, FROM_OUTSIDE);
+  const page = await openPage(proxy.url);
   await page.getByRole('textbox', { name: 'Code' }).fill(body.code.code);
   await page.getByRole('navigation', { name: 'Norvd' }).waitFor();
   const refused: string[] = [];

@@ -7,8 +7,8 @@ import type { Task } from '@norv/shared/records/task';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { delegateStep } from '../fakes/steps.ts';
-import { tapWire } from './road/wire.ts';
 import { blankPage, openPage, SIZES, startWithPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -84,8 +84,8 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
 
 test('the page says that the daemon is gone, stays usable, and is right again once it is back', async () => {
   const old = await propose('Mail an Weber');
-  const wire = await tapWire(norvd.url);
-  const page = await openPage(`${wire.url}/#/chats/${marta.chat.id}`);
+  const proxy = await startRecordingProxy(norvd.url);
+  const page = await openPage(`${proxy.url}/#/chats/${marta.chat.id}`);
   const banner = page.getByText('Verbindung zu norvd unterbrochen — verbinde neu…');
   await sidebar(page).getByText('Mail an Weber').waitFor();
   expect(await banner.count()).toBe(0);
@@ -96,7 +96,7 @@ test('the page says that the daemon is gone, stays usable, and is right again on
     return search && import(search.name).then(() => true);
   })()`);
 
-  await wire.cut();
+  await proxy.disconnect();
   await banner.waitFor();
   await page.keyboard.press('Control+k');
   await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Marta', { exact: true }).waitFor();
@@ -106,7 +106,7 @@ test('the page says that the daemon is gone, stays usable, and is right again on
   const cards = [await propose('Mail an Lindt'), await propose('Termin absagen')];
   const memberIds = [marta.agent.id, emil.agent.id];
   await norvd.ask('POST', '/api/groups', { title: 'Wochenplanung', memberIds });
-  await wire.mend();
+  await proxy.reconnect();
   await banner.waitFor({ state: 'detached' });
   await sidebar(page).getByText('Mail an Lindt').waitFor();
   await rowOf(page, 'Wochenplanung').waitFor();

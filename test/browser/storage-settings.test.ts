@@ -7,16 +7,16 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startBucket } from '../fakes/services/bucket.ts';
 import { FakeEmbeddings } from '../fakes/services/embeddings.ts';
-import { tapWire } from './road/wire.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { openSettings } from './support/settings.ts';
 
 test('a bucket is entered, tested and switched on, and nothing that is typed gets lost', async () => {
   const bucket = await startBucket();
   onTestFinished(() => bucket.close());
   const daemon = await startWithPage();
-  const wire = await tapWire(daemon.url);
-  const page = await openPage(wire.url);
+  const proxy = await startRecordingProxy(daemon.url);
+  const page = await openPage(proxy.url);
   const dialog = await openSettings(page, 'Öffentliche Links');
   const field = (name: string) => dialog.getByRole('textbox', { name, exact: true });
   const save = dialog.getByRole('button', { name: 'Speichern' });
@@ -41,7 +41,7 @@ test('a bucket is entered, tested and switched on, and nothing that is typed get
   await page.getByText('Test erfolgreich').waitFor();
   await onOff.click();
   await dialog.getByText('an', { exact: true }).waitFor();
-  expect(wire.answers().join()).not.toContain(secret);
+  expect(proxy.responses().join()).not.toContain(secret);
 
   // A change from another window is shown, but leaves the form alone in which the person is typing.
   await field('Ordner-Präfix').fill('neu/');
@@ -122,13 +122,13 @@ test('a member sees the state of all settings, sends no request that is refused,
   await daemon.api('POST', '/api/agents', { name: 'Ada', role: 'Hilft' });
   const invited = await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name: 'Mia' });
   const { token } = await daemon.pair(invited.body.code);
-  const wire = await tapWire(daemon.url, { ...FROM_OUTSIDE, cookie: `norv_device=${token}` });
+  const proxy = await startRecordingProxy(daemon.url, { ...FROM_OUTSIDE, cookie: `norv_device=${token}` });
   const page = await blankPage();
   const refused: string[] = [];
   page.on('response', (response) => {
     if (response.status() === 403) refused.push(response.url());
   });
-  await page.goto(wire.url);
+  await page.goto(proxy.url);
   const pages = [
     'Modelle & Anmeldung',
     'Sprachmemos',

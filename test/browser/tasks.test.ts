@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
@@ -7,15 +7,14 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
 test('a task is followed and steered in its detail, which stays whole after a long chat', async () => {
   const dataDir = scratchFolder('norv-tasks-');
   const home = scratchFolder('norv-tasks-');
-  const hold = join(home, 'hold');
-  await writeFile(hold, '');
+  const pause = pauseAt(join(home, 'hold'));
   const env = { ...WITH_COMMAND_LINE, FAKE_HOME: home };
   const daemon = await startWithPage({ dataDir, env });
   await daemon.api('PUT', '/api/view-settings', { tasks: true });
@@ -26,7 +25,7 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   const description = [
     toolStep('Write', { file_path: 'hotels.md', content: 'Pension Alpenblick' }),
     toolStep('mcp__claude_ai_Mail__send', { to: 'a@example.org', subject: 'Zimmer', body: 'Noch frei?' }),
-    `#while ${hold}`,
+    pause.step,
   ].join('\n');
   const order = ownToolStep('create_task', { title: 'Hotel anfragen', description });
   await daemon.api('POST', `/api/chats/${round.id}/messages`, {
@@ -47,7 +46,7 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   await page.getByRole('radio', { name: 'Board' }).click();
   const column = (name: string) => page.getByRole('region', { name }).getByText('Hotel anfragen');
   await column('Blockiert').click();
-  await rm(hold);
+  pause.release();
   await page.getByRole('button', { name: 'Fortsetzen' }).press('Enter');
   await timeline.getByText(/^Ohne Ergebnis beendet/).waitFor();
   const result = ownToolStep('report_result', { title: 'Ist raus', content: 'Das Hotel meldet sich.' });

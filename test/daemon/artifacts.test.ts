@@ -1,6 +1,6 @@
 /** Results of tasks that become pages, on the built daemon. */
 
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -9,7 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Step } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
-import { delegateStep } from '../fakes/steps.ts';
+import { delegateStep, pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -86,9 +86,9 @@ async function startScene() {
   /** Has Paula finish a task whose result is `bericht.md` with this text. */
   const deliver = async (markdown: string) => {
     const before = new Set(await taskIds());
-    const hold = put(join(scratch, 'hold'));
+    const pause = pauseAt(join(scratch, 'pause'));
     const result = { title: 'Bericht', content: 'Anbei.', files: ['bericht.md'] };
-    const brief = `#while ${hold}\n#tool mcp__norv__report_result ${JSON.stringify(result)}`;
+    const brief = `${pause.step}\n#tool mcp__norv__report_result ${JSON.stringify(result)}`;
     const text = delegateStep('Paula', 'Post', brief);
     await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
     const newTask = async () => (await taskIds()).find((id) => !before.has(id));
@@ -97,7 +97,7 @@ async function startScene() {
     const folder = join(daemon.dataDir, 'work', agent.id, 'tasks', taskId ?? '');
     await expect.poll(() => existsSync(folder)).toBe(true);
     put(join(folder, 'bericht.md'), markdown);
-    rmSync(hold);
+    pause.release();
 
     const task = async () =>
       (await daemon.api<{ messages: Message[]; steps: Step[] }>('GET', `/api/tasks/${taskId}`)).body;

@@ -10,13 +10,13 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { putMessage, testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
+import { answered, expectAnswer, Installation, messagesOf, script } from './installation.ts';
 import { ok } from './requests.ts';
-import { answered, expectAnswer, messagesOf, Site, script } from './site.ts';
 
 test('a data folder without a CEO gets one that has the old messages and that a member can reach', async () => {
-  const site = new Site();
-  mkdirSync(site.dataDir);
-  const store = new Store(openDb(site.database));
+  const installation = new Installation();
+  mkdirSync(installation.dataDir);
+  const store = new Store(openDb(installation.database));
   store.bootstrap();
   const member = store.addUser('Mia');
   const { agent } = testAgent(store, { name: 'Ada' });
@@ -25,7 +25,7 @@ test('a data folder without a CEO gets one that has the old messages and that a 
   putMessage(store, reception.id, { author: 'human', text: 'Von früher' });
   store.db.close();
 
-  const daemon = await site.start();
+  const daemon = await installation.start();
   const { agents, chats } = await ok<AppState>(daemon, 'GET', '/api/state');
   expect(agents.map(({ name }) => name).sort()).toEqual(['Ada', 'CEO']);
   expect(chats.filter(({ agentId }) => agentId === CEO_ID)).toMatchObject([{ id: reception.id }]);
@@ -45,18 +45,19 @@ test('a data folder without a CEO gets one that has the old messages and that a 
   await answered(mia, hers?.id ?? '', 'Gut');
   expect(await messagesOf(daemon, reception.id)).toEqual(owners);
 
-  const log = () => execFileSync('git', ['log', '--format=%an: %s'], { cwd: site.dataDir, encoding: 'utf8' });
+  const log = () =>
+    execFileSync('git', ['log', '--format=%an: %s'], { cwd: installation.dataDir, encoding: 'utf8' });
   await daemon.kill();
   const before = log();
   expect(before).toMatch(/^Norvd: CEO angelegt\n/);
-  await site.start();
+  await installation.start();
   expect(log()).toBe(before);
 });
 
 test("an accepted team has its departments and leads, and the CEO's prompt lists them", async () => {
-  const site = new Site();
-  const FAKE_LOG = join(site.root, 'starts');
-  const daemon = await site.start({ env: { FAKE_LOG } });
+  const installation = new Installation();
+  const FAKE_LOG = join(installation.root, 'starts');
+  const daemon = await installation.start({ env: { FAKE_LOG } });
   const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
   const team = {
     agents: [
@@ -69,15 +70,15 @@ test("an accepted team has its departments and leads, and the CEO's prompt lists
   const card = (await messagesOf(daemon, chat.id)).find((message) => message.card);
   await ok(daemon, 'POST', `/api/messages/${card?.id}/accept-team`, {});
 
-  const read = (path: string) => readFileSync(join(site.dataDir, path), 'utf8');
+  const read = (path: string) => readFileSync(join(installation.dataDir, path), 'utf8');
   expect(read('departments.yaml')).toMatch(/- id: buero\n {2}name: Büro\n {2}symbol: folder\n {2}lead: agt_/);
   for (const slug of ['ada', 'ben']) expect(read(`agents/${slug}/AGENT.md`)).toContain('department: buero');
 
   const hashes: string[] = [];
   for (const words of ['Eins', 'Zwei']) {
     await expectAnswer(daemon, chat.id, words);
-    await site.expectAtRest();
-    hashes.push(...site.column('SELECT system_hash FROM chats WHERE id = ?', chat.id));
+    await installation.expectAtRest();
+    hashes.push(...installation.column('SELECT system_hash FROM chats WHERE id = ?', chat.id));
   }
   expect(hashes).toEqual([expect.stringMatching(/\w+/), hashes[0]]);
   const lastTurn = readFileSync(FAKE_LOG, 'utf8')

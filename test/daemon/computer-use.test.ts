@@ -1,9 +1,8 @@
 /** Whole tasks that operate their person's own computer, on a running daemon with a connected helper. */
 
-import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { toolStep } from '../fakes/steps.ts';
+import { pauseAt, toolStep } from '../fakes/steps.ts';
 import { startMacTask, startOnMac } from './own-mac.ts';
 
 test('a task gets level and app by card, clicks, and asks again before it sends', async () => {
@@ -34,18 +33,17 @@ test('a task gets level and app by card, clicks, and asks again before it sends'
 test('a task waits for a locked computer, and a level that was switched off meanwhile keeps it from the helper', async () => {
   const { daemon, helper, results, scratch, setLocked, status } = await startOnMac();
   await setLocked(true);
-  const hold = join(scratch, 'hold');
-  writeFileSync(hold, '');
+  const pause = pauseAt(join(scratch, 'hold'));
   const shell = '#tool mcp__computer_use__shell {"command":"ls","cwd":"~/Norv"}';
   const access = { computerUse: 'full', computerUseDirs: ['~/Norv'], computerUseAutonomy: 'independent' };
-  const task = await startMacTask(daemon, access, shell, `#while ${hold}`, shell);
+  const task = await startMacTask(daemon, access, shell, pause.step, shell);
   const waits = `wartet auf deinen Rechner: ${(await status()).device} ist gesperrt`;
   await task.step(waits);
   helper.state({ locked: false });
   await vi.waitFor(() => expect(results()).toEqual(['erledigt']), 1000);
 
   await setLocked(true);
-  rmSync(hold);
+  pause.release();
   await task.step(waits);
   await daemon.api('PATCH', `/api/agents/${task.agent.id}`, { computerUse: 'off' });
   helper.state({ locked: false });

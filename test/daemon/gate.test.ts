@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +7,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { pauseAt } from '../fakes/steps.ts';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATH = '/k3Jx9QpLm2';
@@ -183,9 +184,8 @@ test.each([
   const values = { name: `Ben ${agents}`, role: 'Erzählt' };
   const { chat } = (await member.api<{ chat: Chat }>('POST', '/api/agents', values)).body;
   const socket = await member.socket();
-  const hold = join(scratch, `hold-${agents}`);
-  writeFileSync(hold, '');
-  const steps = ['#say Es heißt korrektes pferd', '#tool Glob {}', `#while ${hold}`];
+  const pause = pauseAt(join(scratch, `hold-${agents}`));
+  const steps = ['#say Es heißt korrektes pferd', '#tool Glob {}', pause.step];
   await say(member, chat, ...steps, '#say batterieklammer, sagt Kurt zu k');
 
   await socket.next(
@@ -194,7 +194,7 @@ test.each([
   const page = await member.api<Message[]>('GET', `/api/chats/${chat.id}/messages?last=10`);
   expect(page.body.at(-1)).toMatchObject({ status: 'streaming', text: 'Es heißt ' });
 
-  if (end === 'finishes') rmSync(hold);
+  if (end === 'finishes') pause.release();
   else await member.api('POST', `/api/chats/${chat.id}/messages`, { text: '/stopp' });
   const { message } = await socket.next<ServerEventOf<'message.updated'>>(
     (event: ServerEvent) => event.type === 'message.updated' && isFinished(event.message),

@@ -9,13 +9,13 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
+import { answered, Installation, script } from './installation.ts';
 import { ok } from './requests.ts';
-import { answered, Site, script } from './site.ts';
 
 /** Creates a data folder with Ada's live page `art_1`, and returns the id of her chat with the owner. */
-function withPage(site: Site, schema: LiveSchema): string {
-  mkdirSync(site.dataDir);
-  const store = new Store(openDb(site.database));
+function withPage(installation: Installation, schema: LiveSchema): string {
+  mkdirSync(installation.dataDir);
+  const store = new Store(openDb(installation.database));
   store.bootstrap();
   const { agent } = testAgent(store, { name: 'Ada' });
   const chatId = store.chatForAgent(agent.id, OWNER_ID)?.id ?? '';
@@ -30,9 +30,9 @@ const writeStep = (name: string, value: unknown) =>
   ownToolStep('artifact_data', { id: 'art_1', name, value });
 
 test('the viewer shows what an agent does for an instruction, and when it has finished', async () => {
-  const site = new Site();
-  const chatId = withPage(site, { datasets: { preise: {} } });
-  const daemon = await site.start();
+  const installation = new Installation();
+  const chatId = withPage(installation, { datasets: { preise: {} } });
+  const daemon = await installation.start();
   const socket = await daemon.socket();
   const activity = async (state: string, label?: string): Promise<LiveActivity> => {
     const event = await socket.next<ServerEvent>(
@@ -69,14 +69,14 @@ test('the viewer shows what an agent does for an instruction, and when it has fi
 });
 
 test("an edit wakes the agent, which answers in the page's data, and the page's rate limit survives a kill", async () => {
-  const site = new Site();
+  const installation = new Installation();
   const { text: instruction } = script('Rechne', writeStep('summe', 42), '#say Die Summe ist neu');
-  const chatId = withPage(site, {
+  const chatId = withPage(installation, {
     datasets: { zahlen: { writable: 'user' }, summe: {} },
     actions: { los: { instruction: 'Nichts' } },
     triggers: { summe: { when: { dataset: 'zahlen', changed: true }, instruction } },
   });
-  const daemon = await site.start();
+  const daemon = await installation.start();
   await ok(daemon, 'PUT', '/api/artifacts/art_1/data/zahlen', { value: [20, 22] });
   await answered(daemon, chatId, 'Die Summe ist neu');
   expect(await ok(daemon, 'GET', '/api/artifacts/art_1/data/summe')).toMatchObject({ value: 42 });
@@ -84,7 +84,7 @@ test("an edit wakes the agent, which answers in the page's data, and the page's 
   const start = (caller: typeof daemon) => caller.api('POST', '/api/artifacts/art_1/actions/los');
   for (let count = 0; count < 6; count++) expect((await start(daemon)).status).toBe(200);
   await daemon.kill('SIGKILL');
-  expect(await start(await site.start())).toMatchObject({
+  expect(await start(await installation.start())).toMatchObject({
     status: 429,
     body: { error: 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.' },
   });

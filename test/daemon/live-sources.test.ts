@@ -11,8 +11,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startExpo } from '../fakes/services/expo.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { answered, expectAnswer, Installation, messagesOf, script } from './installation.ts';
 import { hire, ok } from './requests.ts';
-import { answered, expectAnswer, messagesOf, Site, script } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const SCHEMA = {
@@ -33,10 +33,10 @@ function saveStep(content: string): string {
 async function start(more: Record<string, string> = {}) {
   const tools = await startToolServer({ tools: [LIST] });
   onTestFinished(() => tools.close());
-  const site = new Site();
-  const clock = site.clock(new Date());
-  const toolLog = join(site.root, 'tools');
-  const daemon = await site.start({ env: { ...clock.options.env, FAKE_TOOL_LOG: toolLog, ...more } });
+  const installation = new Installation();
+  const clock = installation.clock(new Date());
+  const toolLog = join(installation.root, 'tools');
+  const daemon = await installation.start({ env: { ...clock.options.env, FAKE_TOOL_LOG: toolLog, ...more } });
   const { agent, chat } = await hire(daemon, 'Ada');
   const { id } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', {
     name: 'Lager',
@@ -51,16 +51,16 @@ async function start(more: Record<string, string> = {}) {
   const [artifact] = await ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
   const path = `/api/artifacts/${artifact?.id}`;
   const dataset = (name: string, caller = daemon) => ok<LiveDataset>(caller, 'GET', `${path}/data/${name}`);
-  return { site, clock, daemon, chat, tools, toolLog, allow, save, path, dataset };
+  return { installation, clock, daemon, chat, tools, toolLog, allow, save, path, dataset };
 }
 
 test('an agent builds a page that shows new tasks at once, and an app after its confirmation', async () => {
-  const { site, clock, daemon, chat, tools, toolLog, allow, save, path, dataset } = await start();
+  const { installation, clock, daemon, chat, tools, toolLog, allow, save, path, dataset } = await start();
   const lines = (await messagesOf(daemon, chat.id)).map(({ text }) => text);
   expect(lines.filter((text) => text.includes('„stock“ wartet auf deine Bestätigung'))).toHaveLength(1);
 
   const socket = await daemon.socket();
-  const work = site.gate('work');
+  const work = installation.pause('work');
   const { agent: ben } = await hire(daemon, 'Ben');
   await allow(ben.id);
   const brief = ['Los', saveStep('<p>Bens</p>'), work.step].join('\n');
@@ -84,13 +84,13 @@ test('an agent builds a page that shows new tasks at once, and an app after its 
   clock.set(new Date(Date.now() + 600_000));
   expect(await dataset('stock')).toMatchObject({ value: null, app: { state: 'paused' } });
   await daemon.kill('SIGKILL');
-  const next = await site.start(clock.options);
+  const next = await installation.start(clock.options);
   expect(tools.calls).toHaveLength(1);
   expect(await approve(next)).toMatchObject({ value: [1, 2], app: { state: 'ok', today: 2 } });
   // The daemon now requests the data on its schedule.
   clock.set(new Date(Date.now() + 1_200_000));
   await expect.poll(() => tools.calls.length).toBe(3);
-  work.open();
+  work.release();
 });
 
 test('a webhook and a link work over the network, and end when the person says so', async () => {

@@ -5,8 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import { expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
+import { expectAnswer, Installation, messagesOf } from './installation.ts';
 import { hire, ok } from './requests.ts';
-import { expectAnswer, messagesOf, Site } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 /** The text of a result that its review accepts: the stand-in reads its answer from the end of the prompt. */
@@ -37,20 +37,20 @@ async function begin(daemon: TestDaemon, steps: object[]) {
 }
 
 test("after a kill during replanning, a mission is planned again with the person's wish", async () => {
-  const site = new Site();
-  const env = { FAKE_LOG: join(site.root, 'starts') };
-  const daemon = await site.start({ env });
+  const installation = new Installation();
+  const env = { FAKE_LOG: join(installation.root, 'starts') };
+  const daemon = await installation.start({ env });
   await hire(daemon, 'Ada', { level: 'L0' });
   const mission = await begin(daemon, [
     { key: 'a', title: 'Liste', brief: report, agent: 'Ada', checkpoint: true },
   ]);
-  const gate = site.gate('planning');
+  const pause = installation.pause('planning');
   const again = {
     action: 'replan',
     reason: 'Gern.',
     steps: [{ key: 'b', title: 'Preise', brief: report, agent: 'Ada' }],
   };
-  const wish = `Mit Preisen\n---\n${gate.step}\n#say ${JSON.stringify(again)}`;
+  const wish = `Mit Preisen\n---\n${pause.step}\n#say ${JSON.stringify(again)}`;
   await mission.answer(daemon, 'checkpoint', { decision: 'change', text: wish });
   const planned = () =>
     existsSync(env.FAKE_LOG)
@@ -58,12 +58,12 @@ test("after a kill during replanning, a mission is planned again with the person
       : 0;
   await expect.poll(planned).toBe(1);
   await daemon.kill('SIGKILL');
-  gate.open();
+  pause.release();
 
-  const next = await site.start({ env });
+  const next = await installation.start({ env });
   await expect.poll(() => mission.status(next)).toBe('done');
   expect(planned()).toBe(2);
-  expect(site.column('SELECT title FROM tasks ORDER BY created')).toEqual(['Liste', 'Preise']);
+  expect(installation.column('SELECT title FROM tasks ORDER BY created')).toEqual(['Liste', 'Preise']);
 });
 
 test.each([
@@ -72,9 +72,9 @@ test.each([
 ])(
   'an answer that %s reaches the step after a hold at the cost limit and a restart',
   async (_name, waitMin) => {
-    const site = new Site();
-    const env = { FAKE_LOG: join(site.root, 'starts'), NORV_WAIT_MIN: waitMin };
-    const daemon = await site.start({ env });
+    const installation = new Installation();
+    const env = { FAKE_LOG: join(installation.root, 'starts'), NORV_WAIT_MIN: waitMin };
+    const daemon = await installation.start({ env });
     const { chat } = await hire(daemon, 'Ada', { level: 'L0' });
     await expectAnswer(daemon, chat.id, 'Teuer', '#tokens 900000 90000');
     const ask = ownToolStep('ask_question', { question: 'Welche Farbe?' });
@@ -82,17 +82,17 @@ test.each([
       { key: 'a', title: 'Liste', brief: [ask, '#say Bis dann', '#next', report].join('\n'), agent: 'Ada' },
     ]);
     const questions = () =>
-      site.column(
+      installation.column(
         "SELECT id FROM messages WHERE json_valid(card) AND json_extract(card, '$.type') = 'question'",
       );
     await expect.poll(questions).toHaveLength(1);
-    if (waitMin === '0') await site.expectAtRest();
+    if (waitMin === '0') await installation.expectAtRest();
     await ok(daemon, 'PUT', '/api/budget-settings', { enabled: true, monthlyEur: 0.01 });
     await ok(daemon, 'POST', `/api/messages/${questions()[0]}/answer`, { answer: 'Lindgrün' });
-    await expect.poll(() => site.column('SELECT status FROM tasks')).toEqual(['paused']);
+    await expect.poll(() => installation.column('SELECT status FROM tasks')).toEqual(['paused']);
     await daemon.kill('SIGKILL');
 
-    const next = await site.start({ env });
+    const next = await installation.start({ env });
     await ok(next, 'PUT', '/api/budget-settings', { enabled: true, monthlyEur: 50 });
     await mission.answer(next, 'budget', { decision: 'continue' });
     await expect.poll(() => mission.status(next)).toBe('done');

@@ -9,7 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
-import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -22,7 +22,7 @@ const RESULT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledig
 describe.runIf(hasPrograms('unzip'))('a cancelled task', () => {
   test('shows 20 of its 25 files as cards, and the rest in an archive', async () => {
     const scene = await startScene();
-    const task = await scene.startTask(scene.hold);
+    const task = await scene.startTask(scene.pause.step);
     for (let n = 10; n < 35; n++) put(join(task.outputs, `Größe ${n}.txt`));
     await scene.api('POST', `/api/tasks/${task.id}/cancel`);
     await expect.poll(task.fileNames, PATIENCE).toHaveLength(21);
@@ -65,7 +65,7 @@ test.runIf(process.platform === 'linux')(
   'large files are named, and the daemon does not load them',
   async () => {
     const scene = await startScene();
-    const task = await scene.startTask(scene.hold, '#say Das Video hängt an.');
+    const task = await scene.startTask(scene.pause.step, '#say Das Video hängt an.');
     put(join(task.outputs, 'video.mp4'), 40 * MB);
     for (let n = 100; n < 400; n++) {
       const path = put(join(task.outputs, `${n}.bin`), 3 * MB);
@@ -76,7 +76,7 @@ test.runIf(process.platform === 'linux')(
       return Number(new RegExp(`${field}:\\s+(\\d+)`).exec(status)?.[1]) * 1024;
     };
     const before = bytes('VmRSS');
-    scene.release();
+    scene.pause.release();
     await expect.poll(task.fileNames, PATIENCE).toHaveLength(20);
     expect((await task.messages()).filter(({ author }) => author === 'agent').slice(-2)).toMatchObject([
       { text: 'Das Video hängt an.', attachments: { length: 20 } },
@@ -90,10 +90,10 @@ test.runIf(process.platform === 'linux')(
 
 test('a file that was written before a kill is shown when the resumed task ends', async () => {
   const scene = await startScene();
-  const task = await scene.startTask(scene.hold, RESULT, '#next', RESULT);
+  const task = await scene.startTask(scene.pause.step, RESULT, '#next', RESULT);
   put(join(task.outputs, 'Bericht.docx'));
   await scene.restart();
-  scene.release();
+  scene.pause.release();
   await task.status('done');
   await expect.poll(task.fileNames, PATIENCE).toEqual(['Bericht.docx']);
 });
@@ -101,18 +101,18 @@ test('a file that was written before a kill is shown when the resumed task ends'
 test('the files of a task that had ended when the daemon was killed are shown after the restart', async () => {
   const scene = await startScene();
   // The harness ignores the cancellation, so the daemon dies before it has looked at the folder.
-  const task = await scene.startTask('#deaf', ownToolStep('show', {}), scene.hold);
+  const task = await scene.startTask('#deaf', ownToolStep('show', {}), scene.pause.step);
   await expect.poll(() => scene.answers('show'), PATIENCE).toHaveLength(1);
   put(join(task.outputs, 'Bericht.docx'));
   await scene.api('POST', `/api/tasks/${task.id}/cancel`);
   await scene.restart();
-  scene.release();
+  scene.pause.release();
   await expect.poll(task.fileNames, PATIENCE).toEqual(['Bericht.docx']);
 });
 
 test("a task's folder is hidden from a member, and can be deleted only when the task has ended", async () => {
   const scene = await startScene();
-  const task = await scene.startTask(scene.hold, RESULT, '#next', RESULT);
+  const task = await scene.startTask(scene.pause.step, RESULT, '#next', RESULT);
   put(join(task.outputs, 'a.txt'), 'Grüße');
   const folder = `work/${task.agentId}/tasks`;
   const file = `${folder}/${task.id}/outputs/a.txt`;
@@ -136,7 +136,7 @@ test("a task's folder is hidden from a member, and can be deleted only when the 
   await scene.api('POST', `/api/tasks/${task.id}/pause`);
   await task.status('paused');
   expect(await remove()).toMatchObject({ error: [{ status: 403, reason: 'Auftrag läuft noch' }] });
-  scene.release();
+  scene.pause.release();
   await scene.api('POST', `/api/tasks/${task.id}/resume`);
   await task.status('done');
   expect(await remove()).toEqual({ deleted: [folder], error: [] });
@@ -176,9 +176,7 @@ async function startScene() {
     messages,
     taskStarts,
     daemon: () => daemon,
-    /** A step at which the stand-in waits until `release` is called. */
-    hold: `#while ${put(at('hold'))}`,
-    release: () => rmSync(at('hold')),
+    pause: pauseAt(at('pause')),
     answers: (tool: string) =>
       log<{ name: string; output: string }>('tools').flatMap(({ name, output }) =>
         name.endsWith(tool) ? output : [],
@@ -187,7 +185,9 @@ async function startScene() {
       await daemon.kill('SIGKILL');
       daemon = await start();
     },
-    /** Resolves once the task's harness runs. An agent with tools creates no task for itself, so it asks a colleague. */
+    /**
+     * Resolves once the task's harness runs. An agent with tools creates no task for itself, so it asks a colleague.
+     */
     async startTask(...steps: string[]) {
       const { chat } = await hire(daemon, 'Ben');
       const { agent } = await hire(daemon, 'Paula');

@@ -12,11 +12,11 @@ import { expect, test } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { answered, expectAnswer, Installation, invite, messagesOf, script } from './installation.ts';
 import { hire, ok } from './requests.ts';
-import { answered, expectAnswer, invite, messagesOf, Site, script } from './site.ts';
 
 test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
-  const site = new Site();
+  const installation = new Installation();
   const home = scratchFolder('norv-own-');
   const macFolder = join(home, 'app');
   mkdirSync(macFolder);
@@ -24,7 +24,7 @@ test("a person's repository becomes a project only for the owner, and comes back
   git(macFolder, 'init', '-q', '-b', 'main');
   git(macFolder, 'add', '.');
   git(macFolder, 'commit', '-qm', 'first');
-  const daemon = await site.start();
+  const daemon = await installation.start();
   const { agent } = await hire(daemon, 'Ada', { level: 'L0' });
   const mia = (await invite(daemon, 'Mia')).at(daemon);
   expect((await mia.api('POST', '/api/projects', { macFolder })).status).toBe(403);
@@ -36,7 +36,7 @@ test("a person's repository becomes a project only for the owner, and comes back
     '?? .norv/',
     ['Test: first'],
   ]);
-  for (const path of ['/etc', site.dataDir, join(macFolder, '.git'), '/usr/share']) {
+  for (const path of ['/etc', installation.dataDir, join(macFolder, '.git'), '/usr/share']) {
     const refusal = await daemon.api<{ error: string }>('POST', '/api/projects', { macFolder: path });
     expect([refusal.status >= 400 && refusal.status < 500, refusal.body.error]).toEqual([
       true,
@@ -54,8 +54,8 @@ test("a person's repository becomes a project only for the owner, and comes back
 });
 
 test("a task moves on the CEO's card with files that still open, and its project then becomes part of another", async () => {
-  const site = new Site();
-  const daemon = await site.start();
+  const installation = new Installation();
+  const daemon = await installation.start();
   // An observer may not order anything.
   const employ = (name: string) =>
     ok<{ agent: Agent }>(daemon, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L1' });
@@ -64,7 +64,7 @@ test("a task moves on the CEO's card with files that still open, and its project
     await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Alt', lead: ada.agent.id }),
     await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Neu' }),
   ];
-  const folder = (project: Project) => join(site.dataDir, 'projects', project.path);
+  const folder = (project: Project) => join(installation.dataDir, 'projects', project.path);
   writeFileSync(join(folder(to), 'results/b.md'), 'Schon da');
 
   // Ada gives the task to Ben, who writes two results into the project.
@@ -78,7 +78,7 @@ test("a task moves on the CEO's card with files that still open, and its project
   const ask = delegateStep('Ben', 'Bericht', brief);
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Los', ask));
   await expect.poll(() => commits(folder(from))[0]).toBe('Ben: Ben · Bericht');
-  await site.expectAtRest();
+  await installation.expectAtRest();
 
   const ceo = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
   const decide = async (tool: string, args: object): Promise<CardOf<'setting'>> => {

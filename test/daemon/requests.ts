@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { expect } from 'vitest';
 import type { Caller } from './start.ts';
 
-export interface Colleague {
+export interface HiredAgent {
   agent: Agent;
   /** The owner's chat with the agent. */
   chat: Chat;
@@ -19,6 +19,6 @@ export async function ok<T>(caller: Caller, method: string, path: string, body?:
 }
 
 /** Creates an agent. Without other values, it has the default level. */
-export function hire(caller: Caller, name: string, values: Partial<Agent> = {}): Promise<Colleague> {
+export function hire(caller: Caller, name: string, values: Partial<Agent> = {}): Promise<HiredAgent> {
   return ok(caller, 'POST', '/api/agents', { name, role: 'Hilft', ...values });
 }

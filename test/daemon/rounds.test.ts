@@ -1,12 +1,13 @@
 /** Rounds of people and agents on a running daemon. */
 
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { hire } from './requests.ts';
 import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -54,17 +55,16 @@ function inRound({ api }: Caller, chatId: string) {
 
 test('after a kill in a post a conversation answers the next message, and a work round asks to go on', async () => {
   const { daemon, env, scratch, paula, start } = await startWithRound();
-  const brake = join(scratch, 'bremse');
-  writeFileSync(brake, '');
+  const pause = pauseAt(join(scratch, 'bremse'));
   const talk = await start();
   const work = await start({ mode: 'work', goal: 'Umziehen', leadId: paula.id });
   for (const chatId of [talk, work]) {
     const round = inRound(daemon, chatId);
-    await round.say(`@Paula los\n---\n#say Erstens\n#while ${brake}\n#say Zweitens`);
+    await round.say(`@Paula los\n---\n#say Erstens\n${pause.step}\n#say Zweitens`);
     await round.message(({ author, text }) => author === 'agent' && text.includes('Erstens'));
   }
   await daemon.kill('SIGKILL');
-  rmSync(brake);
+  pause.release();
 
   const again = await startDaemon({ env, dataDir: daemon.dataDir });
   const [talking, working] = [inRound(again, talk), inRound(again, work)];

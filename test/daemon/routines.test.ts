@@ -10,8 +10,8 @@ import type { Routine, RoutineEvent, RoutineKind } from '@norv/shared/records/ro
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
+import { expectAnswer, Installation, invite, messagesOf, WEDNESDAY_NOON } from './installation.ts';
 import { hire, ok } from './requests.ts';
-import { expectAnswer, invite, messagesOf, Site, WEDNESDAY_NOON } from './site.ts';
 import type { TestDaemon } from './start.ts';
 
 const PROPOSE = 'mcp__norv__propose_routine';
@@ -41,10 +41,10 @@ function promptsIn(log: string): string[] {
 }
 
 test('a proposal becomes one routine as the person changed it, and the agent knows of it', async () => {
-  const site = new Site();
-  const { options, set } = site.clock(new Date(WEDNESDAY_NOON));
-  const FAKE_LOG = join(site.root, 'starts');
-  const daemon = await site.start({ env: { ...options.env, FAKE_LOG } });
+  const installation = new Installation();
+  const { options, set } = installation.clock(new Date(WEDNESDAY_NOON));
+  const FAKE_LOG = join(installation.root, 'starts');
+  const daemon = await installation.start({ env: { ...options.env, FAKE_LOG } });
   const { chat } = await hire(daemon, 'Ada', { level: 'L0' });
   const proposal = await propose(daemon, chat.id, 'Wasser', {
     ...{ kind: 'message', text: 'Trink etwas', schedule: 'täglich 14:00' },
@@ -58,15 +58,15 @@ test('a proposal becomes one routine as the person changed it, and the agent kno
   expect(await routinesOf(daemon)).toMatchObject([{ title: 'Wasser', schedule: 'täglich 13:00, 15:00' }]);
 
   const texts = async () => (await messagesOf(daemon, chat.id)).map(({ text }) => text);
-  const anchor = () => site.column("SELECT value FROM heartbeat WHERE key LIKE 'routine:%'");
+  const anchor = () => installation.column("SELECT value FROM heartbeat WHERE key LIKE 'routine:%'");
   await expect.poll(anchor).toHaveLength(1);
   set(new Date('2031-01-22T13:00:01+01:00'));
   await expect.poll(texts).toContain('Trink etwas');
   await daemon.kill();
   set(new Date('2031-01-23T15:30:00+01:00'));
-  const next = await site.start({ env: { ...options.env, FAKE_LOG } });
+  const next = await installation.start({ env: { ...options.env, FAKE_LOG } });
   await expect
-    .poll(() => site.column('SELECT status FROM routine_runs ORDER BY planned'))
+    .poll(() => installation.column('SELECT status FROM routine_runs ORDER BY planned'))
     .toEqual([...['ok', 'missed', 'missed', 'ok']]);
   const all = (await messagesOf(next, chat.id)).map(({ text }) => text);
   expect(all.filter((text) => text === 'Trink etwas')).toHaveLength(2);
@@ -80,15 +80,15 @@ test('a proposal becomes one routine as the person changed it, and the agent kno
 
 describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {
   async function withWebhook(kind: RoutineKind, text: string) {
-    const site = new Site();
-    const log = join(site.root, 'starts');
-    const env = { FAKE_LOG: log, FAKE_TOOL_LOG: join(site.root, 'tools') };
-    const daemon = await site.start({ env });
+    const installation = new Installation();
+    const log = join(installation.root, 'starts');
+    const env = { FAKE_LOG: log, FAKE_TOOL_LOG: join(installation.root, 'tools') };
+    const daemon = await installation.start({ env });
     const ada = await hire(daemon, 'Ada', { level: 'L0' });
     const id = await setUp(daemon, ada.chat.id, 'Bestellungen', { kind, text, trigger: 'webhook' });
     const address = async () =>
       new URL((await ok<{ url: string }>(daemon, 'GET', `/api/routines/${id}/webhook`)).url).pathname;
-    return { site, env, log, daemon, ada, id, path: await address() };
+    return { installation, env, log, daemon, ada, id, path: await address() };
   }
 
   async function curl(daemon: TestDaemon, path: string, ...args: string[]): Promise<number> {
@@ -98,7 +98,7 @@ describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {
   }
 
   test('fills a message from JSON, a form and plain text, up to the cap of the day', async () => {
-    const { site, env, daemon, ada, id, path } = await withWebhook(
+    const { installation, env, daemon, ada, id, path } = await withWebhook(
       'message',
       '{{repository.name}} {{kopf.X-GitHub-Event}}: {{inhalt}}',
     );
@@ -119,18 +119,18 @@ describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {
     expect(await curl(daemon, path, '--data', 'a')).toBe(202);
     expect(await curl(daemon, path, '--data', 'a')).toBe(429);
     await daemon.kill('SIGKILL');
-    const next = await site.start({ env });
+    const next = await installation.start({ env });
     expect(await curl(next, path, '--data', 'a')).toBe(429);
     await ok(next, 'POST', `/api/routines/${id}/webhook`);
     expect([await curl(next, path), await curl(next, '/hook/rou_none/x')]).toEqual([404, 404]);
     expect(next.log() + daemon.log()).not.toContain(path.split('/').at(-1));
-    expect(site.column("SELECT data FROM audit WHERE data LIKE '%' || ? || '%'", path.slice(-32))).toEqual(
-      [],
-    );
+    expect(
+      installation.column("SELECT data FROM audit WHERE data LIKE '%' || ? || '%'", path.slice(-32)),
+    ).toEqual([]);
   });
 
   test('wakes the agent, which gets the body as data and cannot end a routine in that run', async () => {
-    const { site, env, log, daemon, ada, id, path } = await withWebhook(
+    const { installation, env, log, daemon, ada, id, path } = await withWebhook(
       'agent',
       'Sieh nach\n---\n#tool mcp__norv__end_routine {"id":"ROUTINE"}\n#say Bestellt',
     );
@@ -146,14 +146,14 @@ describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {
     await expect
       .poll(() => routinesOf(daemon))
       .toMatchObject([{ status: 'active', waiting: 0, runCount: 1 }]);
-    await site.expectAtRest();
+    await installation.expectAtRest();
   });
 });
 
 test('calls wait while a round waits for a person, and are then worked off in order', async () => {
-  const site = new Site();
-  const log = join(site.root, 'starts');
-  const daemon = await site.start({ env: { FAKE_LOG: log } });
+  const installation = new Installation();
+  const log = join(installation.root, 'starts');
+  const daemon = await installation.start({ env: { FAKE_LOG: log } });
   const [ada, ben] = [await hire(daemon, 'Ada', { level: 'L0' }), await hire(daemon, 'Ben', { level: 'L0' })];
   const mia = await invite(daemon, 'Mia');
   const [{ id: miaId } = { id: '' }] = (

@@ -1,6 +1,6 @@
 /** Approvals and a person's words in whole tasks, on a running daemon. */
 
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isCertainlyRunning, type ProcessIdentity } from '@norv/server/base/processes/identity';
 import type { TaskDetails } from '@norv/shared/api/tasks';
@@ -11,7 +11,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test, vi } from 'vitest';
-import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -62,17 +62,17 @@ test.each(['before the decision', 'before the next run'])(
   'a mail goes out once after a kill %s',
   async (when) => {
     const played = await withStandIn(SHORT_WAIT);
-    const hold = played.hold('run');
+    const pause = played.pause('run');
     // The first run is kept alive for the second case, so that the run after the decision is still queued at the kill.
     const isDecidedFirst = when === 'before the next run';
-    const task = await played.startTask(SEND, isDecidedFirst ? hold.step : '', '#next', SEND, RESULT);
+    const task = await played.startTask(SEND, isDecidedFirst ? pause.step : '', '#next', SEND, RESULT);
     const { id } = await task.card('approval');
     await vi.waitFor(() => expect(played.answers()).toEqual([expect.stringContaining('PAUSE')]), PATIENCE);
     if (isDecidedFirst) await played.daemon.api('POST', `/api/messages/${id}/approve`, {});
     else await task.until(({ task }) => task.step === 'wartet auf dich');
 
     await played.daemon.kill('SIGKILL');
-    hold.release();
+    pause.release();
     const daemon = await startDaemon({ env: played.env, dataDir: played.daemon.dataDir });
     expect(played.log('sent')).toEqual([]);
     const again = await daemon.api('POST', `/api/messages/${id}/approve`, {});
@@ -88,7 +88,7 @@ test.each(['before the decision', 'before the next run'])(
 test('a run that a killed daemon has left has ended before its task goes on', async () => {
   const played = await withStandIn();
   const { dataDir } = played.daemon;
-  await played.startTask(played.hold('run').step);
+  await played.startTask(played.pause('run').step);
   await vi.waitUntil(() => played.prompts().length === 1, PATIENCE);
   const left = readdirSync(dataDir)
     .filter((name) => name.startsWith(`${DAEMON_LOCK}.`))
@@ -127,7 +127,7 @@ test('a message into the task closes both open cards and is read once', async ()
 
 test("a message passed on from the chat arrives with a tool's result, and delays the task's result until it is read", async () => {
   const played = await withStandIn();
-  const [first, second] = [played.hold('first'), played.hold('second')];
+  const [first, second] = [played.pause('first'), played.pause('second')];
   const step = (text: string) => ownToolStep('report_step', { text });
   const task = await played.startTask(step('Eins'), first.step, step('Zwei'), second.step, RESULT, RESULT);
   const { chatId } = (await task.until(({ task }) => task.step === 'Eins')).task;
@@ -227,12 +227,7 @@ async function withStandIn(more: Record<string, string> = {}) {
       log<{ cwd: string; stdin: string }>('starts').flatMap(({ cwd, stdin }) =>
         cwd.includes('tsk_') ? stdin : [],
       ),
-    /** Creates a step at which the stand-in waits until `release` is called. */
-    hold(name: string) {
-      const file = join(scratch, `hold-${name}`);
-      writeFileSync(file, '');
-      return { step: `#while ${file}`, release: () => rmSync(file) };
-    },
+    pause: (name: string) => pauseAt(join(scratch, `pause-${name}`)),
     /** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
     async startTask(...steps: string[]) {
       const { chat } = await hire(daemon, 'Ben');

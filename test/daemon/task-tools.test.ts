@@ -1,6 +1,6 @@
 /** Whole tasks on a running daemon, played by the stand-in for the Claude command line. */
 
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import type { CardType } from '@norv/shared/records/cards';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { hire } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -71,17 +71,16 @@ test('a resumed session is told of changed instructions once', async () => {
 });
 
 test('after a pause, a harness that ignores the interrupt can call no tool', async () => {
-  const hold = join(scratch, 'hold');
-  writeFileSync(hold, '');
+  const pause = pauseAt(join(scratch, 'hold'));
   const { task, socket, status } = await startTask(
     '#deaf',
     ownToolStep('report_step', { text: 'Gleich' }),
-    `#while ${hold}`,
+    pause.step,
     ownToolStep('remember', { fact: 'Zu spät', scope: 'agent', rationale: 'nach dem Anhalten' }),
   );
   await socket.next((event: ServerEvent) => event.type === 'task.updated' && event.task.step === 'Gleich');
   await daemon.api('POST', `/api/tasks/${task.id}/pause`);
-  rmSync(hold);
+  pause.release();
   await status('paused');
   // On a busy machine the harness may be killed before it gets to its call.
   expect(answersOf('remember').filter((answer) => answer !== 'Lauf unbekannt oder beendet')).toEqual([]);

@@ -1,5 +1,5 @@
 /** Agents use the protocol's official example servers through the gateway of a running daemon. */
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -16,7 +16,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type FakeTool, startToolServer } from '../fakes/services/tool-server.ts';
-import { delegateStep, toolStep } from '../fakes/steps.ts';
+import { delegateStep, pauseAt, toolStep } from '../fakes/steps.ts';
 
 const require = createRequire(import.meta.url);
 const PATIENCE = { timeout: 60_000, interval: 30 };
@@ -307,18 +307,17 @@ async function hire(person: Caller = daemon) {
     },
     /** Holds the first turn open until the test ends, and connects the SDK's client to that turn's `apps` address. */
     async sdkClient(): Promise<Client> {
-      const hold = join(scratch, `hold-${agent.id}`);
-      writeFileSync(hold, '');
-      const turn = say(`#while ${hold}`);
+      const pause = pauseAt(join(scratch, `hold-${agent.id}`));
+      const turn = say(pause.step);
       const start = await vi.waitUntil(
-        () => startsOf(agent).find(({ stdin }) => stdin.includes(hold)),
+        () => startsOf(agent).find(({ stdin }) => stdin.includes(pause.step)),
         PATIENCE,
       );
       const config = start.files[start.args[start.args.indexOf('--mcp-config') + 1] ?? ''];
       const client = new Client({ name: 'judge', version: '1' });
       onTestFinished(async () => {
         await client.close();
-        rmSync(hold);
+        pause.release();
         await turn;
       });
       await client.connect(

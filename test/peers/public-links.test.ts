@@ -1,6 +1,6 @@
 /** Public links on a running daemon, with a real S3 server as the owner's bucket. */
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startDaemon, stopDaemons, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startBucket } from '../fakes/services/bucket.ts';
-import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasS3Server, type S3Server, startS3Server } from './s3-server.ts';
 
@@ -52,11 +52,10 @@ describe.runIf(hasS3Server() && hasPrograms('curl'))('with a real S3 server', ()
   test('a link serves the approved bytes, and its signature is stored nowhere', async () => {
     const scene = await linkScene(s3.settings);
     const { daemon } = scene;
-    const hold = join(scene.scratch, 'hold');
-    writeFileSync(hold, '');
+    const pause = pauseAt(join(scene.scratch, 'hold'));
     const { card, approve } = await scene.startTask(
       `#tool Write {"file_path":"Grüße (1).png","content":""}`,
-      `#while ${hold}`,
+      pause.step,
       ownToolStep('public_link', { path: 'Grüße (1).png' }),
       '#tool mcp__claude_ai_Mail__send {"to":"ada@example.com","body":"{url}"}',
       '#say Hier ist er: {url} Bis dann.',
@@ -64,7 +63,7 @@ describe.runIf(hasS3Server() && hasPrograms('curl'))('with a real S3 server', ()
     );
     const file = await vi.waitUntil(() => find(daemon.dataDir, 'Grüße (1).png')[0], PATIENCE);
     writeFileSync(file, PNG);
-    rmSync(hold);
+    pause.release();
     const { card: linkCard, id, taskId } = await card('publish');
     expect(JSON.stringify(linkCard)).toMatch(/Grüße \(1\)\.png.*SHA-256 [0-9a-f]{32}….*norvd\/norvd\/tmp\//);
     writeFileSync(file, 'überschrieben');

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,18 +12,13 @@ import { openDb } from '../../../server/src/db/open.ts';
 import { Store } from '../../../server/src/db/store/index.ts';
 import type { NotPromise } from '../../../server/src/db/tx.ts';
 import { type TestDaemon, type TestDevice, WITH_COMMAND_LINE } from '../../daemon/start.ts';
+import { type Pause, pauseAt } from '../../fakes/steps.ts';
 import { startWithPage } from './page.ts';
 
 /** A new agent with the chat that the owner has with it. */
 export interface Hired {
   agent: Agent;
   chat: Chat;
-}
-
-/** A step that keeps an agent silent until `release` is called. */
-export interface Pause {
-  step: string;
-  release(): void;
 }
 
 /**
@@ -136,9 +131,7 @@ export class SharedDaemon {
   }
 
   pause(): Pause {
-    const file = join(this.#folder, `pause-${++this.#pauses}`);
-    writeFileSync(file, '');
-    return { step: `#while ${file}`, release: () => rmSync(file, { force: true }) };
+    return pauseAt(join(this.#folder, `pause-${++this.#pauses}`));
   }
 
   /** Writes records to the database that no request can create directly. Open pages don't learn of them. */

@@ -1,14 +1,14 @@
 import { describe, expect, test } from 'vitest';
-import { type Colleague, hire, ok } from '../requests.ts';
 import {
   answered,
   expectAnswer,
   expectVersionedEdit,
+  Installation,
   messagesOf,
   promiseStep,
-  Site,
   script,
-} from '../site.ts';
+} from '../installation.ts';
+import { type HiredAgent, hire, ok } from '../requests.ts';
 import type { TestDaemon } from '../start.ts';
 
 /** Returns a time in Berlin on a day of January 2031. */
@@ -19,42 +19,42 @@ describe('a clock that jumps', () => {
     ['back', at(10, '09:00'), 'Die Uhr ist zurückgesprungen'],
     ['ahead', at(30, '09:00'), 'Die Uhr ist vorgesprungen'],
   ])('%s in the middle of an answer keeps the chat in order and its words saved', async (_, time, line) => {
-    const site = new Site();
-    const clock = site.clock(at(20, '09:00'));
-    const daemon = await site.start(clock.options);
+    const installation = new Installation();
+    const clock = installation.clock(at(20, '09:00'));
+    const daemon = await installation.start(clock.options);
     const ada = await hire(daemon, 'Ada', { level: 'L0' });
-    const [jumped, saved] = [site.gate('gesprungen'), site.gate('gesichert')];
-    const wish = script('Erzähl', '#say Anfang', jumped.step, '#say Mitte', saved.step, '#say Ende');
-    await ok(daemon, 'POST', `/api/chats/${ada.chat.id}/messages`, wish);
-    const growing = () => site.column("SELECT text FROM messages WHERE status = 'streaming'").join();
+    const [jumped, saved] = [installation.pause('gesprungen'), installation.pause('gesichert')];
+    const message = script('Erzähl', '#say Anfang', jumped.step, '#say Mitte', saved.step, '#say Ende');
+    await ok(daemon, 'POST', `/api/chats/${ada.chat.id}/messages`, message);
+    const growing = () => installation.column("SELECT text FROM messages WHERE status = 'streaming'").join();
     await expect.poll(growing).toBe('Anfang');
 
     clock.set(time);
     await expect.poll(daemon.log).toContain(line);
-    jumped.open();
+    jumped.release();
     await expect.poll(growing).toMatch(/^Anfang\s/);
-    saved.open();
+    saved.release();
     await answered(daemon, ada.chat.id, 'Anfang\nMitte\nEnde');
     await expectAnswer(daemon, ada.chat.id, 'Zweite');
     await daemon.kill();
 
-    const second = await site.start(clock.options);
+    const second = await installation.start(clock.options);
     await expectAnswer(second, ada.chat.id, 'Dritte');
     const lastWords = (await messagesOf(second, ada.chat.id)).map(({ text }) => text.split(/\s/).at(-1));
     expect(lastWords).toEqual(['Ende', 'Ende', 'Zweite', 'Zweite', 'Dritte', 'Dritte']);
     await expectVersionedEdit(second, ada, 'Rechnet');
-    site.expectUndamaged();
+    installation.expectUndamaged();
   });
 
   test("neither repeats nor suppresses an agent's check-ins", async () => {
-    const site = new Site();
-    const clock = site.clock(at(20, '07:30'));
-    const daemon = await site.start(clock.options);
+    const installation = new Installation();
+    const clock = installation.clock(at(20, '07:30'));
+    const daemon = await installation.start(clock.options);
     const fixed = await withHeartbeat(daemon, 'Ada', 'täglich 08:00, 09:00');
     const hourly = await withHeartbeat(daemon, 'Ben', 'alle 4h');
     const { chat } = await hire(daemon, 'Cleo', { level: 'L0' });
-    const turnsOf = ({ agent }: Colleague) =>
-      site.column(
+    const turnsOf = ({ agent }: HiredAgent) =>
+      installation.column(
         "SELECT id FROM audit WHERE action LIKE 'heartbeat%' AND action <> 'heartbeat.run' AND object = ?",
         agent.id,
       ).length;
@@ -67,9 +67,9 @@ describe('a clock that jumps', () => {
       clock.set(time);
       await expectAnswer(daemon, chat.id, `Zusage ${++promises}`, promiseStep('Ich melde mich', time));
       await expect
-        .poll(() => site.column("SELECT id FROM commitments WHERE status = 'fulfilled'"))
+        .poll(() => installation.column("SELECT id FROM commitments WHERE status = 'fulfilled'"))
         .toHaveLength(promises);
-      await site.expectAtRest();
+      await installation.expectAtRest();
       return [turnsOf(fixed), turnsOf(hourly)];
     };
 
@@ -82,12 +82,14 @@ describe('a clock that jumps', () => {
     expect(await jumpTo(at(21, '07:30')), 'put right').toEqual([3, 1]);
     expect(await jumpTo(at(21, '08:01')), 'the next fixed time').toEqual([4, 1]);
     expect(await jumpTo(at(21, '11:40')), 'the next interval').toEqual([4, 2]);
-    expect(site.column("SELECT id FROM audit WHERE action = 'commitment.fulfilled'")).toHaveLength(promises);
+    expect(installation.column("SELECT id FROM audit WHERE action = 'commitment.fulfilled'")).toHaveLength(
+      promises,
+    );
   });
 });
 
-async function withHeartbeat(daemon: TestDaemon, name: string, heartbeat: string): Promise<Colleague> {
-  const colleague = await hire(daemon, name, { level: 'L0' });
-  await ok(daemon, 'PATCH', `/api/agents/${colleague.agent.id}`, { heartbeat });
-  return colleague;
+async function withHeartbeat(daemon: TestDaemon, name: string, heartbeat: string): Promise<HiredAgent> {
+  const hired = await hire(daemon, name, { level: 'L0' });
+  await ok(daemon, 'PATCH', `/api/agents/${hired.agent.id}`, { heartbeat });
+  return hired;
 }

@@ -1,12 +1,12 @@
 import { expect } from 'vitest';
-import { Attacker } from './input/attack.ts';
-import { sendLongValues } from './input/long-values.ts';
-import { testWithoutNetwork } from './input/namespace.ts';
-import { Siege } from './input/siege.ts';
-import { allTargets, type Target } from './input/targets.ts';
-import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.ts';
-import { buildWorld, first } from './input/world.ts';
-import { dice } from './scale.ts';
+import { Fuzzer } from './fuzzing/fuzzer.ts';
+import { sendLongValues } from './fuzzing/long-values.ts';
+import { testWithoutNetwork } from './fuzzing/namespace.ts';
+import { RequestBuilder } from './fuzzing/request-builder.ts';
+import { createSetup, firstId } from './fuzzing/setup.ts';
+import { allTargets, type Target } from './fuzzing/targets.ts';
+import { approveAllCards, restartWithClaude, toolsOfRun } from './fuzzing/tools.ts';
+import { seededRandom } from './run-options.ts';
 
 /** How many sets of agents, chats and open cards the sender has for its requests. */
 const SETS = 6;
@@ -31,32 +31,32 @@ testWithoutNetwork('no long value for any other tool blocks the event loop', () 
 );
 
 async function sendToTools(isChosen: (target: Target) => boolean): Promise<void> {
-  const throws = dice(3);
-  const world = await buildWorld(1);
-  const { member } = world;
-  await restartWithClaude(world);
-  const siege = new Siege(world, throws);
-  agreeToEverything(world, member, await siege.listen(member));
+  const random = seededRandom(3);
+  const setup = await createSetup(1);
+  const { member } = setup;
+  await restartWithClaude(setup);
+  const fuzzer = new Fuzzer(setup, random);
+  approveAllCards(setup, member, await fuzzer.openEventSocket(member));
 
-  const tools = await toolsOfRun(world, member, first(member.spare[0]?.chats));
-  const attacker = new Attacker(world, member, 0, throws);
-  expect(await sendLongValues(siege, member, () => attacker, tools.filter(isChosen))).toBeGreaterThan(50);
+  const tools = await toolsOfRun(setup, member, firstId(member.changeableIds[0]?.chats));
+  const builder = new RequestBuilder(setup, member, 0, random);
+  expect(await sendLongValues(fuzzer, member, () => builder, tools.filter(isChosen))).toBeGreaterThan(50);
 }
 
 async function sendToRoutes(isChosen: (target: Target) => boolean): Promise<void> {
-  const throws = dice(2);
+  const random = seededRandom(2);
   const targets = await allTargets();
-  const world = await buildWorld(SETS);
-  const { owner } = world;
-  const siege = new Siege(world, throws);
-  const before = await siege.held();
+  const setup = await createSetup(SETS);
+  const { owner } = setup;
+  const fuzzer = new Fuzzer(setup, random);
+  const before = await fuzzer.resourceUsage();
 
   let turn = 0;
-  const nextAttacker = () => new Attacker(world, owner, turn++ % SETS, throws);
-  expect(await sendLongValues(siege, owner, nextAttacker, targets.filter(isChosen))).toBeGreaterThan(50);
+  const nextBuilder = () => new RequestBuilder(setup, owner, turn++ % SETS, random);
+  expect(await sendLongValues(fuzzer, owner, nextBuilder, targets.filter(isChosen))).toBeGreaterThan(50);
 
-  await siege.readEverything(owner, targets);
-  await siege.settle();
-  await expect.poll(async () => (await siege.held()).files).toBeLessThanOrEqual(before.files);
-  expect(siege.faults()).toEqual({});
+  await fuzzer.readEverything(owner, targets);
+  await fuzzer.settle();
+  await expect.poll(async () => (await fuzzer.resourceUsage()).files).toBeLessThanOrEqual(before.files);
+  expect(fuzzer.faults()).toEqual({});
 }

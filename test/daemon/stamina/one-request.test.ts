@@ -3,21 +3,27 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import type { Message } from '@norv/shared/records/message';
 import { expect } from 'vitest';
-import { testWithoutNetwork } from './input/namespace.ts';
-import { Siege } from './input/siege.ts';
-import { serialized } from './input/wire.ts';
-import { buildWorld, first, LARGE_FILE_BYTES, must, SCRIPT } from './input/world.ts';
-import { dice } from './scale.ts';
+import { ok } from '../requests.ts';
+import { Fuzzer } from './fuzzing/fuzzer.ts';
+import { testWithoutNetwork } from './fuzzing/namespace.ts';
+import { serializeRequest } from './fuzzing/raw-requests.ts';
+import { createSetup, firstId, LARGE_FILE_BYTES, SCRIPT } from './fuzzing/setup.ts';
+import { seededRandom } from './run-options.ts';
 
 const CONNECTIONS = 50;
 
 testWithoutNetwork('pipelined requests whose answers nobody reads leave no file open', async () => {
-  const world = await buildWorld(1);
-  const { daemon, member } = world;
-  const uploads = `/api/chats/${first(member.spare[0]?.chats)}/attachments`;
-  const { id } = await must<{ id: string }>(world.as(member), 'POST', uploads, 'x'.repeat(LARGE_FILE_BYTES));
-  const siege = new Siege(world, dice());
-  const before = await siege.held();
+  const setup = await createSetup(1);
+  const { daemon, member } = setup;
+  const uploads = `/api/chats/${firstId(member.changeableIds[0]?.chats)}/attachments`;
+  const { id } = await ok<{ id: string }>(
+    setup.callerOf(member),
+    'POST',
+    uploads,
+    'x'.repeat(LARGE_FILE_BYTES),
+  );
+  const fuzzer = new Fuzzer(setup, seededRandom());
+  const before = await fuzzer.resourceUsage();
 
   const files: [path: string, headers: Record<string, string>][] = [
     [`/${SCRIPT}`, {}],
@@ -25,7 +31,7 @@ testWithoutNetwork('pipelined requests whose answers nobody reads leave no file 
     [`/api/attachments/${id}`, { authorization: `Bearer ${member.token}` }],
   ];
   for (const [path, headers] of files) {
-    const request = serialized({ method: 'GET', path, headers, body: Buffer.alloc(0) });
+    const request = serializeRequest({ method: 'GET', path, headers, body: Buffer.alloc(0) });
     // Try more requests than may wait on one connection, and fewer.
     for (const count of [100, 5]) {
       const bytes = Buffer.concat(Array(count).fill(request));
@@ -34,18 +40,18 @@ testWithoutNetwork('pipelined requests whose answers nobody reads leave no file 
   }
 
   expect((await daemon.api('GET', `/${SCRIPT}`)).status).toBe(200);
-  const openFiles = async () => (await siege.held()).files;
+  const openFiles = async () => (await fuzzer.resourceUsage()).files;
   await expect.poll(openFiles, { interval: 500 }).toBeLessThanOrEqual(before.files);
-  expect(siege.faults()).toEqual({});
+  expect(fuzzer.faults()).toEqual({});
 });
 
 testWithoutNetwork('oversized input is refused and slow patterns stay fast', async () => {
-  const world = await buildWorld(1);
-  const things = world.member.spare[0] ?? {};
-  const caller = world.as(world.member);
-  const agent = `/api/agents/${first(things.agents)}`;
-  const messages = `/api/chats/${first(things.chats)}/messages`;
-  const card = `/api/messages/${first(things['messages/setting'])}/setting`;
+  const setup = await createSetup(1);
+  const recordIds = setup.member.changeableIds[0] ?? {};
+  const caller = setup.callerOf(setup.member);
+  const agent = `/api/agents/${firstId(recordIds.agents)}`;
+  const messages = `/api/chats/${firstId(recordIds.chats)}/messages`;
+  const card = `/api/messages/${firstId(recordIds['messages/setting'])}/setting`;
   const file = (keys: number) => ({
     text: `---\n${Array.from({ length: keys }, (_, i) => `k${i}: 1\n`).join('')}---\n`,
   });
@@ -69,18 +75,18 @@ testWithoutNetwork('oversized input is refused and slow patterns stay fast', asy
   }
 
   // The card is still open, and its commit quotes only the start of a long fact.
-  await must(caller, 'POST', card, { fact: 'y'.repeat(5000) });
-  const [commit] = await must<{ message: string }[]>(caller, 'GET', `${agent}/history`);
+  await ok(caller, 'POST', card, { fact: 'y'.repeat(5000) });
+  const [commit] = await ok<{ message: string }[]>(caller, 'GET', `${agent}/history`);
   expect(commit?.message).toMatch(/merkt sich: y{299}… /);
 
   for (const unit of ['nimm ', 'Runde ', '<now>', '<attachments ', '<group you="" ']) {
-    await must(caller, 'POST', messages, { text: unit.repeat(200_000 / unit.length) });
+    await ok(caller, 'POST', messages, { text: unit.repeat(200_000 / unit.length) });
     await expect
-      .poll(async () => (await must<Message[]>(caller, 'GET', `${messages}?last=1`))[0])
+      .poll(async () => (await ok<Message[]>(caller, 'GET', `${messages}?last=1`))[0])
       .toMatchObject({ author: 'agent', status: 'done' });
   }
-  await must(caller, 'GET', '/api/health');
-  expect(new Siege(world, dice()).faults()).toEqual({});
+  await ok(caller, 'GET', '/api/health');
+  expect(new Fuzzer(setup, seededRandom()).faults()).toEqual({});
 });
 
 /** Writes, reads nothing, and closes once the daemon has begun to answer or has closed the connection itself. */

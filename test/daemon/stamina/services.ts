@@ -1,6 +1,7 @@
 /**
- * Work of every kind that a fault can interrupt, besides chats: a task, a mission, a round, routines, webhooks, pages and
- * projects. Each kind remembers what the daemon has acknowledged, to compare it with what is stored after the fault.
+ * Work of every kind that a fault can interrupt, besides chats: a task, a mission, a round, routines, webhooks, pages
+ * and projects. Each kind remembers what the daemon has acknowledged, to compare it with what is stored after the
+ * fault.
  *
  * Keep in mind:
  * - A new kind of work gets a `Service` here, and is then interrupted by kills, a full disk and a locked database.
@@ -17,11 +18,11 @@ import type { MissionView } from '@norv/shared/records/mission';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { expect } from 'vitest';
 import { ownToolStep, toolStep } from '../../fakes/steps.ts';
+import { expectAnswer, type Installation, isAnswer, messagesOf, script } from '../installation.ts';
 import { hire, ok } from '../requests.ts';
-import { expectAnswer, isAnswer, messagesOf, type Site, script } from '../site.ts';
 import type { TestDaemon } from '../start.ts';
 
-const PATIENCE_MS = 60_000;
+const WAIT_LIMIT_MS = 60_000;
 
 /** A result that its review accepts: the stand-in reads its own answer from the end of the prompt. */
 const ACCEPTED = 'Erledigt.\n---\n#say {"passed":true,"summary":"Gut.","issues":[]}';
@@ -34,11 +35,11 @@ export interface Service {
   /** A request that changes something of this kind, which `work` doesn't need. */
   change(): [method: string, path: string, body: object];
   /** Expects everything acknowledged to be stored, and nothing to be there twice. */
-  expectKept(daemon: TestDaemon): Promise<void>;
+  expectStored(daemon: TestDaemon): Promise<void>;
 }
 
 /** Expects that no service has unfinished work. */
-export async function expectNothingWaits(site: Site): Promise<void> {
+export async function expectNothingWaits(installation: Installation): Promise<void> {
   const left = `
     SELECT 'task ' || title || ' ' || status FROM tasks
       WHERE status IN ('new', 'running', 'waiting')
@@ -48,12 +49,12 @@ export async function expectNothingWaits(site: Site): Promise<void> {
     UNION ALL SELECT 'webhook call ' || body FROM routine_events WHERE status = 'new'
     UNION ALL SELECT 'due time ' || planned || ' ' || status FROM routine_runs
       WHERE status IN ('pending', 'running')`;
-  await expect.poll(() => site.column(left)).toEqual([]);
+  await expect.poll(() => installation.column(left)).toEqual([]);
 }
 
 /** Polls as long as the daemon answers, and passes on errors at once. */
-async function until(daemon: TestDaemon, reached: () => Promise<boolean>, what: string): Promise<void> {
-  for (const limit = performance.now() + PATIENCE_MS; !(await reached()); await sleep(25)) {
+async function waitUntil(daemon: TestDaemon, reached: () => Promise<boolean>, what: string): Promise<void> {
+  for (const limit = performance.now() + WAIT_LIMIT_MS; !(await reached()); await sleep(25)) {
     // Fail at once when the daemon was killed, because its database would never change.
     await ok(daemon, 'GET', '/api/health');
     if (performance.now() > limit) expect.fail(`Waited in vain for ${what}`);
@@ -61,18 +62,19 @@ async function until(daemon: TestDaemon, reached: () => Promise<boolean>, what: 
 }
 
 /** Sends a message with steps, and resolves when its answer has ended with these words. */
-async function converse(daemon: TestDaemon, chatId: string, words: string, ...steps: string[]) {
+async function sendAndAwaitAnswer(daemon: TestDaemon, chatId: string, words: string, ...steps: string[]) {
   await ok(daemon, 'POST', `/api/chats/${chatId}/messages`, script('Bitte', ...steps, `#say ${words}`));
-  await until(daemon, async () => (await messagesOf(daemon, chatId)).some(isAnswer(words)), `„${words}“`);
+  await waitUntil(daemon, async () => (await messagesOf(daemon, chatId)).some(isAnswer(words)), `„${words}“`);
 }
 
-const HALT = 'halt';
+const PAUSE_FILE = 'pause';
 
-/** An invented tool name. Its call in `FAKE_TOOL_LOG` shows that an agent has reached the halt step. */
-export const HALT_CALL = 'Halt';
+/** An invented tool name. Its call in `FAKE_TOOL_LOG` shows that an agent has reached that step. */
+export const PAUSE_CALL = 'Pause';
 
-/** The step at which all agents of the services wait until `halt` is ended. */
-const haltStep = (site: Site) => `#tool ${HALT_CALL} {}\n#while ${join(site.root, HALT)}`;
+/** The step at which all agents of the services wait until the function of `pauseAgents` is called. */
+const pausedStep = (installation: Installation) =>
+  `#tool ${PAUSE_CALL} {}\n#while ${join(installation.root, PAUSE_FILE)}`;
 
 /** Builds the details of a task, so that its agent takes these steps in each run. */
 function inEachRun(...steps: string[]): string {
@@ -80,12 +82,16 @@ function inEachRun(...steps: string[]): string {
 }
 
 /** Makes the services' agents wait in the middle of their work until the returned function is called. */
-export function halt(site: Site): () => void {
-  return site.gate(HALT).open;
+export function pauseAgents(installation: Installation): () => void {
+  return installation.pause(PAUSE_FILE).release;
 }
 
 /** Hires the agents and sets up one of each: a round, routines, a live page with a webhook, and a project. */
-export async function openServices(site: Site, daemon: TestDaemon, sentLog: string): Promise<Service[]> {
+export async function startServices(
+  installation: Installation,
+  daemon: TestDaemon,
+  sentLog: string,
+): Promise<Service[]> {
   const names = ['Tina', 'Theo', 'Pia', 'Rosa', 'Paul'] as const;
   const [tina, theo, pia, rosa, paul] = await Promise.all(
     names.map((name) => hire(daemon, name, { level: 'L0' })),
@@ -95,29 +101,32 @@ export async function openServices(site: Site, daemon: TestDaemon, sentLog: stri
   await ok(daemon, 'PATCH', `/api/agents/${tina.agent.id}`, { level: 'L1' });
   await ok(daemon, 'PATCH', `/api/agents/${theo.agent.id}`, { connectors: ['Mail'] });
   return [
-    tasks(site, tina.chat.id, sentLog),
-    missions(site),
-    await round(site, daemon, [rosa.agent.id, paul.agent.id]),
-    await routines(site, daemon, rosa.chat.id),
-    await page(site, daemon, pia.chat.id),
-    await project(site, daemon, paul.agent.id),
+    tasks(installation, tina.chat.id, sentLog),
+    missions(installation),
+    await round(installation, daemon, [rosa.agent.id, paul.agent.id]),
+    await routines(installation, daemon, rosa.chat.id),
+    await page(installation, daemon, pia.chat.id),
+    await project(installation, daemon, paul.agent.id),
   ];
 }
 
 /** Tina gives Theo tasks, each of which sends one mail that a person approves. */
-function tasks(site: Site, chatId: string, sentLog: string): Service {
+function tasks(installation: Installation, chatId: string, sentLog: string): Service {
   const assigned: string[] = [];
-  const open = () => site.column("SELECT title FROM tasks WHERE title GLOB 'Mail *' AND status <> 'done'");
+  const open = () =>
+    installation.column("SELECT title FROM tasks WHERE title GLOB 'Mail *' AND status <> 'done'");
   const finish = async (daemon: TestDaemon) => {
     const isDone = async () => {
-      await approveTaskCards(site, daemon);
+      await approveTaskCards(installation, daemon);
       // The agent could not deliver its result, so resume the task as a person would.
-      for (const id of site.column("SELECT id FROM tasks WHERE title GLOB 'Mail *' AND status = 'blocked'")) {
+      for (const id of installation.column(
+        "SELECT id FROM tasks WHERE title GLOB 'Mail *' AND status = 'blocked'",
+      )) {
         await ok(daemon, 'POST', `/api/tasks/${id}/resume`);
       }
       return open().length === 0;
     };
-    await until(daemon, isDone, 'the end of the tasks');
+    await waitUntil(daemon, isDone, 'the end of the tasks');
   };
   const mail = (subject: string) =>
     toolStep('mcp__claude_ai_Mail__send_message', { to: 'kunde@example.com', subject, body: 'Hallo' });
@@ -127,22 +136,24 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
       // Finish the earlier tasks first, because an agent can delegate only three at a time.
       await finish(daemon);
       const title = `Mail ${n}`;
-      const brief = `\n${inEachRun(haltStep(site), mail(title), REPORT)}`;
+      const brief = `\n${inEachRun(pausedStep(installation), mail(title), REPORT)}`;
       // biome-ignore lint/suspicious/noThenProperty: the tool's parameter has this name.
       const order = { agent: 'Theo', title, brief: `Bitte:${brief}`, then: `Ich berichte von ${title}.` };
       const ask = ownToolStep('ask_colleague', order);
-      await converse(daemon, chatId, `${title} ist vergeben.`, ask);
+      await sendAndAwaitAnswer(daemon, chatId, `${title} ist vergeben.`, ask);
       assigned.push(title);
       await finish(daemon);
     },
     change: () => {
-      const [id] = site.column("SELECT id FROM tasks WHERE title GLOB 'Mail *' ORDER BY created DESC");
+      const [id] = installation.column(
+        "SELECT id FROM tasks WHERE title GLOB 'Mail *' ORDER BY created DESC",
+      );
       return ['POST', `/api/tasks/${id}/cancel`, {}];
     },
-    async expectKept() {
-      const stored = site.column("SELECT title FROM tasks WHERE title GLOB 'Mail *'");
+    async expectStored() {
+      const stored = installation.column("SELECT title FROM tasks WHERE title GLOB 'Mail *'");
       expect(stored, 'tasks').toEqual(expect.arrayContaining(assigned));
-      const approved = site.column(`SELECT t.title FROM approvals a JOIN tasks t ON t.id = a.task_id
+      const approved = installation.column(`SELECT t.title FROM approvals a JOIN tasks t ON t.id = a.task_id
         WHERE a.status = 'approved'`);
       const sent = existsSync(sentLog)
         ? (readFileSync(sentLog, 'utf8').match(/(?<="subject":")[^"]+/g) ?? [])
@@ -155,25 +166,25 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
   };
 }
 
-async function approveTaskCards(site: Site, daemon: TestDaemon): Promise<void> {
-  const open = site.column(
+async function approveTaskCards(installation: Installation, daemon: TestDaemon): Promise<void> {
+  const open = installation.column(
     "SELECT message_id FROM approvals WHERE status = 'open' AND task_id IS NOT NULL AND message_id IS NOT NULL",
   );
   for (const id of open) await ok(daemon, 'POST', `/api/messages/${id}/approve`, {});
 }
 
 /** The CEO plans missions of two steps, between which a person is asked. */
-function missions(site: Site): Service {
+function missions(installation: Installation): Service {
   const accepted: string[] = [];
   const step = (title: string, agent: string, more: object) => {
-    return { key: title, title, brief: inEachRun(haltStep(site), REPORT), agent, ...more };
+    return { key: title, title, brief: inEachRun(pausedStep(installation), REPORT), agent, ...more };
   };
   /** Answers whatever a mission asks until none is under way any more. */
   const finish = async (daemon: TestDaemon) => {
-    await until(
+    await waitUntil(
       daemon,
       async () => {
-        const open = site.column(
+        const open = installation.column(
           `SELECT id || ' ' || (card ->> 'kind') FROM messages
             WHERE card ->> 'type' = 'mission-check' AND card ->> 'status' = 'open'`,
         );
@@ -182,7 +193,9 @@ function missions(site: Site): Service {
           const decision = kind === 'stuck' ? 'retry' : 'continue';
           await ok(daemon, 'POST', `/api/messages/${id}/mission`, { decision });
         }
-        return site.column("SELECT id FROM missions WHERE status IN ('running', 'waiting')").length === 0;
+        return (
+          installation.column("SELECT id FROM missions WHERE status IN ('running', 'waiting')").length === 0
+        );
       },
       'the end of the missions',
     );
@@ -197,7 +210,7 @@ function missions(site: Site): Service {
         step(`Dann ${n}`, 'Paul', { after: [`Erst ${n}`] }),
       ];
       const plan = JSON.stringify({ goal: `Ziel ${n}`, criteria: ['Fertig'], steps });
-      await converse(daemon, chat.id, `Plan ${n}.`, `#tool mcp__norv__propose_plan ${plan}`);
+      await sendAndAwaitAnswer(daemon, chat.id, `Plan ${n}.`, `#tool mcp__norv__propose_plan ${plan}`);
       const views = await ok<MissionView[]>(daemon, 'GET', '/api/missions');
       const mission = views.find(({ chatId }) => chatId === chat.id);
       await ok(daemon, 'POST', `/api/messages/${mission?.messageId}/plan`, { decision: 'apply' });
@@ -205,38 +218,38 @@ function missions(site: Site): Service {
       await finish(daemon);
     },
     change: () => {
-      const [id] = site.column('SELECT id FROM missions ORDER BY created DESC');
+      const [id] = installation.column('SELECT id FROM missions ORDER BY created DESC');
       return ['POST', `/api/missions/${id}/stop`, {}];
     },
-    async expectKept() {
+    async expectStored() {
       const begun = "SELECT goal FROM missions WHERE status IN ('running', 'waiting', 'done')";
-      expect(site.column(begun), 'missions').toEqual(expect.arrayContaining(accepted));
+      expect(installation.column(begun), 'missions').toEqual(expect.arrayContaining(accepted));
       const again = `SELECT title FROM tasks
         WHERE (title GLOB 'Erst *' OR title GLOB 'Dann *') AND status <> 'blocked'
         GROUP BY title HAVING count(*) > 1`;
-      expect(site.column(again), 'steps with two tasks').toEqual([]);
+      expect(installation.column(again), 'steps with two tasks').toEqual([]);
     },
   };
 }
 
-async function round(site: Site, daemon: TestDaemon, memberIds: string[]): Promise<Service> {
+async function round(installation: Installation, daemon: TestDaemon, memberIds: string[]): Promise<Service> {
   const { id } = await ok<Chat>(daemon, 'POST', '/api/groups', { memberIds });
   const accepted: string[] = [];
   return {
     name: 'a round',
     async work(daemon, n) {
       const words = `Beitrag ${n}.`;
-      const { text } = script('@Rosa bitte', haltStep(site), `#say ${words}`);
+      const { text } = script('@Rosa bitte', pausedStep(installation), `#say ${words}`);
       accepted.push((await ok<Message>(daemon, 'POST', `/api/chats/${id}/messages`, { text })).id);
-      await until(daemon, async () => (await messagesOf(daemon, id)).some(isAnswer(words)), `„${words}“`);
+      await waitUntil(daemon, async () => (await messagesOf(daemon, id)).some(isAnswer(words)), `„${words}“`);
     },
     change: () => ['POST', `/api/chats/${id}/messages`, { text: 'Zu spät' }],
-    async expectKept() {
-      const stored = site.column('SELECT id FROM messages WHERE chat_id = ?', id);
+    async expectStored() {
+      const stored = installation.column('SELECT id FROM messages WHERE chat_id = ?', id);
       expect(stored, 'messages of the round').toEqual(expect.arrayContaining(accepted));
       const again = `SELECT text FROM messages WHERE author = 'agent' AND text GLOB 'Beitrag *'
         GROUP BY text HAVING count(*) > 1`;
-      expect(site.column(again), 'repeated posts').toEqual([]);
+      expect(installation.column(again), 'repeated posts').toEqual([]);
     },
   };
 }
@@ -245,7 +258,7 @@ async function round(site: Site, daemon: TestDaemon, memberIds: string[]): Promi
  * Sets up three routines: one posts a message every minute, one posts a message for each call of its webhook, and one
  * wakes an agent for each call of another webhook.
  */
-async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
+async function routines(installation: Installation, daemon: TestDaemon, chatId: string): Promise<Service> {
   const setUp = async (title: string, proposal: object) => {
     const call = ownToolStep('propose_routine', { title, ...proposal });
     await expectAnswer(daemon, chatId, `Vorschlag ${title}`, call);
@@ -263,7 +276,7 @@ async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise
   const message = { kind: 'message', text: 'Lieferung {{inhalt}}', trigger: 'webhook' };
   const agent = {
     kind: 'agent',
-    text: `Sieh nach\n---\n${haltStep(site)}\n#say Gesehen`,
+    text: `Sieh nach\n---\n${pausedStep(installation)}\n#say Gesehen`,
     trigger: 'webhook',
   };
   const paths = [await hookOf(await setUp('Lieferung', message)), await hookOf(await setUp('Wecker', agent))];
@@ -278,11 +291,11 @@ async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise
       title = n;
     },
     change: () => ['POST', paths[0] ?? '', { text: 'Zu spät' }],
-    async expectKept() {
-      const posted = site.column("SELECT text FROM messages WHERE text GLOB 'Lieferung {*'");
+    async expectStored() {
+      const posted = installation.column("SELECT text FROM messages WHERE text GLOB 'Lieferung {*'");
       expect(posted, 'messages for webhook calls').toEqual(expect.arrayContaining(accepted));
       expect(posted.length, 'posted twice').toBe(new Set(posted).size);
-      const events = site.column("SELECT body FROM routine_events WHERE status <> 'discarded'");
+      const events = installation.column("SELECT body FROM routine_events WHERE status <> 'discarded'");
       for (const text of accepted.slice(-5)) {
         const body = text.replace('Lieferung ', '');
         expect(
@@ -290,14 +303,15 @@ async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise
           `calls of ${body}`,
         ).toHaveLength(paths.length);
       }
-      const [served] = site.column(
+      const [served] = installation.column(
         `SELECT count(*) FROM routine_runs WHERE status = 'ok' AND routine_id = ?`,
         clock,
       );
-      expect(site.column("SELECT count(*) FROM messages WHERE text = 'Takt'"), 'served times').toEqual([
-        served,
-      ]);
-      const [stored] = site.column('SELECT title FROM routines WHERE id = ?', clock);
+      expect(
+        installation.column("SELECT count(*) FROM messages WHERE text = 'Takt'"),
+        'served times',
+      ).toEqual([served]);
+      const [stored] = installation.column('SELECT title FROM routines WHERE id = ?', clock);
       expectNotBefore(stored, title);
     },
   };
@@ -310,7 +324,7 @@ async function callHook(daemon: TestDaemon, path: string, body: object): Promise
 }
 
 /** Pia saves a live page again and again, while a person and another service write into its data. */
-async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
+async function page(installation: Installation, daemon: TestDaemon, chatId: string): Promise<Service> {
   const save = (n: number) => {
     const schema = { datasets: { notiz: { writable: 'user' }, eingang: {} } };
     const input = { title: 'Brett', kind: 'html', content: contentOf(n), live: true, schema };
@@ -333,11 +347,17 @@ async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Ser
       last.notiz = n;
       await callHook(daemon, hookPath, { nr: n });
       last.eingang = n;
-      await converse(daemon, chatId, `Seite ${n} ist gespeichert.`, haltStep(site), save(n));
+      await sendAndAwaitAnswer(
+        daemon,
+        chatId,
+        `Seite ${n} ist gespeichert.`,
+        pausedStep(installation),
+        save(n),
+      );
       last.saved = n;
     },
     change: () => ['PUT', `${address}/data/notiz`, { value: 'Zu spät' }],
-    async expectKept(daemon) {
+    async expectStored(daemon) {
       const values = await Promise.all(
         (['notiz', 'eingang'] as const).map((name) =>
           ok<LiveDataset>(daemon, 'GET', `${address}/data/${name}`),
@@ -345,7 +365,7 @@ async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Ser
       );
       expectNotBefore(values[0]?.value, last.notiz);
       expectNotBefore(values[1]?.value, last.eingang);
-      const paths = site.column(
+      const paths = installation.column(
         'SELECT path FROM artifact_versions WHERE artifact_id = ? ORDER BY version',
         address.split('/').at(-1) ?? '',
       );
@@ -357,7 +377,7 @@ async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Ser
 }
 
 /** A person changes a project's goal, and an agent its memory. Each change becomes a commit. */
-async function project(site: Site, daemon: TestDaemon, agentId: string): Promise<Service> {
+async function project(installation: Installation, daemon: TestDaemon, agentId: string): Promise<Service> {
   const { id } = await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Umbau', lead: agentId });
   const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${id}/chats`, { agentId });
   const last = { goal: 0, note: 0 };
@@ -369,17 +389,17 @@ async function project(site: Site, daemon: TestDaemon, agentId: string): Promise
       const { memory } = await ok<ProjectDetails>(daemon, 'GET', `/api/projects/${id}`);
       const replaces = /Notiz \d+/.exec(memory)?.[0];
       const note = JSON.stringify({ note: `Notiz ${n}`, replaces });
-      await converse(
+      await sendAndAwaitAnswer(
         daemon,
         chat.id,
         `Notiert: ${n}.`,
-        haltStep(site),
+        pausedStep(installation),
         `#tool mcp__norv__project_note ${note}`,
       );
       last.note = n;
     },
     change: () => ['PATCH', `/api/projects/${id}`, { goal: 'Zu spät' }],
-    async expectKept(daemon) {
+    async expectStored(daemon) {
       const { project, memory } = await ok<ProjectDetails>(daemon, 'GET', `/api/projects/${id}`);
       expectNotBefore(project.goal, last.goal);
       expectNotBefore(/Notiz \d+/.exec(memory)?.[0], last.note);

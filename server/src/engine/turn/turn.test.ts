@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -157,11 +158,13 @@ describe('a turn whose computer is starting', () => {
   it('stays on this machine if the project lies in a folder of its own, which no node has', async () => {
     const { engine, agent, computer } = await starting();
     const { store } = engine;
-    for (const [id, location] of [
-      ['prj_a', 'norv'],
-      ['prj_b', 'external'],
+    const ownFolder = join(engine.cfg.dataDir, 'own');
+    for (const [location, path] of [
+      ['norv', 'prj_a'],
+      ['external', ownFolder],
     ] as const) {
-      engine.sendMessage(store.newChat(agent.id, testProject(store, id, { location }), OWNER_ID).id, 'Hallo');
+      const project = testProject(store, `prj_${location}`, { location, path });
+      engine.sendMessage(store.newChat(agent.id, project, OWNER_ID).id, 'Hallo');
       await engine.idle();
       expect(computer.log.includes(`pin ${agent.id}`)).toBe(location === 'external');
     }

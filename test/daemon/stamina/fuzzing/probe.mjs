@@ -1,0 +1,68 @@
+/**
+ * Loaded into the daemon before its own code, with `--expose-gc`. On SIGUSR2 it prints what the process holds on to.
+ * It also prints a line whenever the event loop was blocked for a second of processor time.
+ */
+import { subscribe } from 'node:diagnostics_channel';
+import { readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { findSourceMap } from 'node:module';
+import { dirname, join } from 'node:path';
+
+const STALL_MS = 1000;
+
+process.on('SIGUSR2', () => {
+  // Buffers are freed only by the second collection.
+  globalThis.gc?.();
+  globalThis.gc?.();
+  const { heapUsed, external } = process.memoryUsage();
+  const resources = {
+    bytes: heapUsed + external,
+    files: readdirSync('/dev/fd').length,
+    timers: process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length,
+  };
+  lastTick = processorMs();
+  process.stdout.write(`resources ${JSON.stringify(resources)}\n`);
+});
+
+/** The latest request. Empty during start-up, which may block the event loop for any time. */
+let lastRequest = '';
+let lastTick = processorMs();
+
+subscribe('http.server.request.start', (message) => {
+  const { request } = /** @type {{ request: import('node:http').IncomingMessage }} */ (message);
+  if (!lastRequest) parseSourceMap();
+  checkStall();
+  lastRequest = `${request.method} ${request.url?.split('?')[0]?.slice(0, 100)}`;
+});
+
+setInterval(checkStall, 20).unref();
+
+/**
+ * Tests run the daemon with `--enable-source-maps`, which nobody else does. Node then parses the map of the whole
+ * bundle when a stack is first read, and that blocks the event loop for about a second. So the map is parsed before the
+ * first request counts.
+ */
+function parseSourceMap() {
+  findSourceMap(join(realpathSync(dirname(process.argv[1] ?? '')), 'daemon.cjs'));
+}
+
+function checkStall() {
+  const now = processorMs();
+  const blockedMs = now - lastTick;
+  lastTick = now;
+  if (lastRequest && blockedMs >= STALL_MS)
+    process.stdout.write(`stalled for ${blockedMs} ms after ${lastRequest}\n`);
+}
+
+/**
+ * The processor time of the event loop's own thread. Wall time grows on a busy machine, and `process.cpuUsage` includes
+ * the threads of the compiler and the garbage collector.
+ */
+function processorMs() {
+  const stat = readFileSync('/proc/thread-self/stat', 'latin1');
+  // After the name in brackets come eleven other fields, then user and system time in ticks of 10 ms.
+  const [user, system] = stat
+    .slice(stat.lastIndexOf(')') + 2)
+    .split(' ')
+    .slice(11);
+  return (Number(user) + Number(system)) * 10;
+}

@@ -13,10 +13,16 @@ export const RESULT_NOTICE =
 export const RESULT_REQUEST =
   'Liefere dein Ergebnis mit report_result — es wird gegen den Schritt und die Kriterien geprüft.';
 
+/** Matches the note in a task from another agent about where to put its files. */
+const DELIVERY_NOTE = /^Leg die Ergebnisdateien .+ und nenne sie in report_result \(files\) — /;
+
 /** Returns a task's description for people, without the lines that are only meant for the agent. */
 export function readableDescription(description: string): string {
   const isForAgent = (line: string) =>
-    line === RESULT_NOTICE || line === RESULT_REQUEST || /^<\/?result-[\da-f]{12}>$/.test(line);
+    line === RESULT_NOTICE ||
+    line === RESULT_REQUEST ||
+    DELIVERY_NOTE.test(line) ||
+    /^<\/?result-[\da-f]{12}>$/.test(line);
   return description
     .split('\n')
     .filter((line) => !isForAgent(line))

@@ -1,5 +1,6 @@
 import { readableDescription } from '@norv/shared/tasks';
 import { expect, test } from 'vitest';
+import { withDeliveryNote } from './delivery-note.ts';
 import { fenced, inertLine, inertText, resultBlock } from './result-block.ts';
 
 const NOTICE =
@@ -17,6 +18,15 @@ test('encloses a result in tags with a new name each time', () => {
   expect(readableDescription(`Davor\n${resultBlock('Fertig.')}\nDanach`)).toBe('Davor\nFertig.\nDanach');
   expect(resultBlock('gleich')).not.toBe(resultBlock('gleich'));
 });
+
+test.each([true, false])(
+  'people read a briefing without the note to its agent (in a project: %s)',
+  (inProject) => {
+    expect(readableDescription(withDeliveryNote('Zähl die Kisten.', 'Hanna', inProject))).toBe(
+      'Zähl die Kisten.',
+    );
+  },
+);
 
 test('shortens only results that are too long, and never splits a character', () => {
   expect(inside(resultBlock('a'.repeat(3000)))).toBe('a'.repeat(3000));

@@ -30,6 +30,19 @@ test('a task is returned with its messages and steps, to people who can see its 
   expect(await owner.api('GET', '/api/tasks/tsk_none')).toMatchObject(missing('Auftrag nicht gefunden'));
 });
 
+test('a task of a deleted agent is not continued', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { store } = engine;
+  const { agent } = testAgent(store);
+  const id = testTask(store, agent.id, testRound(store, owner.id, [], [agent.id]), { status: 'done' });
+  store.archiveAgent(agent.id);
+
+  const refused = { status: 410, body: { error: 'Dieser Agent wurde gelöscht.' } };
+  expect(await owner.api('POST', `/api/tasks/${id}/resume`)).toMatchObject(refused);
+  expect(await owner.api('POST', `/api/tasks/${id}/message`, { text: 'Noch mal' })).toMatchObject(refused);
+  expect(store.messagesForTask(id)).toEqual([]);
+});
+
 test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
   const told: string[] = [];
   const { engine, owner, mia, tom } = await startWithPeople();

@@ -2,6 +2,7 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
 import { SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
@@ -24,11 +25,23 @@ export function register(route: Route, engine: Engine): void {
     };
   });
 
-  route('POST', '/api/tasks/:id/message', ({ params, body, user }) =>
-    tasks.message(params.id, text(body, 'text', MESSAGE_MAX), user),
-  );
+  /** Refuses to continue a task whose agent or chat was deleted, because nobody would answer. */
+  function requireOpenTask(id: string): void {
+    const task = store.task(id);
+    // In a round, the agent can be gone although the chat is open.
+    if (task?.agentId && store.archived(task.agentId)) throw new HttpError(410, AGENT_DELETED);
+    if (task?.chatId) requireOpenChat(engine, task.chatId);
+  }
 
-  route('POST', '/api/tasks/:id/resume', ({ params }) => tasks.resume(params.id));
+  route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
+    requireOpenTask(params.id);
+    return tasks.message(params.id, text(body, 'text', MESSAGE_MAX), user);
+  });
+
+  route('POST', '/api/tasks/:id/resume', ({ params }) => {
+    requireOpenTask(params.id);
+    return tasks.resume(params.id);
+  });
 
   route('POST', '/api/tasks/:id/pause', ({ params }) => tasks.pause(params.id));
 

@@ -52,6 +52,8 @@ type DetailProps = OpenedTask & { task: Task };
 
 function Detail({ task, steps, messages, error, reload }: DetailProps) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
+  // The agent of an older task may have been deleted. Nobody would continue the task.
+  const isAgentGone = Boolean(task.agentId) && !agent;
   const tasksView = useTasksView();
   const wording = useTasksWording();
   const [showsSteps, setShowsSteps] = useState(true);
@@ -83,12 +85,12 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
                 {agent.name}
               </a>
             ) : (
-              agent?.name
+              (agent?.name ?? (isAgentGone && 'Agent nicht mehr da'))
             )}
-            {agent && ' · '}seit {formatShortDate(task.created)}
+            {(agent || isAgentGone) && ' · '}seit {formatShortDate(task.created)}
           </>
         }
-        actions={<TaskActions task={task} action={action} />}
+        actions={<TaskActions task={task} action={action} isAgentGone={isAgentGone} />}
       />
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
@@ -129,7 +131,9 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
               )}
             </div>
           </MessageScroller>
-          {status !== 'cancelled' && <TaskFollowUp key={task.id} task={task} agentName={agent?.name} />}
+          {status !== 'cancelled' && !isAgentGone && (
+            <TaskFollowUp key={task.id} task={task} agentName={agent?.name} />
+          )}
         </div>
         <SidePanel task={task} showsSteps={showsSteps} onShowSteps={setShowsSteps} />
       </div>
@@ -140,11 +144,12 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
 interface TaskActionsProps {
   task: Task;
   action: ReturnType<typeof useDecision>;
+  isAgentGone: boolean;
 }
 
-function TaskActions({ task: { id, status }, action: { busy, decide } }: TaskActionsProps) {
+function TaskActions({ task: { id, status }, action: { busy, decide }, isAgentGone }: TaskActionsProps) {
   const wording = useTasksWording();
-  const canResume = status === 'paused' || status === 'blocked' || status === 'done';
+  const canResume = !isAgentGone && (status === 'paused' || status === 'blocked' || status === 'done');
   return (
     <ClickGuard className="flex items-center gap-1">
       <TaskStatusBadge status={status} className="mr-1 max-lg:hidden" />

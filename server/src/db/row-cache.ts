@@ -9,8 +9,8 @@ export interface RowSource<Row> {
   read(db: DB, ids: readonly string[]): Row[];
   idOf(row: Row): string;
   /**
-   * Every table that `read` uses, with the SQL that yields the id of the list row to which a changed row of that table
-   * belongs.
+   * Every table that `read` uses, each with the SQL that finds out which cached row to drop when a row of the table
+   * changes.
    */
   tables: Record<string, KeyOf>;
 }

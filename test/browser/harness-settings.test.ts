@@ -123,3 +123,14 @@ test('amounts are read as Germans write them, and a reached limit refuses the ne
     .first()
     .waitFor();
 });
+
+test('without a model, the start screen and the settings say so and how to get one', async () => {
+  const daemon = await startWithPage();
+  const page = await openPage(daemon.url);
+  await page.getByText('Noch ohne Modell').waitFor();
+  await page.getByRole('button', { name: 'So geht’s' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Einstellungen' });
+  await dialog.getByText('installiere die Claude-CLI').waitFor();
+  await dialog.getByText('nur zur Probe', { exact: true }).first().waitFor();
+  expect(await dialog.getByText('bereit', { exact: true }).count()).toBe(0);
+});

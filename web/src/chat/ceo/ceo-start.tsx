@@ -21,6 +21,7 @@ import { Avatar } from '../../ui/display/avatar.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { KeyRoundIcon, PhoneIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
+import { useIsMock } from '../../widgets/harness/mock.ts';
 import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
@@ -152,10 +153,30 @@ function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
   );
 }
 
-/** Asks the owner to sign in to Claude when the CEO or the reception cannot answer without it. */
+/**
+ * Tells the owner that the agents answer without a model. Asks to sign in to Claude when the CEO or the reception cannot
+ * answer without it.
+ */
 function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
   const missing = useAppStore(({ app }) => app?.runtime.claudeLoginMissing === true);
   const isOwner = useIsOwner();
+  const isMock = useIsMock();
+  if (isMock && isOwner) {
+    return (
+      <Alert
+        icon={<KeyRoundIcon aria-hidden />}
+        title="Noch ohne Modell"
+        className="mb-4 w-full"
+        action={
+          <Button size="sm" onClick={() => openSettings('models')}>
+            So geht’s
+          </Button>
+        }
+      >
+        Deine Agenten antworten nur zur Probe. Für echte Arbeit brauchen sie Claude.
+      </Alert>
+    );
+  }
   if (!missing || (ceo && ceo.harness !== 'claude' && isOwner)) return null;
   return (
     <Alert

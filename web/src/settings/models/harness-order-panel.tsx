@@ -10,6 +10,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { MoveButton, useFocusAfterMove } from '../../widgets/forms/move-button.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { HarnessLogo } from '../../widgets/harness/logo.tsx';
+import { useIsMock } from '../../widgets/harness/mock.ts';
 import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../../widgets/harness/state.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
@@ -117,8 +118,10 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
   const login = useHarnessStatus()?.find(({ id }) => id === harness)?.login;
   const isOn = !state.disabled.includes(harness);
   const exhaustedUntil = state.exhausted[harness];
+  const ready = useIsMock() ? 'nur zur Probe' : 'bereit';
   const text =
-    orderStateText(state, harness) + (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
+    orderStateText(state, harness, ready) +
+    (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
   return (
     <div className="min-w-40 flex-1">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
@@ -133,9 +136,13 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
   );
 }
 
-function orderStateText({ disabled, exhausted, reasons }: HarnessOrderState, harness: Harness): string {
+function orderStateText(
+  { disabled, exhausted, reasons }: HarnessOrderState,
+  harness: Harness,
+  ready: string,
+): string {
   if (disabled.includes(harness)) return 'abgeschaltet';
   const until = exhausted[harness];
   if (until) return `Limit bis ${fmtUntil(until)} — Norvd weicht aus`;
-  return reasons[harness] ?? 'bereit';
+  return reasons[harness] ?? ready;
 }

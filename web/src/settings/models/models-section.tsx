@@ -1,20 +1,27 @@
 import { HARNESS_LIST, type HarnessInfo, type HarnessStatus } from '@norv/shared/harness';
 import { useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { TriangleAlertIcon } from '../../ui/icons.ts';
+import { Alert } from '../../ui/layout/card.tsx';
 import { HarnessLogo } from '../../widgets/harness/logo.tsx';
+import { useIsMock } from '../../widgets/harness/mock.ts';
 import { HarnessStateBadge } from '../../widgets/harness/notices.tsx';
 import { RecheckButton } from '../../widgets/harness/recheck-button.tsx';
 import { HarnessSignInCard } from '../../widgets/harness/sign-in-card.tsx';
 import { useHarnessStatus } from '../../widgets/harness/state.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
+import { ToneBadge } from '../../widgets/records/status.tsx';
 import { ClaudeTokenPanel } from './claude-token-panel.tsx';
 import { HarnessOrderPanel } from './harness-order-panel.tsx';
 
 /** The settings page about the harnesses: their order and their accounts. */
 export function ModelsSection() {
   const states = useHarnessStatus();
+  const isMock = useIsMock();
   return (
     <>
+      {isMock && <MockNotice />}
       <div className="mb-4 flex justify-end">
         <RecheckButton />
       </div>
@@ -29,9 +36,27 @@ export function ModelsSection() {
   );
 }
 
+/** Explains why the agents answer without a model, and how to give them one. */
+function MockNotice() {
+  const machine = useMachineName();
+  return (
+    <Alert
+      tone="waiting"
+      icon={<TriangleAlertIcon aria-hidden />}
+      title="Deine Agenten antworten nur zur Probe"
+      className="mb-4"
+    >
+      Norvd läuft ohne Modell. Für echte Antworten installiere die Claude-CLI auf dem {machine}, melde sie an
+      und starte Norvd neu. Hast du <code className="font-mono text-label">NORV_RUNTIME=mock</code> gesetzt,
+      nimm es vorher heraus.
+    </Alert>
+  );
+}
+
 function HarnessBlock({ info, state }: { info: HarnessInfo; state: HarnessStatus | undefined }) {
   const isOwner = useIsOwner();
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const isMock = useIsMock();
   const names = agents.filter(({ harness }) => harness === info.id).map(({ name }) => name);
   return (
     <div className="border-t border-line pt-6 pb-8">
@@ -50,7 +75,13 @@ function HarnessBlock({ info, state }: { info: HarnessInfo; state: HarnessStatus
             {state?.version && <span className="font-mono text-label"> {state.version}</span>}
           </span>
         }
-        action={<HarnessStateBadge st={state} />}
+        action={
+          isMock && state?.ready ? (
+            <ToneBadge tone="neutral">nur zur Probe</ToneBadge>
+          ) : (
+            <HarnessStateBadge st={state} />
+          )
+        }
       >
         {!isOwner ? (
           <p className="text-text-3">Anmelden und abmelden kann nur der Besitzer.</p>

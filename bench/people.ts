@@ -20,7 +20,7 @@ export interface BenchSetup {
   people: Person[];
 }
 
-export interface Person {
+interface Person {
   /** The person's chats with the twenty shared agents. */
   chats: string[];
   /** Sends a message. Rejects unless the server accepts it. */

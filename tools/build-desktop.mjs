@@ -47,7 +47,7 @@ const OPTIONS = {
 };
 
 /** @param {string} folder */
-export async function buildDesktop(folder) {
+async function buildDesktop(folder) {
   mkdirSync(folder, { recursive: true });
   const [{ metafile }] = await Promise.all([
     build({

@@ -2,7 +2,7 @@ import { clockFormat, momentFormat } from './format.ts';
 import type { Harness } from './records/agent.ts';
 
 /** One model that a harness offers. */
-export interface HarnessModel {
+interface HarnessModel {
   /** The name that is passed to the command line. */
   id: string;
   label: string;

@@ -53,7 +53,7 @@ export interface PublicLinksTestResult {
   status: PublicLinksStatus;
 }
 
-export const PUBLIC_LINK_MINUTES_DEFAULT = 15;
+const PUBLIC_LINK_MINUTES_DEFAULT = 15;
 export const PUBLIC_LINK_MINUTES_MIN = 1;
 export const PUBLIC_LINK_MINUTES_MAX = 60;
 export const PUBLIC_LINK_REGION_DEFAULT = 'us-east-1';

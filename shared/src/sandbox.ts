@@ -23,7 +23,7 @@ export const ARTIFACT_SANDBOX =
  */
 export const SEALED_SANDBOX = 'allow-scripts allow-forms allow-modals';
 
-export const ARTIFACT_CSP_DIRECTIVES: readonly string[] = [
+const ARTIFACT_CSP_DIRECTIVES: readonly string[] = [
   "default-src 'none'",
   "script-src 'unsafe-inline' 'unsafe-eval' https: blob:",
   "style-src 'unsafe-inline' https:",
@@ -89,13 +89,13 @@ const FRAME_DESTINATIONS: ReadonlySet<unknown> = new Set(['iframe', 'frame', 'em
  * The paths that a sandboxed page must not open in a frame: JSON interface, raw files, computer view and OAuth
  * redirects.
  */
-export const SANDBOX_FRAME_PATHS = ['/api/', '/file/', '/computer/', '/oauth/'] as const;
+const SANDBOX_FRAME_PATHS = ['/api/', '/file/', '/computer/', '/oauth/'] as const;
 
 /**
  * Whether the request comes from a frame that a sandboxed page has navigated. The app itself only embeds pages of its
  * own origin, so no other frame loads across sites.
  */
-export function sandboxFrameRequest(headers: RequestHeaders): boolean {
+function sandboxFrameRequest(headers: RequestHeaders): boolean {
   return FRAME_DESTINATIONS.has(headers['sec-fetch-dest']) && headers['sec-fetch-site'] === 'cross-site';
 }
 

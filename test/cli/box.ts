@@ -81,12 +81,12 @@ export interface Result {
   err: string;
 }
 
-export interface Reply {
+interface Reply {
   status: number;
   body: string;
 }
 
-export interface RunningDaemon {
+interface RunningDaemon {
   /** Ends the daemon as Ctrl-C does, and waits for its end. */
   stop(): Promise<void>;
 }

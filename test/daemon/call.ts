@@ -5,14 +5,14 @@ import type { FakeSpeech } from '../fakes/services/speech.ts';
 const WAIT_LIMIT_MS = 15_000;
 
 /** The sound of one sentence, with the number of its turn and its number in that turn. */
-export interface Sound {
+interface Sound {
   type: 'sound';
   turn: number;
   sentence: number;
   bytes: number;
 }
 
-export type Received = (CallServerMessage | Sound) & { atMs: number };
+type Received = (CallServerMessage | Sound) & { atMs: number };
 type ReceivedOf<T extends Received['type']> = Extract<Received, { type: T }>;
 
 /** A client for voice calls. It sends utterances over the socket, and keeps all messages that arrive. */

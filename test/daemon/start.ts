@@ -66,7 +66,7 @@ export interface StartOptions {
   pollMs?: number;
 }
 
-export interface Answer<T> {
+interface Answer<T> {
   status: number;
   headers: Headers;
   body: T;
@@ -223,7 +223,7 @@ export function callerAt(url: string, own: Record<string, string> = {}): Caller 
   };
 }
 
-export async function callApi<T>(
+async function callApi<T>(
   url: string,
   method: string,
   body: unknown,

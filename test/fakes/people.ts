@@ -20,7 +20,7 @@ export interface Person extends Caller {
 }
 
 /** The server's devices, and a short way to pair another one. */
-export interface PairedDevices extends Devices {
+interface PairedDevices extends Devices {
   add(values: { name: string; platform: string; userId: string; pubkey?: string | null }): {
     device: Device;
     token: string;

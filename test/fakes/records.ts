@@ -17,7 +17,7 @@ export function newId(prefix: string): string {
   return `${prefix}_${String(made).padStart(6, '0')}`;
 }
 
-export function nextTime(): string {
+function nextTime(): string {
   made += 1;
   return new Date(START + made * 1000).toISOString();
 }

@@ -7,7 +7,7 @@ const HEADER_BYTES = 44;
  * Returns speed and pitch for the voice of one person. They differ a little for each number, as no person says
  * anything twice in the same way.
  */
-export function variation(index: number): { speed: number; pitch: number } {
+function variation(index: number): { speed: number; pitch: number } {
   return { speed: 135 + ((index * 7) % 31), pitch: 42 + ((index * 5) % 17) };
 }
 

@@ -145,7 +145,7 @@ function firstSentence(text: string): string {
  * Puts words with angle brackets or braces, such as `<daten>/backups`, into code: MDX would read them as tags and
  * expressions. Code that is there already stays.
  */
-export function plain(markdown: string): string {
+function plain(markdown: string): string {
   return markdown
     .split(/(`[^`]*`)/)
     .map((part) => (part.startsWith('`') ? part : part.replace(/[^\s(]*[<{]\S*[^\s.,;:)]/g, '`$&`')))

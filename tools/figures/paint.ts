@@ -107,7 +107,7 @@ export function paintKnit(): { normals: Picture; light: Picture } {
 }
 
 /** Numbers between 0 and 1 that are the same in every run. */
-export function dice(seed: number): () => number {
+function dice(seed: number): () => number {
   let state = seed;
   return () => {
     state = (state + 0x6d2b79f5) | 0;

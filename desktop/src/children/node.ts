@@ -179,7 +179,7 @@ export class NodeService {
 }
 
 /** The delay before a restart after this many failed starts in a row. */
-export function restartDelay(failedStarts: number): number {
+function restartDelay(failedStarts: number): number {
   return Math.min(RESTART_MAX_MS, RESTART_MS * 2 ** Math.min(failedStarts, 6));
 }
 

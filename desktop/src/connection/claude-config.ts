@@ -56,7 +56,7 @@ export function readClaudeDesktopConfig({
 }
 
 /** The first word of a command line. An absolute path is one word, whatever it contains. */
-export function commandWord(command: unknown): string | null {
+function commandWord(command: unknown): string | null {
   const text = typeof command === 'string' ? command.trim() : '';
   if (text.startsWith('/') || !/\s/.test(text)) return text || null;
   try {
@@ -66,7 +66,7 @@ export function commandWord(command: unknown): string | null {
   }
 }
 
-export function executableAt(path: string, uid: number): Resolved {
+function executableAt(path: string, uid: number): Resolved {
   try {
     if (!statSync(path).isFile()) return null;
     accessSync(path, constants.X_OK);
@@ -80,7 +80,7 @@ export function executableAt(path: string, uid: number): Resolved {
  * Finds the first trusted file of that name. Relative folders are skipped, because they depend on where a program
  * starts.
  */
-export function findExecutable(name: string, searched: readonly string[], uid: number): Resolved {
+function findExecutable(name: string, searched: readonly string[], uid: number): Resolved {
   let found: Resolved = null;
   for (const folder of searched) {
     if (!folder.startsWith('/')) continue;

@@ -154,7 +154,7 @@ export async function uploadPackage(upload: Upload): Promise<{ token: string; im
   return { token, importId: textOf(importId) };
 }
 
-export function uploadErrorMessage(status: number, body: unknown): string {
+function uploadErrorMessage(status: number, body: unknown): string {
   const { error } = fields(body);
   if (typeof error === 'string' && error) return error;
   if (status === 413) {

@@ -32,7 +32,7 @@ export interface WslOptions {
   signal?: AbortSignal | undefined;
 }
 
-export function wslArgs(distro: string, [command = '', ...args]: readonly string[]): string[] {
+function wslArgs(distro: string, [command = '', ...args]: readonly string[]): string[] {
   return ['-d', distro, '-u', 'root', '-e', command === 'norvd' ? '/usr/local/bin/norvd' : command, ...args];
 }
 

@@ -233,13 +233,13 @@ export interface ChannelHost {
   onMessage(channel: string, handler: (sender: Sender | null, args: unknown[]) => void): void;
 }
 
-export interface Cookies {
+interface Cookies {
   /** Pages can't read the cookie, and other sites don't send it. Without `expires` it ends with the app. */
   set(cookie: { origin: string; name: string; value: string; expires?: Date }): Promise<void>;
   remove(origin: string, name: string): Promise<void>;
 }
 
-export interface Dialogs {
+interface Dialogs {
   /**
    * Resolves to the number of the pressed button. The dialog belongs to the window, if there is one. The signal closes
    * it, as far as the system can.
@@ -270,20 +270,20 @@ export interface FolderQuestion {
 }
 
 /** Keyboard shortcuts that work in every program, in Electron's notation. */
-export interface Shortcuts {
+interface Shortcuts {
   /** Registers a shortcut. False if another program uses it, or if it is invalid. */
   register(shortcut: string, action: () => void): boolean;
   release(shortcut: string): void;
 }
 
-export interface Power {
+interface Power {
   isOnBattery(): boolean;
   onBatteryChange(listener: (onBattery: boolean) => void): void;
   onLockChange(listener: (locked: boolean) => void): void;
   onWake(listener: () => void): void;
 }
 
-export interface Clipboard {
+interface Clipboard {
   writeText(text: string): Promise<void>;
   /** Writes a picture to the clipboard. False if the bytes are not a valid picture. */
   writePng(bytes: Uint8Array): Promise<boolean>;
@@ -296,7 +296,7 @@ export interface KeyStore {
   decrypt(bytes: Uint8Array): string;
 }
 
-export interface SystemServices {
+interface SystemServices {
   prefersDark(): boolean;
   /** Opens an address in the system's browser or mail program. Check its scheme before calling this. */
   openOutside(address: string): void;
@@ -329,7 +329,7 @@ export type UpdateEvent =
   | { type: 'error'; error: Error };
 
 /** Actions and submenus that the platform provides, with its own texts and shortcuts. */
-export type MenuRole =
+type MenuRole =
   | 'appMenu'
   | 'fileMenu'
   | 'editMenu'

@@ -50,7 +50,7 @@ const FREE_ON_MAC = [
 ];
 const FREE_ELSEWHERE = ['Control+Alt+Space', 'Control+Shift+Space', 'Alt+Shift+Space', 'Control+Alt+K'];
 
-export function fallbackShortcuts(platform: PlatformName): readonly string[] {
+function fallbackShortcuts(platform: PlatformName): readonly string[] {
   return platform === 'darwin' ? FREE_ON_MAC : FREE_ELSEWHERE;
 }
 

@@ -25,7 +25,7 @@ const OLD_SIGN_IN_NAME = 'norv-oauth';
  * Whether a page asks for a sign-in window. The old name is accepted only with the interface as the referrer, which
  * agents' pages can't send.
  */
-export function isLoginWindow(request: WindowOpenRequest, names: SignInNames): boolean {
+function isLoginWindow(request: WindowOpenRequest, names: SignInNames): boolean {
   if (request.frameName === names.frameName) return true;
   return (
     request.frameName === OLD_SIGN_IN_NAME &&

@@ -16,7 +16,7 @@ export type KindName = keyof typeof KIND;
 export const ALL_KINDS: readonly KindName[] = ['request', 'response', 'event', 'hello', 'pair'];
 
 /** The largest payload that fits into one event, in bytes of its JSON text. */
-export const SINGLE_MAX = 60_000;
+const SINGLE_MAX = 60_000;
 /** The number of payload bytes in each event of a larger message. */
 export const PART_BYTES = 45_000;
 export const PARTS_MAX = 400;

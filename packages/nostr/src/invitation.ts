@@ -131,7 +131,7 @@ export async function pair(
 }
 
 /** Returns the server's relay and its public key there, from the invitation or else from the server. */
-export async function relayOf(
+async function relayOf(
   { relay, pub }: Pick<Invitation, 'relay' | 'pub'>,
   address: string,
 ): Promise<{ relay: string; pub: string } | null> {

@@ -1,6 +1,6 @@
 /** The payloads that a daemon and its devices exchange. A field without a value is left out. */
 import { isRecord } from '@norv/shared/json';
-import type { Device, PairingRequest } from '@norv/shared/records/devices';
+import type { Device } from '@norv/shared/records/devices';
 
 export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const;
 export type Method = (typeof METHODS)[number];
@@ -25,7 +25,7 @@ export interface NostrRequest {
   raw?: RawBody;
 }
 
-export interface FileBody {
+interface FileBody {
   contentType: string;
   b64: string;
   /** Headers that have to be set as well when the file is served to a page. */
@@ -71,19 +71,6 @@ export interface PairMessage {
 export interface Paired {
   token: string;
   device: Device;
-}
-
-/** The body of the answer while somebody still has to approve the device. */
-export interface PairingWaits {
-  waiting: true;
-  request: Pick<PairingRequest, 'id' | 'name' | 'expires'>;
-  hint: string;
-}
-
-/** The message with which a phone invites a new desktop that shows its rendezvous key. */
-export interface RendezvousMessage {
-  link: string;
-  server?: string;
 }
 
 export function isResponse(payload: unknown): payload is NostrResponse {

@@ -1,5 +1,5 @@
 /** How the daemon runs: on a person's own machine, on a server, or as a node that lends its computer to a server. */
-export const MODES = ['local', 'server', 'node'] as const;
+const MODES = ['local', 'server', 'node'] as const;
 export type Mode = (typeof MODES)[number];
 
 type Env = Record<string, string | undefined>;

@@ -36,7 +36,7 @@ export async function uninstallCommand(installation: Installation, args: Args): 
   await uninstall(installation, keepData);
 }
 
-export async function uninstall(installation: Installation, keepData: boolean): Promise<void> {
+async function uninstall(installation: Installation, keepData: boolean): Promise<void> {
   const { dataDir } = installation;
   if (!keepData) assertDeletable(dataDir);
   await removeService(installation, keepData);

@@ -16,8 +16,6 @@ import type { Engine } from './index.ts';
 import type { Equipment } from './turn/equipment.ts';
 import type { Turn, TurnProcess } from './turn/turn.ts';
 
-export type { RunMarks };
-
 /** Options of `Engine.sendMessage`. */
 export interface SendOptions {
   /** The live artifact that the message is about. */

@@ -69,12 +69,12 @@ export function privatePeer(address: string): boolean {
 }
 
 /** Removes port and brackets from a host and converts it to lower case. */
-export function bareHost(host: string): string {
+function bareHost(host: string): string {
   const name = host.trim().toLowerCase();
   return /^\[(.*)\](:\d+)?$/.exec(name)?.[1] ?? name.replace(/:\d+$/, '');
 }
 
-export function hostName(request: IncomingMessage): string {
+function hostName(request: IncomingMessage): string {
   return bareHost(header(request, 'host'));
 }
 

@@ -18,7 +18,7 @@ export interface Query<Name extends string> {
 }
 
 /** The request as a handler gets it. */
-export interface Call<Path extends string = string, QueryName extends string = string> {
+interface Call<Path extends string = string, QueryName extends string = string> {
   /** The parameters in the path, percent-decoded. */
   params: Record<ParamName<Path>, string>;
   query: Query<QueryName>;
@@ -30,7 +30,7 @@ export interface Call<Path extends string = string, QueryName extends string = s
 }
 
 /** The return value of a handler: data to send as JSON, or a reply that writes the response itself. */
-export type Reply<T> = T | LargeJson<T> | RawReply;
+type Reply<T> = T | LargeJson<T> | RawReply;
 
 /**
  * Declares a route of the contract in `shared/src/api/`. The handler returns the contract's answer, or throws

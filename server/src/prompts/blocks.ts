@@ -20,7 +20,7 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 };
 
 /** The maximum length of each text that another agent has written in the line of a delegated task. */
-export const OTHERS_MAX = 80;
+const OTHERS_MAX = 80;
 
 type ListedTask = Pick<Task, 'id' | 'title' | 'status' | 'step' | 'hint' | 'chatId'>;
 
@@ -147,7 +147,7 @@ export function projectText(
 }
 
 /** Formats the project's own text, with a description of where the run works. */
-export function projectBlock(context: ProjectContext, inTask: boolean, location: string): string {
+function projectBlock(context: ProjectContext, inTask: boolean, location: string): string {
   const run = inTask ? 'Auftrag' : 'Chat';
   return `
 

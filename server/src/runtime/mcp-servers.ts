@@ -31,7 +31,7 @@ export function mcpServer(tools: RuntimeTools | undefined): Map<string, McpServe
 }
 
 /** Whether tools of this server wait for a person's decision or use the person's computer. */
-export function waitsForHumans(name: string): boolean {
+function waitsForHumans(name: string): boolean {
   return name === 'norv' || name === 'apps' || name === COMPUTER_USE_MCP;
 }
 

@@ -6,7 +6,7 @@ import type { History } from './adapter.ts';
 export type SessionHarness = Harness;
 
 /** The prefix of a session reference that was ended by the session limit. No harness resumes it any more. */
-export const ENDED_PREFIX = 'ended';
+const ENDED_PREFIX = 'ended';
 
 /**
  * The reference under which a session is stored. Claude's ids have no prefix, because they were stored before there

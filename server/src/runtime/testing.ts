@@ -18,7 +18,7 @@ import { GrokCliAdapter } from './grok/cli.ts';
 import { PriceList } from './prices.ts';
 
 /** One start of a stand-in, as the stand-in itself recorded it. */
-export interface Start {
+interface Start {
   args: string[];
   env: Record<string, string>;
   cwd: string;

@@ -50,7 +50,7 @@ export interface Settings {
   setupCode: string | null;
 }
 
-export interface RelaySettings {
+interface RelaySettings {
   /** The WebSocket address through which the daemon connects. */
   local: string;
   /** The relay's address for devices. */

@@ -25,12 +25,12 @@ export interface FileEdit {
   read?: string;
 }
 
-export interface CommitDiff {
+interface CommitDiff {
   diff: string;
 }
 
 /** The result of restoring an earlier version. */
-export interface RestoredVersion {
+interface RestoredVersion {
   /** The new commit. Null if the files already had this version, or if the commit failed. */
   commit: string | null;
 }

@@ -14,7 +14,7 @@ export interface AgentRoutes {
   'DELETE /api/agents/:id': { answer: ArchivedAgent };
 }
 
-export interface NewAgent
+interface NewAgent
   extends Pick<Agent, 'name' | 'role'>,
     Partial<Pick<Agent, 'description' | 'level' | 'harness' | 'visibility' | 'incognito'>> {
   /** If it is missing, the wish is derived from name and role. */
@@ -56,7 +56,7 @@ export type AgentChanges = Partial<
   >
 >;
 
-export interface ArchivedAgent extends Done {
+interface ArchivedAgent extends Done {
   /** The folder to which the agent's files were moved. */
   archive: string;
 }

@@ -37,7 +37,7 @@ export interface DeviceRoutes {
 }
 
 /** How the asking client reaches the daemon. */
-export type CurrentDevice =
+type CurrentDevice =
   | { access: 'device'; device: Device; route: 'direct' | 'nostr' }
   | { access: 'local'; device: null; route: 'direct' };
 
@@ -51,7 +51,7 @@ export interface PairingInput {
   pushToken?: string | null;
 }
 
-export interface PairedDevice {
+interface PairedDevice {
   device: Device;
   /** The token that identifies the device. Browsers get it as a cookie instead. */
   token?: string;

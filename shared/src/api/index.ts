@@ -34,7 +34,7 @@ import type { VaultRoutes } from './vault.ts';
 import type { VoiceRoutes } from './voices.ts';
 
 /** All routes, by method and path. */
-export interface ApiRoutes
+interface ApiRoutes
   extends AgentFileRoutes,
     AgentRoutes,
     AppRoutes,
@@ -65,7 +65,7 @@ export interface ApiRoutes
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /** A route as the contract names it, such as `GET /api/projects/:id`. */
-export type RouteName = keyof ApiRoutes;
+type RouteName = keyof ApiRoutes;
 
 /** The paths of the routes with this method. */
 export type PathOf<M extends Method> = {
@@ -101,7 +101,7 @@ export type QueryName<Name extends RouteName> = ApiRoutes[Name] extends { query:
  * The arguments of a call after the path: first the parameters in the path together with the query, then the body. A
  * route without one of them has no such argument.
  */
-export type RequestArgs<Name extends RouteName> = [...ValueArgs<Name>, ...BodyArgs<Name>];
+type RequestArgs<Name extends RouteName> = [...ValueArgs<Name>, ...BodyArgs<Name>];
 
 type ValueArgs<Name extends RouteName> = [ParamName<Name>] extends [never]
   ? ApiRoutes[Name] extends { query: infer Query }

@@ -69,7 +69,7 @@ export interface LiveArtifactRoutes {
 }
 
 /** The data that is shown beside the page of a live artifact. */
-export interface LiveDetails {
+interface LiveDetails {
   datasets: LiveDataset[];
   activities: LiveActivity[];
   members: ArtifactMember[];
@@ -77,7 +77,7 @@ export interface LiveDetails {
 }
 
 /** An action that the artifact's page has started. */
-export interface ActionCall {
+interface ActionCall {
   /** Any JSON value. */
   args: unknown;
   /** The version of the page. */

@@ -82,7 +82,7 @@ export interface ProjectChanges {
 }
 
 /** A folder on a device or, without one, on the daemon's machine. */
-export interface CheckedFolder {
+interface CheckedFolder {
   path: string;
   deviceId?: string | null;
 }

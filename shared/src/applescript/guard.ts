@@ -12,7 +12,7 @@ import { Pass, runPass } from './rules.ts';
 import { appleScriptAppKey } from './targets.ts';
 import type { AppleScriptReject } from './texts.ts';
 
-export interface AppleScriptFindings {
+interface AppleScriptFindings {
   reject?: undefined;
   /** The addressed apps as written, in script order and with repeats. */
   targets: string[];
@@ -38,7 +38,7 @@ interface GuardOptions {
   background: boolean;
 }
 
-export const APPLESCRIPT_FOREGROUND_WORDS: ReadonlySet<string> = new Set(['activate', 'reopen', 'launch']);
+const APPLESCRIPT_FOREGROUND_WORDS: ReadonlySet<string> = new Set(['activate', 'reopen', 'launch']);
 
 /** Checks a script in normal form. Never throws, and its time grows linearly with the length of the script. */
 export function checkAppleScript(normalized: string, { background }: GuardOptions): AppleScriptVerdict {
@@ -77,7 +77,7 @@ export function rejectAppleScript(normalized: string, options: GuardOptions): Ap
  * Whether a browser would run the URL as code. Like a browser, it ignores tabs, line breaks, and leading control
  * characters and spaces.
  */
-export function isJavaScriptURL(value: string): boolean {
+function isJavaScriptURL(value: string): boolean {
   const url = value.replace(/[\t\r\n]/g, '');
   let start = 0;
   while (url.charCodeAt(start) <= 0x20) start++;
@@ -100,7 +100,7 @@ const INVISIBLE_RANGES: readonly (readonly [first: number, last: number])[] = [
 ];
 
 /** Whether a code point changes the reading direction or has no width, and so could hide text on a card. */
-export function isInvisibleCodepoint(codePoint: number): boolean {
+function isInvisibleCodepoint(codePoint: number): boolean {
   return (
     codePoint > 0x7f && INVISIBLE_RANGES.some(([first, last]) => codePoint >= first && codePoint <= last)
   );

@@ -3,7 +3,7 @@
  * form and the same verdict. All positions count code points.
  */
 
-export type AsTokenKind =
+type AsTokenKind =
   | 'string'
   | 'identifier'
   | 'comment'
@@ -25,7 +25,7 @@ export interface AsToken {
   end: number;
 }
 
-export const AS_OPERATORS: ReadonlySet<string> = new Set(['≠', '≤', '≥', '÷']);
+const AS_OPERATORS: ReadonlySet<string> = new Set(['≠', '≤', '≥', '÷']);
 
 type Chars = readonly string[];
 type Match = [kind: AsTokenKind, end: number];

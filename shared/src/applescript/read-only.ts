@@ -10,7 +10,7 @@ import { appleScriptAppKey } from './targets.ts';
  * Words that never occur in a read-only script. `set` is one of them, because a variable can't be distinguished from an
  * app's property.
  */
-export const APPLESCRIPT_WRITE_WORDS = wordSet(`
+const APPLESCRIPT_WRITE_WORDS = wordSet(`
   delete move duplicate make set copy put add remove insert paste cut rename eject empty trash close quit
   open activate reopen launch reveal select save print restart shut sleep log logout mount unmount do
   execute run load store script keystroke key click perform display choose say beep send reply forward check
@@ -21,7 +21,7 @@ export const APPLESCRIPT_WRITE_WORDS = wordSet(`
 `);
 
 /** The words with which a statement of a read-only script may begin. */
-export const APPLESCRIPT_READ_HEADS = wordSet(`
+const APPLESCRIPT_READ_HEADS = wordSet(`
   get count return exists every first last some item name id kind size path version properties the number
   length tell end if else repeat try with result a my it its files folders documents
 `);

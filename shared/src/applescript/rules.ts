@@ -9,7 +9,7 @@ import { type AsPathReference, pathArg } from './paths.ts';
 import type { AppleScriptReject } from './texts.ts';
 
 /** The words that make `application` part of a class name, as in `application file`. */
-export const APPLESCRIPT_APP_CLASS_WORDS: ReadonlySet<string> = new Set([
+const APPLESCRIPT_APP_CLASS_WORDS: ReadonlySet<string> = new Set([
   'file',
   'files',
   'process',

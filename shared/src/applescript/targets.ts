@@ -15,7 +15,7 @@ export function appleScriptAppKey(name: string): string {
 }
 
 /** Whether a text can be the name of an app. Bundle ids, paths and names that end in ".app" are not. */
-export function isAppleScriptAppName(text: string): boolean {
+function isAppleScriptAppName(text: string): boolean {
   return !/[^\p{L}\p{N}\p{M} _&'+()!,-]/u.test(text);
 }
 

@@ -17,7 +17,7 @@ export const EFFECT_LABEL: Readonly<Record<Effect, string>> = {
 export const HARD_EFFECTS: readonly Effect[] = ['delete', 'money', 'permissions', 'production', 'legal'];
 
 /** The labels are in lower case. Capitalise them where the layout needs it. */
-export const APPROVAL_RESULT_LABEL: Readonly<Record<Exclude<ApprovalStatus, 'open'>, string>> = {
+const APPROVAL_RESULT_LABEL: Readonly<Record<Exclude<ApprovalStatus, 'open'>, string>> = {
   approved: 'freigegeben',
   rejected: 'abgelehnt',
   expired: 'verfallen',

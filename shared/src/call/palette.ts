@@ -39,7 +39,7 @@ const AUBERGINE = '#16131B';
 const WHITE = '#FFFFFF';
 
 /** A tinted shadow would vanish on the dark stage. */
-export const CALL_SHADOW: { light: Rgb; dark: Rgb } = { light: [40, 20, 60], dark: [0, 0, 0] };
+const CALL_SHADOW: { light: Rgb; dark: Rgb } = { light: [40, 20, 60], dark: [0, 0, 0] };
 
 const ACCENTS = { red: '#E5484D', redLight: '#F0675D', amber: '#F2A93B', green: '#52C98A' };
 

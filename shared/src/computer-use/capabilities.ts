@@ -19,7 +19,7 @@ export const NO_HELPER: Readonly<Omit<DeviceCapabilities, 'platform'>> = {
 };
 
 /** Platforms whose helper need not report "norvd-title". */
-export const NORVD_TITLE_EXEMPT: readonly string[] = [];
+const NORVD_TITLE_EXEMPT: readonly string[] = [];
 
 const TOOL_NAMES: ReadonlySet<string> = new Set(COMPUTER_USE_TOOLS.map((tool) => tool.name));
 const FEATURE_NAMES: ReadonlySet<string> = new Set(HELPER_FEATURES);

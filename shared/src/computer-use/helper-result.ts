@@ -9,7 +9,7 @@ const EFFECTS = ['communicate', 'delete', 'money', 'modify-external'] as const;
 const KINDS = ['relaunch', 'visible', 'space'] as const;
 
 /** Bundle ids become part of grant keys, so they must not contain ":" or "|". */
-export const BUNDLE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
+const BUNDLE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
 
 export type HelperContent =
   { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/jpeg' | 'image/png' };

@@ -57,13 +57,13 @@ export interface EntryProblem {
 
 export const MAX_UNPACKED_BYTES = 20 * 1024 ** 3;
 export const NAME_MAX_BYTES = 4096;
-export const SEGMENT_MAX_BYTES = 255;
-export const DEPTH_MAX = 256;
+const SEGMENT_MAX_BYTES = 255;
+const DEPTH_MAX = 256;
 
 /**
  * Reserved top-level names. A name that is equal to one of them according to `nameKey` must also be spelled like it.
  */
-export const RESERVED_TOP_NAMES = [
+const RESERVED_TOP_NAMES = [
   'cli.token',
   'relay',
   'backups',
@@ -145,7 +145,7 @@ export function normalizeEntryName(raw: string): string {
 }
 
 /** Returns the limit that a path exceeds, in German, or null if it exceeds none. */
-export function pathLimitProblem(path: string): string | null {
+function pathLimitProblem(path: string): string | null {
   // A UTF-16 code unit takes at most three bytes, so short paths need not be measured.
   if (path.length * 3 > NAME_MAX_BYTES && utf8Length(path) > NAME_MAX_BYTES) {
     return `länger als ${NAME_MAX_BYTES} Bytes`;
@@ -161,7 +161,7 @@ export function pathLimitProblem(path: string): string | null {
  * Returns the target of a symbolic link, relative to the root of the package, or the reason why the link is skipped.
  * `from` is the folder of the link, and `symlinkKeys` contains the keys of all symbolic links in the package.
  */
-export function resolveSymlink(
+function resolveSymlink(
   from: string,
   target: string,
   symlinkKeys: ReadonlySet<string>,

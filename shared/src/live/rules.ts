@@ -25,7 +25,7 @@ export function sourceTakt(everySec: number | null | undefined): string {
 }
 
 /** A dataset is overdue after this many expected intervals without an update. */
-export const STALE_FACTOR = 2;
+const STALE_FACTOR = 2;
 
 /**
  * Returns the time at which the value was last known to be current: its last change, or a later successful query of its

@@ -117,13 +117,13 @@ export function mascotById(id: MascotId): Mascot {
 }
 
 /** Returns an agent's figure: the chosen one, or else one that is derived from its id. */
-export function agentMascot(agent: Pick<LookSource, 'id' | 'mascot'>): MascotId {
+function agentMascot(agent: Pick<LookSource, 'id' | 'mascot'>): MascotId {
   if (isMascotId(agent.mascot)) return agent.mascot;
   if (isCeo(agent.id)) return CEO_MASCOT;
   return MASCOT_IDS[hash(agent.id ?? '') % MASCOT_IDS.length] ?? CEO_MASCOT;
 }
 
-export function agentMascotColor(agent: LookSource): PaletteHex {
+function agentMascotColor(agent: LookSource): PaletteHex {
   return isCeo(agent.id) && !isMascotId(agent.mascot) ? FIRST_COLOR : paletteColor(agent.color);
 }
 

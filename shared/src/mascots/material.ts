@@ -24,7 +24,7 @@ interface Uniform<T> {
 }
 
 /** The values that a caller animates. Each mesh has its own set. */
-export interface MascotUniforms {
+interface MascotUniforms {
   /** The loudness of the voice, from 0 to 1. */
   uE: Uniform<number>;
   /** The time in seconds. */
@@ -163,7 +163,7 @@ if (uMix > 0.5) {
 `;
 
 /** Adds deformation and tint to a material. `toRig` converts the mesh's own coordinates into those of `fx`. */
-export function patchMascotMaterial(
+function patchMascotMaterial(
   material: MeshStandardMaterial,
   toRig: Matrix4,
   fx: MascotFx,

@@ -7,7 +7,7 @@ export const LEVELS = ['L0', 'L1', 'L2', 'L3'] as const;
 export type Level = (typeof LEVELS)[number];
 
 /** The daemon no longer sets "blocked", but stored agents and older daemons may still have it. */
-export const AGENT_STATUSES = ['working', 'waiting', 'sleeping', 'blocked'] as const;
+const AGENT_STATUSES = ['working', 'waiting', 'sleeping', 'blocked'] as const;
 export type AgentStatus = (typeof AGENT_STATUSES)[number];
 
 /** The agent command lines that can run an agent's turns. */
@@ -116,7 +116,7 @@ export interface HistoryEntry {
 }
 
 /** The fields of a project that the CEO can propose to change with a setting card. */
-export const PROJECT_SETTING_FIELDS = [
+const PROJECT_SETTING_FIELDS = [
   'goal',
   'status',
   'briefing',

@@ -23,7 +23,7 @@ export type CeoApprovalEffect = (typeof CEO_APPROVAL_EFFECTS)[number];
 export const GRANT_SCOPES = ['once', 'task', 'always'] as const;
 export type GrantScope = (typeof GRANT_SCOPES)[number];
 
-export const APPROVAL_STATUSES = ['open', 'approved', 'rejected', 'expired'] as const;
+const APPROVAL_STATUSES = ['open', 'approved', 'rejected', 'expired'] as const;
 export type ApprovalStatus = (typeof APPROVAL_STATUSES)[number];
 
 /** A readable preview of an action, which a person can check. */

@@ -5,7 +5,7 @@ import type { Timestamp } from './timestamp.ts';
 export const ACCESS_SCOPES = ['read', 'all'] as const;
 export type AccessScope = (typeof ACCESS_SCOPES)[number];
 
-export const RISKS = ['read', 'write', 'destructive'] as const;
+const RISKS = ['read', 'write', 'destructive'] as const;
 export type Risk = (typeof RISKS)[number];
 
 /**
@@ -16,17 +16,17 @@ export const TOOL_RULES = ['default', 'allow', 'ask', 'block'] as const;
 export type ToolRule = (typeof TOOL_RULES)[number];
 
 /** The status of a tool. Quarantined tools aren't offered to agents until a person releases them. */
-export const TOOL_STATUSES = ['active', 'quarantined', 'disabled', 'removed'] as const;
+const TOOL_STATUSES = ['active', 'quarantined', 'disabled', 'removed'] as const;
 export type ToolStatus = (typeof TOOL_STATUSES)[number];
 
 export const CONNECTION_STATUSES = ['draft', 'active', 'disabled'] as const;
 export type ConnectionStatus = (typeof CONNECTION_STATUSES)[number];
 
-export const CONNECTION_HEALTHS = ['unchecked', 'ok', 'error', 'secret_missing', 'sign_in_required'] as const;
+const CONNECTION_HEALTHS = ['unchecked', 'ok', 'error', 'secret_missing', 'sign_in_required'] as const;
 export type ConnectionHealth = (typeof CONNECTION_HEALTHS)[number];
 
 /** How an app authenticates: with a token or key, not at all, or with an OAuth sign-in. */
-export type AppAuth = 'token' | 'none' | 'oauth';
+type AppAuth = 'token' | 'none' | 'oauth';
 
 /** An app of the catalogue, without commands and header details. */
 export interface CatalogApp {

@@ -2,7 +2,7 @@ import type { LiveSchema } from './live.ts';
 import type { Timestamp } from './timestamp.ts';
 
 /** A document or a page. */
-export const ARTIFACT_KINDS = ['markdown', 'html'] as const;
+const ARTIFACT_KINDS = ['markdown', 'html'] as const;
 export type ArtifactKind = (typeof ARTIFACT_KINDS)[number];
 
 export interface Artifact {

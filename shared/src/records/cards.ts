@@ -83,7 +83,7 @@ export interface TeamProposalCard {
   agentIds?: string[];
 }
 
-export interface AgentCreatedCard {
+interface AgentCreatedCard {
   type: 'agent-created';
   agentId: string;
   /** The agent's new chat. */
@@ -91,7 +91,7 @@ export interface AgentCreatedCard {
 }
 
 /** A task was started. Clients show its current state. */
-export interface TaskCard {
+interface TaskCard {
   type: 'task';
   taskId: string;
 }
@@ -142,7 +142,7 @@ export interface CardApp {
 }
 
 /** An agent asks the person. */
-export interface QuestionCard extends Question {
+interface QuestionCard extends Question {
   type: 'question';
   taskId: string | null;
   status: 'open' | 'answered' | 'expired';
@@ -166,7 +166,7 @@ export interface ResultCard {
 }
 
 /** A proposal to remember, forget or change something; nothing is stored before the person agrees. */
-export interface SettingCard extends Proposed {
+interface SettingCard extends Proposed {
   type: 'setting';
   /** The agent that changes. Empty if the card concerns no agent. */
   agentId: string;
@@ -201,7 +201,7 @@ export interface SettingCard extends Proposed {
 }
 
 /** A note that an agent has learned something from a task. */
-export interface LessonCard {
+interface LessonCard {
   type: 'lesson';
   agentId: string;
   taskId: string | null;
@@ -212,7 +212,7 @@ export interface LessonCard {
 }
 
 /** A task that the CEO assigned is waiting for a decision. Clients show the card of the message `refMessageId`. */
-export interface TaskNewsCard {
+interface TaskNewsCard {
   type: 'task-news';
   /**
    * The task that is waiting. The field isn't called `taskId`, because that would add the card to the task's timeline.
@@ -260,7 +260,7 @@ export interface ArtifactCard {
 }
 
 /** Shows a commitment and its current status. */
-export interface CommitmentCard {
+interface CommitmentCard {
   type: 'commitment';
   commitmentId: string;
   agentId: string;
@@ -362,7 +362,7 @@ export interface SkillProposalCard {
 }
 
 /** Shows the plan of a mission for approval, and its progress after that. */
-export interface MissionCard {
+interface MissionCard {
   type: 'mission';
   missionId: string;
   /** The id of the CEO, who coordinates the mission. */
@@ -417,7 +417,7 @@ export interface ProjectProposalCard extends Proposed {
 }
 
 /** Proposes voices for existing agents, which can be accepted individually or all at once. */
-export interface VoicesProposalCard {
+interface VoicesProposalCard {
   type: 'voices-proposal';
   entries: { agentId: string; provider: string; voice: string; voiceName: string; wish: VoiceWish }[];
   /** The agents whose voice was accepted. */
@@ -426,7 +426,7 @@ export interface VoicesProposalCard {
 }
 
 /** A finished voice call. */
-export interface CallCard {
+interface CallCard {
   type: 'call';
   durationMs: number;
   transcript: TranscriptLine[];
@@ -444,7 +444,7 @@ export interface CallCard {
 }
 
 /** An agent needs the person at its screen. */
-export interface TakeoverCard {
+interface TakeoverCard {
   type: 'takeover';
   /** The task, or null for a run of a chat. */
   taskId: string | null;
@@ -457,7 +457,7 @@ export interface TakeoverCard {
 }
 
 /** A round has paused and needs a person to continue. */
-export interface GroupPausedCard {
+interface GroupPausedCard {
   type: 'group-paused';
   /** The pass in which the round has paused. */
   cycleId: string;
@@ -479,7 +479,7 @@ export interface GroupNoteCard {
   text: string;
 }
 
-export interface GroupSummaryCard {
+interface GroupSummaryCard {
   type: 'group-summary';
   text: string;
   /** The last message it covers. */
@@ -489,7 +489,7 @@ export interface GroupSummaryCard {
 }
 
 /** A work round is closed with its result. */
-export interface RoundResultCard {
+interface RoundResultCard {
   type: 'round-result';
   cycleId: string | null;
   /** The lead that closed it. */

@@ -6,7 +6,7 @@ import type { Timestamp } from './timestamp.ts';
  * The types of chats: "norv" with the CEO or the reception, "direct" of one person with one agent, and "group" for a
  * round.
  */
-export const CHAT_TYPES = ['norv', 'direct', 'group'] as const;
+const CHAT_TYPES = ['norv', 'direct', 'group'] as const;
 export type ChatType = (typeof CHAT_TYPES)[number];
 
 /** Special chats: the weekly check, which the CEO starts, and direct messages between two people. */

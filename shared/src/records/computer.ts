@@ -1,7 +1,7 @@
 import type { Timestamp } from './timestamp.ts';
 
-export const COMPUTER_STATUSES = ['off', 'starting', 'running', 'error'] as const;
-export type ComputerStatus = (typeof COMPUTER_STATUSES)[number];
+const COMPUTER_STATUSES = ['off', 'starting', 'running', 'error'] as const;
+type ComputerStatus = (typeof COMPUTER_STATUSES)[number];
 
 /** The state of one agent computer. */
 export interface Computer {

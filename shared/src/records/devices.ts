@@ -31,7 +31,7 @@ export type PushLevel = (typeof PUSH_LEVELS)[number];
  * needs the person.
  */
 export const PUSH_CONTENTS = ['short', 'hint'] as const;
-export type PushContent = (typeof PUSH_CONTENTS)[number];
+type PushContent = (typeof PUSH_CONTENTS)[number];
 
 export interface PushSettings {
   level: PushLevel;

@@ -1,7 +1,7 @@
 import type { Timestamp } from './timestamp.ts';
 
 /** The origin of a dataset's value. "norv" is the daemon itself, and "webhook" and "app" are external sources. */
-export const LIVE_ORIGINS = ['agent', 'user', 'page', 'norv', 'webhook', 'app'] as const;
+const LIVE_ORIGINS = ['agent', 'user', 'page', 'norv', 'webhook', 'app'] as const;
 export type LiveOrigin = (typeof LIVE_ORIGINS)[number];
 
 export type LiveFreshness = 'fresh' | 'overdue' | 'error' | 'empty';
@@ -12,7 +12,7 @@ export type NorvSourceKind = (typeof NORV_KINDS)[number];
 
 export type LiveSource = LiveNorvSource | LiveAppSource;
 
-export interface LiveNorvSource {
+interface LiveNorvSource {
   kind: 'norv';
   what: NorvSourceKind;
 }
@@ -54,7 +54,7 @@ export const TRIGGER_OPS = ['>', '>=', '<', '<=', '==', '!=', 'contains', 'empty
 export type LiveTriggerOp = (typeof TRIGGER_OPS)[number];
 
 /** Fires when the dataset has changed. */
-export interface LiveChangedWhen {
+interface LiveChangedWhen {
   dataset: string;
   changed: true;
 }
@@ -70,7 +70,7 @@ export interface LiveConditionWhen {
 }
 
 /** Fires when the dataset has an error or is overdue. */
-export interface LiveRedWhen {
+interface LiveRedWhen {
   dataset: string;
   red: true;
 }
@@ -82,7 +82,7 @@ export type LiveTriggerWhen = LiveChangedWhen | LiveConditionWhen | { schedule: 
  * Events that only people's rules can use: a task is finished, a dataset has an error or is overdue, or the webhook is
  * called.
  */
-export type LiveEventWhen = { task: { agent?: string; project?: string } } | LiveRedWhen | { webhook: true };
+type LiveEventWhen = { task: { agent?: string; project?: string } } | LiveRedWhen | { webhook: true };
 
 export type LiveRuleWhen = LiveTriggerWhen | LiveEventWhen;
 

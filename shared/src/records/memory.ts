@@ -29,14 +29,7 @@ export const MEMORY_AREAS = ['all', 'facts', 'chats', 'tasks', 'artifacts', 'pro
 export type MemoryArea = (typeof MEMORY_AREAS)[number];
 
 /** The sources of searchable pieces of text. */
-export const CHUNK_SOURCES = [
-  'memory_entry',
-  'message',
-  'task',
-  'artifact',
-  'project_file',
-  'attachment',
-] as const;
+const CHUNK_SOURCES = ['memory_entry', 'message', 'task', 'artifact', 'project_file', 'attachment'] as const;
 export type ChunkSource = (typeof CHUNK_SOURCES)[number];
 
 /** A fact with its period of validity. Facts are never overwritten, only replaced by newer ones. */

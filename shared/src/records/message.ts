@@ -3,10 +3,10 @@ import type { Card } from './cards.ts';
 import type { RecalledMemory } from './memory.ts';
 import type { Timestamp } from './timestamp.ts';
 
-export const AUTHORS = ['human', 'agent', 'system'] as const;
+const AUTHORS = ['human', 'agent', 'system'] as const;
 export type Author = (typeof AUTHORS)[number];
 
-export const MESSAGE_STATUSES = ['streaming', 'done', 'error', 'cancelled'] as const;
+const MESSAGE_STATUSES = ['streaming', 'done', 'error', 'cancelled'] as const;
 export type MessageStatus = (typeof MESSAGE_STATUSES)[number];
 
 export interface Message {
@@ -53,7 +53,7 @@ export interface Message {
   reactions?: Record<string, string[]>;
 }
 
-export const ATTACHMENT_KINDS = ['file', 'image', 'voice'] as const;
+const ATTACHMENT_KINDS = ['file', 'image', 'voice'] as const;
 export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number];
 
 /** A file, image or voice memo, uploaded before the message is sent. */

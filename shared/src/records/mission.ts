@@ -1,6 +1,6 @@
 import type { Timestamp } from './timestamp.ts';
 
-export const MISSION_STATUSES = [
+const MISSION_STATUSES = [
   'proposed',
   'running',
   'waiting',
@@ -12,7 +12,7 @@ export const MISSION_STATUSES = [
 /** "waiting" means that the person has to decide, and "superseded" that a new plan has replaced this one. */
 export type MissionStatus = (typeof MISSION_STATUSES)[number];
 
-export const MISSION_STEP_STATUSES = [
+const MISSION_STEP_STATUSES = [
   'pending',
   'running',
   'checking',

@@ -1,7 +1,7 @@
 import type { HistoryEntry } from './agent.ts';
 import type { Timestamp } from './timestamp.ts';
 
-export const PROJECT_STATUSES = ['active', 'paused', 'done', 'archived'] as const;
+const PROJECT_STATUSES = ['active', 'paused', 'done', 'archived'] as const;
 export type ProjectStatus = (typeof PROJECT_STATUSES)[number];
 
 /** The levels of the project tree: a root project and at most three levels below it. */

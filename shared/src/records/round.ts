@@ -5,7 +5,7 @@ export type GroupRole = 'lead' | 'member';
 /**
  * The status of a round: nobody is speaking, an agent is speaking, it waits for a person, or it has reached a limit.
  */
-export const GROUP_STATUSES = ['idle', 'running', 'waiting', 'paused'] as const;
+const GROUP_STATUSES = ['idle', 'running', 'waiting', 'paused'] as const;
 export type GroupStatus = (typeof GROUP_STATUSES)[number];
 
 /** The mode of a round: a conversation, or work towards a goal, which continues by itself. */
@@ -15,7 +15,7 @@ export type GroupMode = 'talk' | 'work';
  * The reasons for which a round pauses. "cost" and "question" exist only on old cards, and "manual" is accepted but
  * never set.
  */
-export const GROUP_PAUSE_REASONS = [
+const GROUP_PAUSE_REASONS = [
   'posts',
   'cost',
   'ping-pong',

@@ -1,6 +1,6 @@
 import type { Timestamp } from './timestamp.ts';
 
-export const COMMITMENT_STATUSES = ['open', 'fulfilled', 'cancelled', 'expired'] as const;
+const COMMITMENT_STATUSES = ['open', 'fulfilled', 'cancelled', 'expired'] as const;
 export type CommitmentStatus = (typeof COMMITMENT_STATUSES)[number];
 
 /** An agent's promise to report back. */
@@ -29,17 +29,17 @@ export interface Commitment {
 }
 
 /** The kinds of routines: "message" posts a fixed text without a model, and "agent" wakes the agent for a job. */
-export const ROUTINE_KINDS = ['message', 'agent'] as const;
+const ROUTINE_KINDS = ['message', 'agent'] as const;
 export type RoutineKind = (typeof ROUTINE_KINDS)[number];
 
 /** The default maximum number of webhook calls per day. */
 export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agent: 100, message: 500 };
 
-export const ROUTINE_STATUSES = ['active', 'paused', 'ended'] as const;
+const ROUTINE_STATUSES = ['active', 'paused', 'ended'] as const;
 export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 
 /** The trigger of a routine: its schedule, or a call of its webhook address. */
-export const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
+const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
 export type RoutineTrigger = (typeof ROUTINE_TRIGGERS)[number];
 
 export interface Routine {
@@ -82,15 +82,7 @@ export interface Routine {
  * The outcome of a planned run. "silent" means that it ran and had nothing to report, "skipped" that it wasn't started,
  * and "missed" that the daemon wasn't running at that time.
  */
-export const ROUTINE_RUN_STATUSES = [
-  'pending',
-  'running',
-  'ok',
-  'silent',
-  'error',
-  'skipped',
-  'missed',
-] as const;
+const ROUTINE_RUN_STATUSES = ['pending', 'running', 'ok', 'silent', 'error', 'skipped', 'missed'] as const;
 export type RoutineRunStatus = (typeof ROUTINE_RUN_STATUSES)[number];
 
 /** One planned run of a routine with a schedule. */
@@ -109,7 +101,7 @@ export interface RoutineRun {
   costEur: number | null;
 }
 
-export const ROUTINE_EVENT_STATUSES = ['new', 'processed', 'discarded'] as const;
+const ROUTINE_EVENT_STATUSES = ['new', 'processed', 'discarded'] as const;
 export type RoutineEventStatus = (typeof ROUTINE_EVENT_STATUSES)[number];
 
 /** An incoming call of a routine's webhook. */

@@ -1,10 +1,10 @@
 import type { Timestamp } from './timestamp.ts';
 
-export const SKILL_SOURCES = ['catalog', 'claude_folder', 'git', 'custom'] as const;
+const SKILL_SOURCES = ['catalog', 'claude_folder', 'git', 'custom'] as const;
 export type SkillSource = (typeof SKILL_SOURCES)[number];
 
 /** The riskiest content that a skill contains: only text, further files, or scripts. */
-export const SKILL_TRUSTS = ['markdown_only', 'files', 'scripts'] as const;
+const SKILL_TRUSTS = ['markdown_only', 'files', 'scripts'] as const;
 export type SkillTrust = (typeof SKILL_TRUSTS)[number];
 
 /** Who can use a skill. "private" means only the tasks of its person, and "team" all people and rounds. */

@@ -107,7 +107,7 @@ export interface CostOverview {
   norvMonthEur?: number;
 }
 
-export type UserRole = 'owner' | 'member';
+type UserRole = 'owner' | 'member';
 
 /** A person who uses this installation. */
 export interface User {
@@ -123,7 +123,7 @@ export interface User {
 }
 
 /** The requesting person. */
-export interface Me {
+interface Me {
   userId: string;
   role: UserRole;
 }

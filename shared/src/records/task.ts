@@ -8,7 +8,7 @@ export type TaskStatus = (typeof TASK_STATUSES)[number];
  * The result of the check before delivery: passed immediately, returned to the agent, delivered after a revision, or
  * not checked.
  */
-export const TASK_CHECK_RESULTS = ['passed', 'returned', 'revised', 'skipped'] as const;
+const TASK_CHECK_RESULTS = ['passed', 'returned', 'revised', 'skipped'] as const;
 export type TaskCheckResult = (typeof TASK_CHECK_RESULTS)[number];
 
 export interface TaskCheck {
@@ -56,7 +56,7 @@ export interface Task {
   check?: TaskCheck | null;
 }
 
-export const STEP_DECISIONS = ['auto', 'approved', 'rejected', 'blocked', 'waiting'] as const;
+const STEP_DECISIONS = ['auto', 'approved', 'rejected', 'blocked', 'waiting'] as const;
 /** "auto" means that the step ran without a card, and "blocked" that it was refused without one. */
 export type StepDecision = (typeof STEP_DECISIONS)[number];
 

@@ -1,7 +1,7 @@
 import type { Timestamp } from './timestamp.ts';
 
 /** A chat answer, a task run, or a helper run of the daemon itself. */
-export const RUN_KINDS = ['short', 'work', 'norv'] as const;
+const RUN_KINDS = ['short', 'work', 'norv'] as const;
 export type RunKind = (typeof RUN_KINDS)[number];
 
 /** The response time of one run in milliseconds; null where a moment wasn't recorded. */

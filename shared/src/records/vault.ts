@@ -29,11 +29,11 @@ export interface SecretUsage {
   path: string;
 }
 
-export const SECRET_CONSUMER_TYPES = ['connection', 'system', 'test'] as const;
+const SECRET_CONSUMER_TYPES = ['connection', 'system', 'test'] as const;
 /** A web login is a "system" consumer with the id "web-login:" and its own id. */
 export type SecretConsumerType = (typeof SECRET_CONSUMER_TYPES)[number];
 
-export const SECRET_ACCESS_RESULTS = ['ok', 'missing', 'error', 'denied', 'no-access', '2fa'] as const;
+const SECRET_ACCESS_RESULTS = ['ok', 'missing', 'error', 'denied', 'no-access', '2fa'] as const;
 /** The outcomes of an access. The last three occur only for web logins. */
 export type SecretAccessResult = (typeof SECRET_ACCESS_RESULTS)[number];
 

@@ -12,6 +12,7 @@ export type Principal = string;
 
 /** The longest name a person may give in their profile, in characters. */
 export const OWNER_NAME_MAX = 40;
+/** The same limit, for the names of all people. */
 export const USER_NAME_MAX = OWNER_NAME_MAX;
 
 /** The most characters of one memory import from another AI tool. */

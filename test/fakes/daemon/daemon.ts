@@ -44,7 +44,7 @@ export interface FakeRequest {
 export type Handler = (request: FakeRequest, daemon: FakeDaemon) => unknown;
 
 /** An answer that is held back until the test releases it. */
-export interface Held {
+interface Held {
   /** Resolves when the request has arrived. Its answer shows the state at that moment. */
   arrived: Promise<FakeRequest>;
   release(): void;

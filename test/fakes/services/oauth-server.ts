@@ -17,7 +17,7 @@ const SCOPES = ['openid', 'email', 'tools'];
 const DAY_S = 86_400;
 
 /** The paths of the endpoints. */
-export type OAuthPath = '/reg' | '/token' | '/token/revocation' | '/device/auth' | '/user';
+type OAuthPath = '/reg' | '/token' | '/token/revocation' | '/device/auth' | '/user';
 
 export interface OAuthServer {
   issuer: string;

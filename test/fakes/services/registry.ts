@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 
 /** The `server` object of an entry. */
-export interface RegistryEntry {
+interface RegistryEntry {
   name: string;
   [field: string]: unknown;
 }
@@ -27,7 +27,7 @@ export interface FakeRegistry {
 }
 
 /** Entries for the query `notiz`, from the worst hit to the best. */
-export const NOTE_ENTRIES: RegistryEntry[] = [
+const NOTE_ENTRIES: RegistryEntry[] = [
   {
     name: 'example.altnotiz/mcp',
     description: 'Notizen über den alten Transport.',

@@ -9,7 +9,7 @@ import { dirname, join } from 'node:path';
 import { CLOSED_HOST } from '../../daemon/environment.ts';
 
 /** The content of each file by its path. Null removes a file, and `link` makes a symbolic link. */
-export type RepositoryChange = Record<string, string | Buffer | null | { link: string } | { script: string }>;
+type RepositoryChange = Record<string, string | Buffer | null | { link: string } | { script: string }>;
 
 export interface SkillRepositories {
   /** The variables that lead the daemon's git to these repositories. */

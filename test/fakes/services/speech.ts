@@ -15,9 +15,9 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { RATE } from '../../../server/src/services/voice/audio/pcm.ts';
 import { wavFrom } from '../../../server/src/services/voice/audio/wav.ts';
 
-export type SpeechService = 'voices' | 'speech' | 'transcription' | 'realtime';
+type SpeechService = 'voices' | 'speech' | 'transcription' | 'realtime';
 
-export interface SpeechRequest {
+interface SpeechRequest {
   service: SpeechService | null;
   method: string;
   /** Path and query as they arrived. */
@@ -28,7 +28,7 @@ export interface SpeechRequest {
 }
 
 /** A recording that was sent for transcription. */
-export interface SentRecording {
+interface SentRecording {
   name: string;
   type: string;
   fields: Record<string, string>;

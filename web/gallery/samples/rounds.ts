@@ -60,7 +60,7 @@ export const roundCards: CardSample[] = [
 const group = roundChat.group ?? aRound();
 
 /** The sample round with other values. */
-export function aRoundChat(round: Partial<GroupInfo>): Chat {
+function aRoundChat(round: Partial<GroupInfo>): Chat {
   return { ...roundChat, group: { ...group, ...round } };
 }
 

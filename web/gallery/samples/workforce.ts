@@ -49,7 +49,7 @@ export const roundChat = aChat({
 
 export const website = aProject({ id: 'prj_website', name: 'Website-Relaunch', slug: 'website-relaunch' });
 
-export const departments = [
+const departments = [
   aDepartment({ id: 'dep_work', name: 'Arbeit', symbol: 'briefcase' }),
   aDepartment({ id: 'dep_office', name: 'Büro', symbol: 'building-2', parentId: 'dep_work' }),
   aDepartment({ id: 'dep_home', name: 'Privat', symbol: 'house' }),

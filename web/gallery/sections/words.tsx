@@ -3,7 +3,7 @@ import { Button } from '../../src/ui/controls/button.tsx';
 import { MarkdownView } from '../../src/widgets/markdown/markdown-view.tsx';
 import { Sample } from '../sample.tsx';
 
-export const TEXT = `Fast. Von 14 Rechnungen sind **zwei offen**:
+const TEXT = `Fast. Von 14 Rechnungen sind **zwei offen**:
 
 | Kunde | Fällig seit | Betrag |
 |---|---|---:|

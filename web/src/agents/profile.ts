@@ -18,7 +18,7 @@ export const PROFILE_TABS = [
 
 export type ProfileTab = (typeof PROFILE_TABS)[number]['id'];
 
-export const PROFILE_BACK_LABELS: Record<Section, string> = {
+const PROFILE_BACK_LABELS: Record<Section, string> = {
   chats: 'Zurück zum Chat',
   ceo: 'Zurück zu den Gesprächen',
   'needs-you': 'Zurück zu „Braucht dich“',
@@ -73,7 +73,7 @@ export function factsLength(text: string): number {
   return text.replace(/<!--[\s\S]*?-->/g, '').trim().length;
 }
 
-export const CONNECTOR_SUGGESTIONS = [
+const CONNECTOR_SUGGESTIONS = [
   'Gmail',
   'Google Calendar',
   'Google Drive',

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
 /** The window widths in pixels at which layouts change. A window narrower than `tablet` counts as narrow. */
-export const WIDTHS = { phone: 640, tablet: 768, large: 1024, wide: 1280 } as const;
+const WIDTHS = { phone: 640, tablet: 768, large: 1024, wide: 1280 } as const;
 
 export type Width = keyof typeof WIDTHS;
 

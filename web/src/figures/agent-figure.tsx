@@ -50,7 +50,7 @@ export function AgentFigure({
 }
 
 /** The URL of a figure's picture. */
-export function mascotImageUrl(id: MascotId, color: string | null | undefined, large = false): string {
+function mascotImageUrl(id: MascotId, color: string | null | undefined, large = false): string {
   return `/mascots/${mascotImageName(id, color, large)}`;
 }
 

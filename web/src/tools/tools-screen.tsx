@@ -27,7 +27,7 @@ const VaultTab = lazyView(async () => (await import('./vault/vault-tab.tsx')).Va
 
 type ToolsTab = 'apps' | 'skills' | 'vault';
 
-export const TOOLS_TABS: readonly { id: ToolsTab; label: string; Icon: Icon; show: () => ReactNode }[] = [
+const TOOLS_TABS: readonly { id: ToolsTab; label: string; Icon: Icon; show: () => ReactNode }[] = [
   { id: 'apps', label: 'Apps', Icon: PlugIcon, show: () => <AppsTab /> },
   { id: 'skills', label: 'Skills', Icon: GraduationCapIcon, show: () => <SkillsTab /> },
   { id: 'vault', label: 'Tresor', Icon: KeyRoundIcon, show: () => <VaultTab /> },

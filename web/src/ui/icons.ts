@@ -51,7 +51,6 @@ export { default as FileCodeIcon } from 'lucide-react/icons/file-code';
 export { default as FileImageIcon } from 'lucide-react/icons/file-image';
 export { default as FileSpreadsheetIcon } from 'lucide-react/icons/file-spreadsheet';
 export { default as FileTextIcon } from 'lucide-react/icons/file-text';
-export { default as FileTypeIcon } from 'lucide-react/icons/file-type';
 export { default as FlagIcon } from 'lucide-react/icons/flag';
 export { default as FolderIcon } from 'lucide-react/icons/folder';
 export { default as FolderOpenIcon } from 'lucide-react/icons/folder-open';

@@ -47,6 +47,7 @@ export function HintLine({ icon, warn, children }: HintLineProps) {
   );
 }
 
+/** An element of a card that explains itself under the pointer. */
 export function WithTooltip({ title, children }: { title: ReactNode; children: ReactElement }) {
   return <Tooltip text={title}>{children}</Tooltip>;
 }

@@ -25,8 +25,7 @@
 
 export type { ChildEnd } from './classify.ts';
 export { childEntry, missingChildEntries } from './entries.ts';
-export type { ChildLabel } from './frame.ts';
-export type { ChildRun, ChildTarget, RunningChild } from './run.ts';
+export type { ChildRun, ChildTarget } from './run.ts';
 export { childCount, runChild, stopChildren } from './run.ts';
 export { flatWithin, plainObject } from './shape.ts';
 export { runOnSlot, Slots } from './slots.ts';

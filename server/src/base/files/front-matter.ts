@@ -23,7 +23,7 @@ import { HttpError } from '../http-error.ts';
 /** The longest header, in UTF-16 code units. */
 export const HEADER_MAX = 16_000;
 
-export const HEADER_TOO_LONG = `Der Kopf ist zu lang (max. ${HEADER_MAX} Zeichen).`;
+const HEADER_TOO_LONG = `Der Kopf ist zu lang (max. ${HEADER_MAX} Zeichen).`;
 
 /** The first line of a file that has a header. */
 export const OPENING = '---\n';

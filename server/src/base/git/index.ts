@@ -44,12 +44,11 @@ import { removeTree } from './work-files.ts';
 export {
   GITIGNORE,
   GitConfigRefused,
-  GitRepositoryBroken,
   gitConfigWarning,
   maskedGitKey,
   SUBMODULE_KEY,
 } from './texts.ts';
-export { FolderMissing, GitFailed, type ProjectRepository };
+export { FolderMissing, type ProjectRepository };
 
 /**
  * Makes `git commit` print the full hash, so that `commit` need not start a second command. The whole process waits for

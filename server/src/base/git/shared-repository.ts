@@ -304,7 +304,7 @@ export const HASH = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/;
 const BLOCK = 1024 * 1024;
 
 /** Copies a file up to the size that it had when it was opened, and closes it. */
-export async function copy({ handle, size }: OpenFile, target: number): Promise<void> {
+async function copy({ handle, size }: OpenFile, target: number): Promise<void> {
   try {
     const block = Buffer.allocUnsafe(Math.min(size, BLOCK));
     for (let copied = 0; copied < size; ) {

@@ -3,7 +3,7 @@ import { trimTrailing } from '@norv/shared/text';
 import { parseUrl } from '../url.ts';
 
 /** Host names that never belong to the public internet. */
-export const LOCAL_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home\.arpa)$/i;
+const LOCAL_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home\.arpa)$/i;
 
 /** Whether an IP address is outside the public internet. False for a text that is no IP address. */
 export function isPrivateAddress(ip: string): boolean {

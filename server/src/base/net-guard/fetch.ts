@@ -3,12 +3,12 @@ import { request as requestHttps } from 'node:https';
 import { cut } from '@norv/shared/text';
 import { localTarget } from './address.ts';
 import { BlockedTarget } from './blocked.ts';
-import { guardedLookupWith, type Resolver, systemResolver } from './lookup.ts';
+import { guardedLookup, guardedLookupWith, type Resolver } from './lookup.ts';
 
 /** The time limit for the connection, the answer and the whole body, unless the caller sets one. */
-export const GUARD_DEFAULT_MS = 60_000;
+const GUARD_DEFAULT_MS = 60_000;
 /** How long a connection may stay open without receiving a byte. */
-export const GUARD_IDLE_MS = 300_000;
+const GUARD_IDLE_MS = 300_000;
 export const GUARD_MAX_BYTES = 16 * 1024 * 1024;
 
 /**
@@ -25,13 +25,13 @@ const WITHOUT_BODY: ReadonlySet<number> = new Set([204, 205, 304]);
 
 /** Creates a `fetch` that reaches only the public internet. */
 export function guardedFetchWith({
-  resolve: resolver = systemResolver,
+  resolve: resolver,
   idleMs = GUARD_IDLE_MS,
 }: {
   resolve?: Resolver;
   idleMs?: number;
 } = {}): GuardedFetch {
-  const lookup = guardedLookupWith(resolver);
+  const lookup = resolver ? guardedLookupWith(resolver) : guardedLookup;
 
   return async (target, options = {}) => {
     if (typeof target !== 'string' && !(target instanceof URL)) {

@@ -6,22 +6,16 @@
  * are refused, and response size and idle time are limited.
  */
 
-export { isPrivateAddress, LOCAL_NAME, localTarget } from './address.ts';
+export { localTarget } from './address.ts';
 export { BlockedTarget, isBlocked } from './blocked.ts';
 export {
-  GUARD_DEFAULT_MS,
-  GUARD_IDLE_MS,
-  GUARD_MAX_BYTES,
   type GuardedFetch,
   guardedFetch,
-  guardedFetchWith,
 } from './fetch.ts';
 export {
   blockedUrl,
-  guardedLookup,
   guardedLookupWith,
-  type PublicTarget,
   publicTarget,
   type Resolver,
 } from './lookup.ts';
-export { MemberSlots, memberSlots } from './member-slots.ts';
+export { memberSlots } from './member-slots.ts';

@@ -35,6 +35,7 @@ export function guardedLookupWith(resolver: Resolver): LookupFunction {
   };
 }
 
+/** Asks the operating system for the addresses. */
 export const guardedLookup = guardedLookupWith(systemResolver);
 
 /**

@@ -16,17 +16,14 @@ export {
   placeSafely,
   readDirSafely,
   rmdirSafely,
-  type SafeDirEntry,
   type SafeEntry,
   unlinkSafely,
 } from './entries.ts';
 export { anchoredCopy, openDirSafely, realPath, statusOf } from './handles.ts';
 export {
   type MoveCallbacks,
-  type MoveResult,
   moveInside,
   purge,
-  type RemoveCallbacks,
   type RemoveResult,
   removeInside,
   TRASH,
@@ -34,10 +31,8 @@ export {
 export {
   foldName,
   mkdirInside,
-  NO_SYMLINKS,
   openedRelative,
   openFileInside,
-  openInside,
   readAll,
   readInside,
   statInside,

@@ -41,7 +41,7 @@ const TOLERANCE_MS = 5_000;
 const GRID_LATE_MS = 2 * MINUTE;
 const DAYS_AROUND = 8;
 
-export function inQuietHours(instant: Date | number): boolean {
+function inQuietHours(instant: Date | number): boolean {
   const { hour } = berlin(instant);
   return hour >= QUIET_FROM || hour < QUIET_UNTIL;
 }

@@ -24,7 +24,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
 /** The shortest interval for agents' check-ins. */
-export const MIN_INTERVAL = 15 * MINUTE;
+const MIN_INTERVAL = 15 * MINUTE;
 export const MIN_INTERVAL_ROUTINE = MINUTE;
 const MAX_INTERVAL = 7 * 24 * HOUR;
 const MAX_TIMES = 12;
@@ -33,7 +33,7 @@ const MAX_TIMES = 12;
 export const QUIET_FROM = 22;
 export const QUIET_UNTIL = 7;
 
-export const DAY_NAMES = ['So', 'Mo', 'Di', 'Mi', 'Do', 'Fr', 'Sa'] as const;
+const DAY_NAMES = ['So', 'Mo', 'Di', 'Mi', 'Do', 'Fr', 'Sa'] as const;
 
 const OFF = new Set(['', 'aus', 'nie', 'off']);
 

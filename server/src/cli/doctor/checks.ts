@@ -8,6 +8,7 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
+import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
 import { isStack } from '#services/installation/record.ts';
 import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
 import { exchange } from '../http.ts';
@@ -143,9 +144,9 @@ const checkClock: Check = async () => {
   if (Number.isNaN(told)) return [];
   const middle = (asked + Date.now()) / 2;
   // The header contains no fractions of a second.
-  const driftSeconds = Math.abs(told + 500 - middle) / 1000;
-  return driftSeconds > 2
-    ? finding('D402', 'warning', `Uhr weicht ${driftSeconds.toFixed(1)} s ab (NTP prüfen)`)
+  const driftMs = Math.abs(told + 500 - middle);
+  return driftMs > MAX_DRIFT_MS
+    ? finding('D402', 'warning', `Uhr weicht ${(driftMs / 1000).toFixed(1)} s ab (NTP prüfen)`)
     : finding('D402', 'ok', 'Uhr synchron');
 };
 
@@ -230,7 +231,7 @@ export const CHECKS: readonly Check[] = [
 ];
 
 /** The newest backup package of a data folder. */
-export function latestBackup(dataDir: string): { file: string; modified: Date } | null {
+function latestBackup(dataDir: string): { file: string; modified: Date } | null {
   const folder = join(dataDir, 'backups');
   if (!existsSync(folder)) return null;
   const backups = readdirSync(folder)

@@ -205,7 +205,7 @@ function keepState({ kind, base, configFile }: Installation): () => Promise<void
  * The computer image for the new version, if the settings name Norvd's own image with a version. Undefined if somebody
  * chose another image.
  */
-export function pinnedImageUpdate(entries: EnvEntries, version: string): string | undefined {
+function pinnedImageUpdate(entries: EnvEntries, version: string): string | undefined {
   const pinned = /^([^\s@]+\/norv-computer):v?\d+\.\d+\.\d+(-[\w.]+)?$/;
   const repository = pinned.exec(entries.NORV_COMPUTER_IMAGE?.trim() ?? '')?.[1];
   return repository && `${repository}:${version}`;

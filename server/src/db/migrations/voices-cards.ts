@@ -16,6 +16,6 @@ export function repairVoicesCards(db: DB): void {
   });
 }
 
-export function repairVoicesEntry(entry: unknown): unknown {
+function repairVoicesEntry(entry: unknown): unknown {
   return changeFields(applyShape(entry, 'VoicesEntry'), { provider: ifText(migrateVoiceProviderRef) });
 }

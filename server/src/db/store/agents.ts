@@ -20,7 +20,7 @@ import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 
 /** The colours that new agents get in turn when none is given. */
-export const COLORS = [
+const COLORS = [
   '#7c5cff',
   '#16a34a',
   '#0ea5e9',

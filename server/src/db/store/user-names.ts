@@ -1,5 +1,5 @@
 import { fields, parseJson } from '@norv/shared/json';
-import { isOwner, OWNER_NAME_MAX } from '@norv/shared/team/people';
+import { isOwner, USER_NAME_MAX } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { Store } from './index.ts';
 
@@ -36,5 +36,5 @@ export function displayName(raw: unknown): string | null {
     .trim()
     // Removing characters may have put a letter next to a combining accent, so normalise again.
     .normalize('NFKC');
-  return cut(name, OWNER_NAME_MAX) || null;
+  return cut(name, USER_NAME_MAX) || null;
 }

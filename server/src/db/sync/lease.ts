@@ -11,7 +11,7 @@ export interface LeaseState {
 /** How often a device renews its lease. */
 export const RENEW_MS = 10_000;
 /** How long a lease lasts without being renewed. */
-export const EXPIRY_MS = 30_000;
+const EXPIRY_MS = 30_000;
 
 /**
  * Grants one machine at a time the right to start scheduled work. A device that stops renewing its lease loses it to

@@ -2,7 +2,7 @@ import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { Clock, compareHlc, hlcText, parseHlc } from './clock.ts';
 import { Journal, type JournalEntry, type Rule, stateWins } from './journal.ts';
-import { duplicateRuns, Lease, runKey } from './lease.ts';
+import { duplicateRuns, Lease, RENEW_MS, runKey } from './lease.ts';
 
 const STATUS = {
   kind: 'state',
@@ -126,7 +126,11 @@ test('a device that stays silent loses the lease to the hub', () => {
     false,
     false,
   ]);
-  now = 50_001;
+  for (let renewals = 0; renewals < 5; renewals++) {
+    now += RENEW_MS;
+    expect(lease.renew('mac', 1)).toBe(true);
+  }
+  now += 30_001;
   expect(lease.renew('mac', 1)).toBe(false);
   expect(lease.current).toEqual({ holder: 'hub', epoch: 2, until: Number.POSITIVE_INFINITY });
   lease.acquire('mac');

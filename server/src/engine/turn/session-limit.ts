@@ -6,8 +6,8 @@ import { endedSessionRef } from '#runtime/session-ref.ts';
  * After a long pause the model vendor has dropped its prompt cache: resuming a large session would pay for the
  * whole context again. Such a session ends, and the next turn starts a fresh one from an excerpt of the chat.
  */
-export const SESSION_PAUSE_MS = 30 * 60_000;
-export const SESSION_MAX_TOKENS = 80_000;
+const SESSION_PAUSE_MS = 30 * 60_000;
+const SESSION_MAX_TOKENS = 80_000;
 
 /**
  * Ends the chat's session if it is too large to resume. If this returns true, the caller must close the chat's warm
@@ -22,7 +22,7 @@ export function limitChatSession(store: Store, chatId: string, now = Date.now())
   return true;
 }
 
-export function sessionTooLarge(last: SessionRunStats | null, now: number): boolean {
+function sessionTooLarge(last: SessionRunStats | null, now: number): boolean {
   if (!last || last.firstInput === null) return false;
   const paused = now - Date.parse(last.ended) > SESSION_PAUSE_MS;
   const context = last.firstInput + (last.firstCacheRead ?? 0) + (last.firstCacheWrite ?? 0);

@@ -98,7 +98,7 @@ export function requestBase(request: IncomingMessage): { base: string; host: str
 }
 
 /** The base of the addresses that outside services call. */
-export function webhookBase(request: IncomingMessage): string {
+function webhookBase(request: IncomingMessage): string {
   const configured = setting('NORV_WEBHOOK_BASE_URL') ?? setting('NORV_OAUTH_BASE_URL');
   return configured ? withoutSlashes(configured) : requestBase(request).base;
 }

@@ -74,7 +74,7 @@ export class SnapshotQueue {
  * Everything that a client needs at its start, as this person may see it. Must remain synchronous: it combines memory
  * and database, and both must be from the same moment for the events that follow.
  */
-export function snapshot(
+function snapshot(
   { engine, options }: Pick<HttpContext, 'engine' | 'options'>,
   user: string,
   { compact = false } = {},

@@ -39,7 +39,7 @@ export function grokAnchor(runFolder: string, { mountRoots = [] }: Place): GrokA
 }
 
 /** Writes an entry into `.grok`. If the agent has put a link or a file in place of that folder, it is replaced. */
-export function placeInGrokDir({ root, rel }: GrokAnchor, name: string, entry: SafeEntry): void {
+function placeInGrokDir({ root, rel }: GrokAnchor, name: string, entry: SafeEntry): void {
   const folder = [...rel, '.grok'];
   const place = () => createInSafely(root, [...folder, name], entry);
   try {
@@ -54,7 +54,7 @@ export function placeInGrokDir({ root, rel }: GrokAnchor, name: string, entry: S
   }
 }
 
-export function removeFromGrokDir({ root, rel }: GrokAnchor, name: string): void {
+function removeFromGrokDir({ root, rel }: GrokAnchor, name: string): void {
   unlinkSafely(root, [...rel, '.grok', name]);
 }
 

@@ -70,7 +70,7 @@ export function grokToolStart(name: string): string | null {
   return name === USE_TOOL ? null : (grokTool(name, {})?.name ?? null);
 }
 
-export function grokName(name: string): string {
+function grokName(name: string): string {
   if (name.startsWith('mcp__')) return name;
   return SYSTEM_NAMES.get(name) ?? (OF_SERVER.test(name) ? `mcp__${name}` : name);
 }

@@ -19,7 +19,7 @@ export interface ScriptRun {
 /** Calls one of the daemon's own tools by its name without prefix. Returns the tool's text. */
 export type NorvInvocation = (name: string, args: object, options?: InvocationOptions) => Promise<string>;
 
-export interface InvocationOptions {
+interface InvocationOptions {
   /**
    * Announces the call at once and sends it only after this promise. It simulates a call that is already on its way
    * when the run is cancelled.
@@ -34,7 +34,7 @@ export type ToolInvocation = (name: string, input: ToolInput) => Promise<ToolOut
 
 export type ToolInput = Record<string, unknown>;
 
-export interface ToolOutcome {
+interface ToolOutcome {
   executed: boolean;
   message: string;
   /** The approved input, which a person may have changed. */
@@ -54,7 +54,7 @@ export type AppInvocation = (
 export const TRIAL_MAILBOX = 'Probepostfach';
 
 /** Whether this is the run of a task. A chat's run can have an approval tool, too. */
-export function isWorkRun({ tools }: RunInput): boolean {
+function isWorkRun({ tools }: RunInput): boolean {
   return Boolean(tools?.approvalTool && tools.norvAllowed?.includes('report_result'));
 }
 

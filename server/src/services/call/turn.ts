@@ -9,7 +9,7 @@ import type { TtsSession } from '../voice/tts-session.ts';
 import { SentenceChunker } from './chunker.ts';
 import type { SilenceFilter } from './silence.ts';
 
-export interface Sentence {
+interface Sentence {
   /** The number that the voice session gave to the sentence; 0 until it has one. */
   nr: number;
   text: string;

@@ -196,7 +196,7 @@ export function textTyped(call: CallSession, typed: string): void {
  * Answers words that have no answer yet, after a short wait: an unfinished sentence whose rest never came, or words
  * whose answer was dropped for an utterance that asked nothing. Call this whenever an utterance has been dealt with.
  */
-export function resumeWords(call: CallSession): void {
+function resumeWords(call: CallSession): void {
   stopWordsTimer(call);
   const hasWords = call.pending !== null || call.unheard !== '';
   if (!hasWords || call.ended || call.utterance || call.openTranscripts > 0 || runningAnswer(call)) return;

@@ -35,7 +35,7 @@ export const CONCIERGE_SETTING_FIELDS = [
   'level',
   'department',
 ] as const;
-export type ConciergeSettingField = (typeof CONCIERGE_SETTING_FIELDS)[number];
+type ConciergeSettingField = (typeof CONCIERGE_SETTING_FIELDS)[number];
 
 export interface ConciergeAnswer {
   /** The message to the person. */

@@ -58,7 +58,7 @@ export interface Preset {
 }
 
 /** How long an approval that a person gave after the end of the turn is valid for the repeated call. */
-export const APPROVAL_MAX_AGE_MS = 60 * 60_000;
+const APPROVAL_MAX_AGE_MS = 60 * 60_000;
 
 /** A call together with everything that the decision depends on. */
 interface Call {

@@ -20,7 +20,7 @@ export const SCRIPTING_APP_TEXT =
   'In dieser App kann Norvd über ihre Skript-Konsole Code auf deinem Mac ausführen — wie ein Terminal.';
 export const SPACE_CARD_TEXT =
   'Norvd wechselt nie selbst den Schreibtisch. Hol die App kurz auf deinen Schreibtisch (z. B. im Dock anklicken) und tippe dann auf „Ist da“ — Norvd wartet bis zu 2 Minuten, bis sie da ist, und macht weiter. Merken lässt sich das nicht.';
-export const SPACE_CONFIRM_LABEL = 'Ist da';
+const SPACE_CONFIRM_LABEL = 'Ist da';
 export const VISIBLE_TITLE_SUFFIX =
   'ohne Schutzregeln (kein Halt vor Senden, Löschen, Kaufen; keine Passwortfeld-Erkennung)';
 
@@ -28,7 +28,7 @@ const TITLE_MAX = 160;
 const [VISIBLE_PREFIX = '', RELAUNCH_PREFIX = ''] = APP_ONLY_GRANT_PREFIXES;
 
 /** The key of an approval to restart an app. Uses the bundle id, because the title comes from the helper. */
-export function relaunchGrantKey(bundle: string): string {
+function relaunchGrantKey(bundle: string): string {
   return RELAUNCH_PREFIX + bundle;
 }
 
@@ -36,7 +36,7 @@ export function relaunchGrantKey(bundle: string): string {
  * The key of an approval to operate an app visibly. Operating in sessions presses more keys, so it needs a separate
  * approval.
  */
-export function visibleGrantKey(bundle: string, session: boolean): string {
+function visibleGrantKey(bundle: string, session: boolean): string {
   return `${VISIBLE_PREFIX}${session ? 'session:' : ''}${bundle}`;
 }
 

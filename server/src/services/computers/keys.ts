@@ -12,7 +12,7 @@ import type { ReadScope } from '#prompts/read-scope.ts';
 import { DEFAULT_INSTANCE, instancePrefix } from './instance.ts';
 
 /** The suffix in the key of a throwaway computer. Ids contain no dot, so no other key can end like this. */
-export const OUTSIDE_SUFFIX = '.outside';
+const OUTSIDE_SUFFIX = '.outside';
 
 /** The folder in the data folder with the run folders of external runs. */
 export const OUTSIDE_DIR = 'outside';
@@ -21,7 +21,7 @@ export const OUTSIDE_DIR = 'outside';
 export const HELPER_LABEL = 'norv.helper=1';
 
 /** The volumes with the logins of Codex and Grok. All agents of an instance share them. */
-export const LOGIN_VOLUMES = { codex: 'norv-codex-login', grok: 'norv-grok-login' } as const;
+const LOGIN_VOLUMES = { codex: 'norv-codex-login', grok: 'norv-grok-login' } as const;
 
 const ROUND_PREFIX = 'round:';
 
@@ -129,7 +129,7 @@ export function harnessVolume(key: string, harness: string, instance = DEFAULT_I
   return `norv-${instancePrefix(instance)}${harness}-${clean(key)}`;
 }
 
-export function loginVolume(harness: keyof typeof LOGIN_VOLUMES, instance = DEFAULT_INSTANCE): string {
+function loginVolume(harness: keyof typeof LOGIN_VOLUMES, instance = DEFAULT_INSTANCE): string {
   return LOGIN_VOLUMES[harness].replace('norv-', `norv-${instancePrefix(instance)}`);
 }
 

@@ -35,7 +35,7 @@ export const MAC_FOLDERS: readonly MacFolderDef[] = [
 export const MAC_FOLDER_PATH = new RegExp(`Mac-[${mountLetters()}*?[{]`);
 
 /** The setting with the path of Downloads when it was last readable. */
-export const MAC_DOWNLOADS_OK_KEY = 'settings:mac-downloads-ok';
+const MAC_DOWNLOADS_OK_KEY = 'settings:mac-downloads-ok';
 
 export const MAC_WAITING_DETAIL =
   'Docker wartet auf die Erlaubnis von macOS für den Ordner — schau, ob eine Abfrage offen ist.';
@@ -65,7 +65,7 @@ export interface MacFolderProbe {
 }
 
 /** The folder's path on this Mac. Null if the folder does not exist, or if this is not a personal Mac. */
-export function macFolderHost(env: MacFoldersEnv, folder: MacFolderDef): string | null {
+function macFolderHost(env: MacFoldersEnv, folder: MacFolderDef): string | null {
   if ((env.platform ?? process.platform) !== 'darwin' || (env.mode ?? mode()) !== 'local') return null;
   const path = join(env.home ?? homedir(), folder.sub);
   return existsSync(path) ? path : null;
@@ -78,7 +78,7 @@ export function macFoldersAvailable(env: MacFoldersEnv = {}): (MacFolderDef & { 
   });
 }
 
-export function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
+function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
   return macFoldersAvailable(env).find((folder) => folder.id === 'downloads')?.host ?? null;
 }
 

@@ -11,7 +11,7 @@ import type { HeaderPatch } from './agent-file.ts';
 import { type AgentHeaderData, checkComputerUse } from './agent-schema.ts';
 
 /** The agent fields that can be changed, with their German names for commit messages and refusals. */
-export const FIELD_LABEL = {
+const FIELD_LABEL = {
   name: 'Name',
   role: 'Rolle',
   description: 'Stellenbeschreibung',

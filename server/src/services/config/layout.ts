@@ -23,7 +23,7 @@ export const AGENTS = 'agents';
 export const ARCHIVE = 'archive';
 
 /** The areas for the owner's work, for each member's and for that of each round with other people. */
-export type WorkArea = 'work' | 'members' | 'rounds';
+type WorkArea = 'work' | 'members' | 'rounds';
 
 /** The parts of a path in one of the areas. Parts that the path does not have are null. */
 export interface WorkParts {

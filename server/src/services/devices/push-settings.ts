@@ -2,7 +2,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { PUSH_CONTENTS, PUSH_LEVELS, type PushSettings } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 
-export const PUSH_DEFAULT: Readonly<PushSettings> = {
+const PUSH_DEFAULT: Readonly<PushSettings> = {
   level: 'all',
   content: 'short',
   quietHours: { from: '22:00', until: '07:00' },

@@ -10,7 +10,7 @@ import { rootPath } from '#base/root.ts';
 import { type RankedSection, searchDocs } from './score.ts';
 import { docSections } from './sections.ts';
 
-export const DOCS_DIR = rootPath('docs');
+const DOCS_DIR = rootPath('docs');
 
 const MAX_HITS = 3;
 /** The most characters of one section's text in an answer. */

@@ -42,7 +42,7 @@ export function updateChannel(env: EnvEntries = process.env, version = VERSION):
   return version.includes('-') ? 'beta' : 'stable';
 }
 
-export function updateCommand(env: EnvEntries = process.env): string {
+function updateCommand(env: EnvEntries = process.env): string {
   if (isServer(env)) return 'sudo norvd update';
   const { kind } = findInstallation(env);
   if (kind === 'source') return existsSync(rootPath('.git')) ? 'git pull && npm install' : 'norvd update';

@@ -190,7 +190,7 @@ function readEvery(name: string, given: Fields, source: LiveSource | undefined):
 }
 
 /** Reads the query of an app source. Whether the tool exists and only reads data is checked when the page is saved. */
-export function appSourceOf(raw: Fields, name: string): LiveAppSource {
+function appSourceOf(raw: Fields, name: string): LiveAppSource {
   const where = `Quelle von „${name}“`;
   const named = typeof raw.tool === 'string' ? raw.tool.trim() : '';
   const tool = named.startsWith(APP_TOOL_PREFIX) ? named.slice(APP_TOOL_PREFIX.length) : named;

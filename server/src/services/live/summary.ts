@@ -22,7 +22,7 @@ interface DatasetState {
 const WORST_LAST: readonly LiveFreshness[] = ['empty', 'fresh', 'overdue', 'error'];
 
 /** Returns the time from which the value is overdue, in epoch milliseconds. Null if it is never overdue. */
-export function overdueFrom(spec: LiveDatasetSpec, { updated, source }: DatasetState): number | null {
+function overdueFrom(spec: LiveDatasetSpec, { updated, source }: DatasetState): number | null {
   // The daemon's own figures change only when something happens, but older schemas may still contain an interval for
   // them.
   if (!updated || !spec.every || spec.source?.kind === 'norv') return null;

@@ -122,7 +122,7 @@ export function chunk(text: string, max = CHUNK_MAX): string[] {
 }
 
 /** Consecutive pieces of at most `max` characters. */
-export function hardSplit(text: string, max: number): string[] {
+function hardSplit(text: string, max: number): string[] {
   const pieces: string[] = [];
   for (let start = 0; start < text.length; ) {
     const piece = cut(text.slice(start, start + max + 1), max);

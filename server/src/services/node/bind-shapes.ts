@@ -6,7 +6,7 @@ const ID = '[A-Za-z0-9_-]{1,100}';
  * The folders below the hub's data folder that a container on a node may mount. No container can write to a folder
  * above one of them, so no container can replace a part of their path while Docker resolves it.
  */
-export const BIND_SHAPES: readonly RegExp[] = [
+const BIND_SHAPES: readonly RegExp[] = [
   `work/${ID}`,
   `members/${ID}/${ID}`,
   `rounds/${ID}/${ID}`,

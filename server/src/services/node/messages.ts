@@ -21,8 +21,8 @@ import type { Frame } from './frames.ts';
 export const CLOSE_BAD_HELLO = 4000;
 export const CLOSE_NO_COMPUTERS = 4003;
 
-export const DEFAULT_MCP_PORT = 4318;
-export const DEFAULT_REQUEST_MS = 60_000;
+const DEFAULT_MCP_PORT = 4318;
+const DEFAULT_REQUEST_MS = 60_000;
 
 /**
  * How long the hub waits for each answer. "docker" and "helper-call" have their own limits, to which 5 seconds are
@@ -83,7 +83,7 @@ export type NodeMessage =
   | { t: 'http'; id: string; method: string; path: string; headers: HttpHeaders; bytes: Buffer };
 
 /** The headers of a forwarded call that are passed on. */
-export interface HttpHeaders {
+interface HttpHeaders {
   'content-type'?: string;
   accept?: string;
 }

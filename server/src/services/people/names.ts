@@ -5,7 +5,7 @@
  * transcripts, prompts and the history of files identify who spoke or changed something by the name alone.
  */
 
-import { isCeo, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/team/people';
+import { isCeo, OWNER_ID, USER_NAME_MAX } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { isFixedAuthor } from '#base/git/authors.ts';
 import { HttpError } from '#base/http-error.ts';
@@ -18,8 +18,8 @@ const RESERVED = new Set(['norv', 'norvd', 'editor', 'system', 'agent', 'nutzer'
 /** Validates a name and returns the form to store; null for an empty one. Two people may have the same name. */
 export function validUserName(store: Store, raw: unknown): string | null {
   if (raw !== null && typeof raw !== 'string') throw new HttpError(400, 'name muss Text oder null sein');
-  if (raw !== null && raw.trim().length > OWNER_NAME_MAX) {
-    throw new HttpError(400, `name darf höchstens ${OWNER_NAME_MAX} Zeichen haben`);
+  if (raw !== null && raw.trim().length > USER_NAME_MAX) {
+    throw new HttpError(400, `name darf höchstens ${USER_NAME_MAX} Zeichen haben`);
   }
   const name = displayName(raw);
   if (name === null) return null;

@@ -180,7 +180,7 @@ function rowIndexOf(tag: string): number | undefined {
 }
 
 /** The column index in a reference such as "AB12". */
-export function columnOf(reference: string): number | undefined {
+function columnOf(reference: string): number | undefined {
   const letters = /^[a-z]+/i.exec(reference)?.[0].toUpperCase();
   if (!letters) return undefined;
   let column = 0;

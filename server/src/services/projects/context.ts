@@ -17,10 +17,10 @@ import { PROJECT_STATUS_TEXT, truncateBriefing } from './project-file.ts';
 import type { GitRun } from './types.ts';
 
 /** The most characters that one file contributes. */
-export const CASCADE_FILE_MAX = 8_000;
+const CASCADE_FILE_MAX = 8_000;
 
 /** The most characters of all briefings and the memory together. */
-export const CASCADE_TOTAL_MAX = 16_000;
+const CASCADE_TOTAL_MAX = 16_000;
 
 /** The project's own briefing is never cut below this length, even if the total then exceeds its limit. */
 const OWN_BRIEFING_MIN = 2_000;

@@ -19,7 +19,7 @@ import { type MetaFileName, metaAnchor, metaFolder } from './paths.ts';
 import { idIn, type ParsedProjectMd, parseProjectMd } from './project-file.ts';
 
 /** The largest meta file that is read, in bytes. */
-export const META_FILE_MAX = 4 * 1024 * 1024;
+const META_FILE_MAX = 4 * 1024 * 1024;
 
 /** The absolute path of a meta file, and the folder above it that no container can replace. */
 export interface MetaFile {

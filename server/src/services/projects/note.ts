@@ -16,7 +16,7 @@ import { metaFile, readForRewrite, writeMeta } from './meta-files.ts';
 import { MEMORY_MD } from './paths.ts';
 import { memoryTemplate } from './templates.ts';
 
-export const PROJECT_NOTE_TOOL = 'project_note';
+const PROJECT_NOTE_TOOL = 'project_note';
 
 const NOTE_MAX = 300;
 

@@ -15,7 +15,7 @@ import { hasGitPart } from './protected.ts';
 import { compareNames } from './walk.ts';
 
 /** Names that are left out of the file list. */
-export const SKIPPED_FILES: ReadonlySet<string> = new Set([
+const SKIPPED_FILES: ReadonlySet<string> = new Set([
   'node_modules',
   'dist',
   'build',

@@ -35,7 +35,7 @@ export interface SkillStore {
 export const HUMAN = 'human';
 export const CATALOG = 'catalog';
 
-export const NO_SKILL = 'Skill nicht gefunden';
+const NO_SKILL = 'Skill nicht gefunden';
 
 const NOTE_MAX = 500;
 

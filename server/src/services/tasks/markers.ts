@@ -7,15 +7,15 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
 import type { TaskFlags, TaskOrigin } from './types.ts';
 
-export const originKey = (taskId: string): string => `task:origin:${taskId}`;
+const originKey = (taskId: string): string => `task:origin:${taskId}`;
 export const externalKey = (taskId: string): string => `task:external:${taskId}`;
 /**
  * Older versions stored an external task's cost limit here. The entry still marks the task as external; the amount is
  * unused.
  */
-export const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
+const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
 export const callKey = (taskId: string): string => `task:call:${taskId}`;
-export const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
+const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
 
 /** Exists while the computer of the task's last run was on a node. */
 const nodeKey = (taskId: string): string => `task:node:${taskId}`;

@@ -22,7 +22,7 @@ export interface WaitingPrompt {
   text: string;
 }
 
-export const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
+const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
 const QUEUED_PROMPTS = 'task:queued-prompts:';
 const queuedPromptsKey = (taskId: string): string => QUEUED_PROMPTS + taskId;
 const PREPARING = 'task:preparing:';
@@ -38,7 +38,7 @@ const EXTERNAL_LABEL = 'Nachricht des Nutzers im Auftrag (kam, während du auf d
 const CONTEXT_STEPS = 12;
 const CONTEXT_MESSAGES = 6;
 
-export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
+function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
   return readList(store, waitingPromptsKey(taskId));
 }
 

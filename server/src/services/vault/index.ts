@@ -24,7 +24,6 @@ import { fingerprintOf, HIDDEN_HINT, hintOf, loadMasterKey, type MasterKey } fro
 import { type SecretRow, type Target, VaultQueries } from './queries.ts';
 import { takeSecretsEnv } from './secrets-env.ts';
 
-export { decodeMasterKey } from './material.ts';
 export { type Target, WEB_LOGIN_CONSUMER, WEB_LOGIN_TARGET } from './queries.ts';
 
 /** Describes who uses a value. Recorded in the access log. */

@@ -17,7 +17,7 @@ import { wavFrom } from './audio/wav.ts';
 import { type Speech, type Transcript, VOICE_MEMO_MAX } from './speech.ts';
 
 const CONNECT_TIMEOUT_MS = 5_000;
-export const COMMIT_TIMEOUT_MS = 4_000;
+const COMMIT_TIMEOUT_MS = 4_000;
 const MESSAGE_MAX_BYTES = 4_000_000;
 
 const CLOSED = 'Verbindung zur Erkennung geschlossen';

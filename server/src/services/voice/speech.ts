@@ -41,7 +41,7 @@ export type Transcript =
   /** `missing` means that there is no key. */
   | { status: 'missing' | 'error'; hint: string };
 
-export interface Recording {
+interface Recording {
   data: Uint8Array;
   /** The service recognises the container by the extension of this name. */
   name: string;

@@ -5,7 +5,7 @@ export interface Notice {
   isError: boolean;
 }
 
-export interface OpenApproval {
+interface OpenApproval {
   messageId: string;
   title: string;
   /** This can only be approved in the main window, where the card shows the full text. */

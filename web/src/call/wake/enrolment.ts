@@ -115,7 +115,7 @@ class Utterance {
 }
 
 /** Makes the template of one recording, or returns null when it contains too little or too much speech. */
-export function templateFromRecording(samples: Float32Array): WakeTemplate | null {
+function templateFromRecording(samples: Float32Array): WakeTemplate | null {
   const frames = trimSpeech(featureFrames(samples));
   const isUsable = frames.length >= WAKE_MIN_SPEECH_FRAMES && frames.length <= TEMPLATE_MAX_FRAMES;
   return isUsable ? normalizeFeatures(frames) : null;

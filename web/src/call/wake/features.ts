@@ -9,7 +9,7 @@ export const WAKE_FRAME_SIZE = 400;
 export const WAKE_HOP = 160;
 export const WAKE_FEATURE_DIMS = 24;
 /** The lowest background energy that `trimSpeech` assumes. */
-export const WAKE_QUIET_FLOOR = -19;
+const WAKE_QUIET_FLOOR = -19;
 
 const WAKE_FFT_SIZE = 512;
 const POWER_BINS = WAKE_FFT_SIZE / 2 + 1;

@@ -21,7 +21,7 @@ const WAKE_RELAX_CAP = 0.35;
  * Finds the part of the stream that is most similar to the template, whether it was spoken faster or slower (dynamic
  * time warping).
  */
-export function dtwMatch(template: WakeTemplate, stream: WakeTemplate): Match {
+function dtwMatch(template: WakeTemplate, stream: WakeTemplate): Match {
   return matchUnitVectors(unitVectors(template), unitVectors(stream));
 }
 
@@ -83,9 +83,8 @@ export function wakeWordThreshold(
   templates: readonly WakeTemplate[],
   sensitivity: WakeSensitivity = 'normal',
 ): { threshold: number; spread: number } {
-  const scaled = templates.map(unitVectors);
-  const distances = scaled.flatMap((a, index) =>
-    scaled.slice(index + 1).map((b) => Math.min(matchUnitVectors(a, b).score, matchUnitVectors(b, a).score)),
+  const distances = templates.flatMap((a, index) =>
+    templates.slice(index + 1).map((b) => Math.min(dtwMatch(a, b).score, dtwMatch(b, a).score)),
   );
   const spread = Math.max(0, ...distances);
   const base = Math.min(0.3, Math.max(0.055, 0.03 + 0.8 * spread, 1.35 * spread));

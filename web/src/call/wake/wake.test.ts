@@ -36,6 +36,10 @@ describe.runIf(hasPrograms('espeak-ng'))('with a voice', () => {
     const sentences = Array.from({ length: 90 }, (_, index) => OTHER_SENTENCES[index % 8] ?? '');
     const falseHits = sentences.flatMap((text, index) => listen(other, heardSpeech(text, index)));
     expect(falseHits.length).toBeLessThanOrEqual(1);
+    const { checks, best } = other.takeStats();
+    expect(checks).toBeGreaterThan(0);
+    expect(best).toBe(other.bestScore);
+    expect(other.takeStats()).toEqual({ checks: 0, best: Number.POSITIVE_INFINITY });
   });
 
   test('a hit ends where the wake word ends, also when a question follows at once', () => {

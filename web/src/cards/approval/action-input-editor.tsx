@@ -148,13 +148,13 @@ function asText(value: unknown): string {
   return Array.isArray(value) ? value.join(', ') : String(value ?? '');
 }
 
-export interface JsonInputEditorProps {
+interface JsonInputEditorProps {
   input: ActionInput;
   onChange: (input: ActionInput) => void;
 }
 
 /** Edits the parameters as JSON. Invalid JSON is not passed to `onChange`. */
-export function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
+function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
   const [text, setText] = useState(() => JSON.stringify(input, null, 2));
   const [valid, setValid] = useState(true);
   return (

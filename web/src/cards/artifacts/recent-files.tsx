@@ -36,7 +36,7 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
 }
 
 /** The files attached by agents, without pictures and voice memos, which are easy to find in the chat. */
-export function agentFiles(messages: readonly Message[]): Attachment[] {
+function agentFiles(messages: readonly Message[]): Attachment[] {
   return messages
     .flatMap(({ author, attachments }) => (author === 'agent' ? (attachments ?? []) : []))
     .filter(({ kind }) => kind === 'file')

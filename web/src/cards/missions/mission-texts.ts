@@ -5,12 +5,12 @@ import { byId } from '../../client/lookup.ts';
 import type { MissionMarker } from '../../client/rules/decisions.ts';
 import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/records/status.tsx';
 
-export interface StepBadge extends StatusInfo {
+interface StepBadge extends StatusInfo {
   costEur: number;
 }
 
 /** The status and cost of a step, taken from its task if the page has loaded it. */
-export function missionStepBadge(
+function missionStepBadge(
   step: MissionStepView,
   task: Task | undefined,
   marker: MissionMarker | undefined,

@@ -125,7 +125,7 @@ function repositoryOf({ ref }: SkillProposalItem): string {
 }
 
 /** A line such as "für Paula, Emil" with the agents' avatars. */
-export function SkillAgentsLine({ label, agents }: { label: string; agents: readonly Agent[] }) {
+function SkillAgentsLine({ label, agents }: { label: string; agents: readonly Agent[] }) {
   if (agents.length === 0) return null;
   return (
     <p className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-label text-text-3">

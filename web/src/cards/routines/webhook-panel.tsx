@@ -5,7 +5,7 @@ import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { Tooltip } from '../../ui/layers/tooltip.tsx';
+import { WithTooltip } from '../../widgets/card-parts.tsx';
 import { CopyButton } from '../../widgets/copy-button.tsx';
 import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
@@ -52,7 +52,7 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
     <div className="grid grid-cols-[minmax(0,1fr)] gap-1.5">
       <div className="flex items-center gap-1 rounded-control border border-line-strong py-1 pr-1 pl-2.5">
         <WebhookIcon aria-hidden className="size-3.5 text-text-3" />
-        <Tooltip text={webhook?.url}>
+        <WithTooltip title={webhook?.url}>
           <code
             // biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus on it, the keyboard reads the whole address too
             tabIndex={0}
@@ -60,7 +60,7 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
           >
             {webhook ? maskedUrl(webhook.url) : '…'}
           </code>
-        </Tooltip>
+        </WithTooltip>
         <CopyButton label="URL kopieren" text={webhook?.url} />
         {!compact && (
           <ConfirmButton

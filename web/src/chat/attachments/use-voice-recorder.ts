@@ -37,7 +37,7 @@ export function canRecordAudio(): boolean {
 
 const FORMATS = ['audio/webm;codecs=opus', 'audio/mp4', 'audio/ogg;codecs=opus', 'audio/webm'];
 
-export function pickRecorderFormat(): string | undefined {
+function pickRecorderFormat(): string | undefined {
   if (!('MediaRecorder' in globalThis)) return undefined;
   return FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
 }

@@ -44,14 +44,14 @@ export function recipientOf({ chat, agent, myId }: ComposerPlace): string {
 }
 
 /** Suggested first messages to the CEO. */
-export const CEO_CHAT_SUGGESTIONS: readonly string[] = [
+const CEO_CHAT_SUGGESTIONS: readonly string[] = [
   'Hilf mir, mein Unternehmen mit Agenten aufzustellen',
   'Was kann ich in meinem Alltag automatisieren?',
   'Benenn alle Agenten mit ihrer Rolle vorne',
 ];
 
 /** Suggested first messages to the reception, each describing an agent to create. */
-export const MAIN_CHAT_SUGGESTIONS: readonly string[] = [
+const MAIN_CHAT_SUGGESTIONS: readonly string[] = [
   'Jemand, der Rechnungen vorbereitet',
   'Recherche-Agent für Hosting-Anbieter',
   'Code-Reviewer für Pull Requests',

@@ -56,7 +56,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
 }
 
 /** The confirmation text: what is deleted with the chat and what is kept. */
-export function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
+function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
   const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;

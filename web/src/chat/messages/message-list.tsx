@@ -15,7 +15,7 @@ import { MessageGroup } from './message-group.tsx';
 import { useRenderedGroups } from './use-rendered-groups.ts';
 
 /** The threads of a round, for its main message list. */
-export interface Threads {
+interface Threads {
   /** Replies by the id of the message that their thread answers. */
   replies: ReadonlyMap<string, readonly Message[]>;
   open: (messageId: string) => void;

@@ -67,7 +67,7 @@ export function applyOnDemandEvent(state: ClientState, event: ServerEvent): Patc
 }
 
 /** Returns the summaries of live artifacts after one artifact has changed. */
-export function updateLiveSummary(
+function updateLiveSummary(
   summaries: ById<LiveSummary> | null,
   artifact: Artifact,
 ): ById<LiveSummary> | null {

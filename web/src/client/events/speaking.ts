@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
 /** How long the agent's figure keeps listening after the last key press. */
-export const SPEAKING_HOLD_MS = 1600;
+const SPEAKING_HOLD_MS = 1600;
 
 /** Marks that the person is writing in a chat without an agent. */
 const NOBODY = Symbol('nobody');

@@ -80,7 +80,7 @@ export function ceoChats(chats: readonly Chat[], archived = false): Chat[] {
     );
 }
 
-export type ChatGroupKey = 'pinned' | 'today' | 'week' | 'older';
+type ChatGroupKey = 'pinned' | 'today' | 'week' | 'older';
 
 export interface ChatGroup {
   key: ChatGroupKey;

@@ -55,7 +55,7 @@ export function personInitials(name: string | null | undefined): string {
  * Returns the people whom a round waits for. Rounds of older daemons don't name them; these are then the people whom an
  * agent last mentioned.
  */
-export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): string[] {
+function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): string[] {
   if (chat.group?.waitingFor) return chat.group.waitingFor;
   for (let index = messages.length - 1; index >= 0; index--) {
     const message = messages[index];

@@ -56,7 +56,7 @@ export function teamTree(agents: readonly Agent[], departments: readonly Departm
  * Returns the id of an agent's superior: the lead of its department, or else the lead of the parent department, or else
  * the CEO.
  */
-export function superiorOf(
+function superiorOf(
   agent: Agent,
   agents: readonly Agent[],
   departments: readonly Department[],

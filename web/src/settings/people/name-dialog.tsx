@@ -1,4 +1,4 @@
-import { OWNER_NAME_MAX } from '@norv/shared/team/people';
+import { USER_NAME_MAX } from '@norv/shared/team/people';
 import { useId, useRef, useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
@@ -55,7 +55,7 @@ export function NameDialog(props: NameDialogProps) {
           ref={input}
           aria-label="Name"
           required
-          maxLength={OWNER_NAME_MAX}
+          maxLength={USER_NAME_MAX}
           placeholder={placeholder}
           autoComplete="off"
           value={text}

@@ -10,7 +10,7 @@ import {
 } from '@norv/shared/team/memory-sections';
 
 /** An edited section: the text from which the person started, and the current one. */
-export interface SectionEdit {
+interface SectionEdit {
   read: string;
   typed: string;
 }

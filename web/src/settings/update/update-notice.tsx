@@ -79,7 +79,7 @@ export function UpdateNotice() {
  * Identifies the content of the notice. Changes with another version, and when a download is ready, so that a hidden
  * notice appears again.
  */
-export function noticeKey({ app, server }: Pick<UpdateState, 'app' | 'server'>): string {
+function noticeKey({ app, server }: Pick<UpdateState, 'app' | 'server'>): string {
   const appKey = app ? `${app.state === 'ready' ? 'ready' : 'app'}:${app.version ?? ''}` : '';
   return `${appKey}|${server?.version ?? ''}`;
 }

@@ -44,7 +44,7 @@ export function VoiceLanguagePicker({ languages, value, onChoice, disabled }: Vo
 }
 
 /** A text such as "3 muttersprachl. + 8 mehrspr." */
-export function voiceCountText({ native, voices }: Pick<VoiceLanguage, 'native' | 'voices'>): string {
+function voiceCountText({ native, voices }: Pick<VoiceLanguage, 'native' | 'voices'>): string {
   const parts: string[] = [];
   if (native > 0) parts.push(`${native} muttersprachl.`);
   if (voices > native) parts.push(`${voices - native} mehrspr.`);

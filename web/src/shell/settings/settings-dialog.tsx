@@ -35,7 +35,7 @@ export function SettingsDialog() {
   );
 }
 
-export interface SettingsFrameProps {
+interface SettingsFrameProps {
   pages: readonly SettingsPage[];
   page: SettingsPage;
   onChoose: (page: SettingsPage) => void;
@@ -45,7 +45,7 @@ export interface SettingsFrameProps {
 }
 
 /** The dialog's layout: navigation, title and the page, which scrolls by itself. */
-export function SettingsFrame({ pages, page, onChoose, currentRef, children }: SettingsFrameProps) {
+function SettingsFrame({ pages, page, onChoose, currentRef, children }: SettingsFrameProps) {
   const { label, description } = SETTINGS_SECTIONS[page];
   return (
     <div className="flex h-full min-h-0 flex-col md:flex-row">

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
 import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
-import { useTypingPeople } from '../../client/events/typing.ts';
+import { useTypingByChat } from '../../client/events/typing.ts';
 import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
 import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
@@ -27,6 +27,7 @@ export function DirectMessagesGroup({ route }: { route: Route }) {
   const chats = useAppStore(({ app }) => selectDirectMessages(app?.chats ?? emptyList));
   const openId = route.section === 'chats' ? route.id : undefined;
   const isNew = useIsNew(openId);
+  const typingIn = useTypingByChat();
   if (people.length === 0 && chats.length === 0) return null;
   return (
     <SidebarGroup
@@ -47,7 +48,13 @@ export function DirectMessagesGroup({ route }: { route: Route }) {
       }
     >
       {chats.map((chat) => (
-        <PersonRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+        <PersonRow
+          key={chat.id}
+          chat={chat}
+          active={chat.id === openId}
+          isNew={isNew(chat)}
+          isTyping={typingIn(chat.id).length > 0}
+        />
       ))}
       {chats.length === 0 && (
         <SidebarItem
@@ -65,11 +72,11 @@ interface PersonRowProps {
   chat: Chat;
   active: boolean;
   isNew: boolean;
+  isTyping: boolean;
 }
 
-const PersonRow = memo(function PersonRow({ chat, active, isNew }: PersonRowProps) {
+const PersonRow = memo(function PersonRow({ chat, active, isNew, isTyping }: PersonRowProps) {
   const name = chatDisplayName(chat, useMyUserId());
-  const types = useTypingPeople(chat.id).length > 0;
   return (
     <SidebarLink
       to={{ section: 'chats', id: chat.id }}
@@ -78,7 +85,7 @@ const PersonRow = memo(function PersonRow({ chat, active, isNew }: PersonRowProp
       active={active}
       strong={isNew}
       trailing={
-        types ? (
+        isTyping ? (
           <StatusDot tone="working" pulse title={`${name} schreibt …`} />
         ) : (
           isNew && <StatusDot tone="accent" title="Neue Nachrichten" />

@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
-import { useTypingPeople } from '../../client/events/typing.ts';
+import { useTypingByChat } from '../../client/events/typing.ts';
 import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
 import { isDirectMessage } from '../../client/rules/chats.ts';
@@ -28,6 +28,7 @@ export function RoundsGroup({ route }: { route: Route }) {
   const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
   const isNew = useIsNew(openId);
+  const typingIn = useTypingByChat();
   const leave = useLeaveSidebar();
   return (
     <SidebarGroup
@@ -45,7 +46,13 @@ export function RoundsGroup({ route }: { route: Route }) {
       }
     >
       {rounds.map((chat) => (
-        <RoundRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+        <RoundRow
+          key={chat.id}
+          chat={chat}
+          active={chat.id === openId}
+          isNew={isNew(chat)}
+          typing={peopleTypingLabel(chat, typingIn(chat.id))}
+        />
       ))}
       {rounds.length === 0 && (
         <SidebarItem
@@ -62,12 +69,13 @@ interface RoundRowProps {
   chat: Chat;
   active: boolean;
   isNew: boolean;
+  /** For example "Anna schreibt"; undefined while nobody is typing. */
+  typing: string | undefined;
 }
 
-const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) {
+const RoundRow = memo(function RoundRow({ chat, active, isNew, typing }: RoundRowProps) {
   const myId = useMyUserId();
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
-  const typing = peopleTypingLabel(chat, useTypingPeople(chat.id));
   const status = typing
     ? ({ text: `${typing} …`, tone: 'working' } as const)
     : roundStatus(chat, agents, myId);

@@ -19,7 +19,7 @@ export interface ComboboxOption {
 }
 
 /** An entry at the end of the list that makes something new from the typed text. */
-export interface ComboboxCreation {
+interface ComboboxCreation {
   /**
    * The entry's label for a searched text, or null if nothing can be created from it. The text is trimmed and not
    * empty.

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { cx } from '../cx.ts';
 import { Tooltip } from '../layers/tooltip.tsx';
 
-export interface ToggleOption<Value extends string> {
+interface ToggleOption<Value extends string> {
   value: Value;
   /** The accessible name, and the tooltip if only the icon is shown. */
   label: string;

@@ -2,7 +2,7 @@ import { Tabs as Radix } from 'radix-ui';
 import { Activity, type ReactNode, useState } from 'react';
 import { cx } from '../cx.ts';
 
-export interface TabOption<Value extends string> {
+interface TabOption<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;

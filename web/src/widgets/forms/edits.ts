@@ -1,5 +1,5 @@
 /** The state of a form field that a person has edited. */
-export interface FieldEdit {
+interface FieldEdit {
   value: unknown;
   /** The saved value on which the edit is based. */
   base: unknown;

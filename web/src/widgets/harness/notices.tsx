@@ -14,7 +14,7 @@ export function HarnessStateBadge({ st: status }: { st: HarnessStatus | null | u
   return <ToneBadge tone={tone}>{label}</ToneBadge>;
 }
 
-export function harnessStateInfo(status: HarnessStatus): StatusInfo {
+function harnessStateInfo(status: HarnessStatus): StatusInfo {
   if (status.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
   if (status.exhaustedUntil)
     return { label: `Limit bis ${fmtUntil(status.exhaustedUntil)}`, tone: 'waiting' };

@@ -6,7 +6,7 @@ import { isEnter } from '../../ui/keys.ts';
 /** The number of chips from which a search field is shown. */
 const SEARCHED_FROM = 16;
 
-export interface ChoiceChip {
+interface ChoiceChip {
   id: string;
   name: string;
   icon: ReactNode;

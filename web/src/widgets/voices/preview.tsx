@@ -9,7 +9,7 @@ import { toastError } from '../toast-error.ts';
 const SAMPLE_RATE = 24_000;
 
 /** Plays a voice sample. Resolves as soon as it starts. */
-export async function playVoicePreview(sample: VoiceSample): Promise<void> {
+async function playVoicePreview(sample: VoiceSample): Promise<void> {
   const { pcm } = await api.previewVoice(sample);
   const bytes = Uint8Array.from(atob(pcm), (character) => character.charCodeAt(0));
   const samples = new DataView(bytes.buffer);

@@ -1,7 +1,7 @@
 import { type RefCallback, useCallback, useEffect, useId, useState, useSyncExternalStore } from 'react';
 
 /** Thumbnails are running pages, so only this many of them exist at the same time. */
-export const LIVE_THUMBNAIL_LIMIT = 12;
+const LIVE_THUMBNAIL_LIMIT = 12;
 
 const VISIBLE_MARGIN = '120px';
 /** A box must stay in view for this long before it requests a slot, so that fast scrolling starts no pages. */
@@ -12,13 +12,13 @@ const thumbnailsRunning = new Set<string>();
 const thumbnailQueue = new Set<string>();
 const thumbnailListeners = new Set<() => void>();
 
-export function requestThumbnailSlot(key: string): void {
+function requestThumbnailSlot(key: string): void {
   if (thumbnailsRunning.has(key) || thumbnailQueue.has(key)) return;
   thumbnailQueue.add(key);
   fillSlots();
 }
 
-export function releaseThumbnailSlot(key: string): void {
+function releaseThumbnailSlot(key: string): void {
   const wasWaiting = thumbnailQueue.delete(key);
   if (!thumbnailsRunning.delete(key) && !wasWaiting) return;
   fillSlots();

@@ -27,7 +27,7 @@ const cache = new Map<string, CachedText>();
  * Whether an address always answers with the same bytes. Attachments and numbered artifact versions do. Files in
  * work folders and projects are rewritten by agents under the same name.
  */
-export function isImmutableUrl(url: string): boolean {
+function isImmutableUrl(url: string): boolean {
   return /^\/api\/attachments\/[^/?]+(\?|$)/.test(url) || /^\/api\/artifacts\/[^/?]+\/raw\?v=\d/.test(url);
 }
 

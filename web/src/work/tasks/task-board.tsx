@@ -54,7 +54,7 @@ export function TaskBoard({ tasks }: { tasks: readonly Task[] }) {
 }
 
 /** A task on the board, as a link to its detail. */
-export const TaskBoardCard = memo(function TaskBoardCard({ task }: { task: Task }) {
+const TaskBoardCard = memo(function TaskBoardCard({ task }: { task: Task }) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
   const { status } = task;
   const news = status === 'blocked' || status === 'paused' ? task.hint : task.step;

@@ -6,10 +6,8 @@
  * call fails, the card stays with the person.
  */
 
-export { ceoCovers, ceoMayHandle, mailRecipients } from './cover.ts';
 export { hardRule } from './hard-rule.ts';
 export { block, previewText } from './prompt-blocks.ts';
-export { reviewApproval } from './review.ts';
 export {
   addCeoGrant,
   isCeoEffect,

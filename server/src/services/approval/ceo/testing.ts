@@ -8,7 +8,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 
-export const SEND = 'mcp__apps__mail__send';
+const SEND = 'mcp__apps__mail__send';
 
 export interface AskingAgent extends TestEngine {
   model: MockAdapter;

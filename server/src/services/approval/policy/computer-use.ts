@@ -59,13 +59,13 @@ export function classifyComputerUse(
 }
 
 /** Describes a call on the person's computer in one sentence. */
-export function computerUseTitle(name: string, input: Fields, app: string): string {
+function computerUseTitle(name: string, input: Fields, app: string): string {
   const title = TITLES.get(name);
   return title ? title(input, app) : `${name} auf deinem Rechner`;
 }
 
 /** Names the apps that the script really addresses, even if the call names another one. */
-export function appleScriptTitle(script: string, app: string): string {
+function appleScriptTitle(script: string, app: string): string {
   const verdict = checkAppleScript(normalizeAppleScript(script), { background: false });
   if (verdict.reject !== undefined) return `AppleScript gegen ${shorten(app, 30)}`;
   const targets = distinct(verdict.targets).join(', ');
@@ -73,7 +73,7 @@ export function appleScriptTitle(script: string, app: string): string {
 }
 
 /** The full text that would be executed or typed. */
-export function computerUsePreview(name: string, input: Fields): Classification['preview'] {
+function computerUsePreview(name: string, input: Fields): Classification['preview'] {
   if (name === 'shell') return textPreview(`${displayText(input.cwd)}\n$ ${displayText(input.command)}`);
   if (name === 'automation' && displayText(input.applescript) !== '') {
     return textPreview(displayText(input.applescript) + scriptWarnings(displayText(input.applescript)));

@@ -2,8 +2,6 @@ import { EFFECT_LABEL, HARD_EFFECTS as HARD } from '@norv/shared/approvals/effec
 import { LEVELS, type Level } from '@norv/shared/records/agent';
 import type { Classification } from './record.ts';
 
-export { EFFECT_LABEL, HARD };
-
 export type Decision =
   { kind: 'allow' } | { kind: 'ask'; reason: string } | { kind: 'block'; reason: string };
 

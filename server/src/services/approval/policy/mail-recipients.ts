@@ -37,7 +37,7 @@ function otherAddressesIn(text: string): string[] {
 }
 
 /** All texts in the input that could contain a recipient. */
-export function addressLeaves(input: unknown, depth = 0): string[] {
+function addressLeaves(input: unknown, depth = 0): string[] {
   if (depth > DEPTH_MAX || input === undefined || input === null) return [];
   if (typeof input !== 'object') return [String(input)];
   if (Array.isArray(input)) return input.flatMap((entry) => addressLeaves(entry, depth + 1));

@@ -51,7 +51,7 @@ export function isWithin(folder: string, path: string): boolean {
 }
 
 /** Whether a path is part of the daemon's configuration in a run folder. */
-export function runConfig(folder: string, path: string): boolean {
+function runConfig(folder: string, path: string): boolean {
   if (!isWithin(folder, path)) return false;
   const [first = ''] = relativeParts(folder, posix.resolve('/', folder, path));
   return RUN_CONFIG.has(foldName(first));

@@ -3,7 +3,7 @@ import { RISK_FILE, RISK_LEAK, RISK_VISIBLE } from '@norv/shared/approvals/risk'
 import type { Effect, Preview } from '@norv/shared/records/approval';
 import type { Classification } from './record.ts';
 
-export { RISK_LEAK, RISK_VISIBLE };
+export { RISK_LEAK };
 
 export const RISK_UNCERTAIN = 'Norvd kann die Wirkung nicht sicher einschätzen.';
 export const RISK_OUTSIDE = 'Geht an Menschen außerhalb von Norvd und lässt sich nicht zurückholen.';

@@ -57,7 +57,7 @@ function pageTarget(url: unknown): ActionTargets {
 }
 
 /** The host of a web page in the notation of the rules; null for any other address. */
-export function hostOf(url: unknown): string | null {
+function hostOf(url: unknown): string | null {
   const page = typeof url === 'string' ? parseUrl(url.trim()) : null;
   if (page?.protocol !== 'http:' && page?.protocol !== 'https:') return null;
   return page.hostname.startsWith('[') ? page.hostname : normalizeHost(page.hostname);

@@ -14,10 +14,9 @@ import type { BuiltinServerId } from './ids.ts';
 import { MAIL_TOOLS } from './mail.ts';
 import type { BuiltinTool } from './tool.ts';
 
-export { BUILTIN_SERVER_IDS, type BuiltinServerId } from './ids.ts';
+export { BUILTIN_SERVER_IDS } from './ids.ts';
 export { MAIL_ATTACHMENTS_MAX } from './mail.ts';
-export { ApiAuthError, type ToolContext, ToolError, toolContext } from './request.ts';
-export type { BuiltinTool } from './tool.ts';
+export { ApiAuthError, ToolError, toolContext } from './request.ts';
 
 export interface BuiltinServer {
   id: BuiltinServerId;
@@ -32,7 +31,7 @@ export interface BuiltinServer {
   tools: readonly BuiltinTool[];
 }
 
-export const GOOGLE_SERVERS: readonly BuiltinServer[] = [
+const GOOGLE_SERVERS: readonly BuiltinServer[] = [
   {
     id: 'google-gmail',
     name: 'Gmail',

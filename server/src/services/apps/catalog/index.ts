@@ -21,7 +21,7 @@ import { sha256Hex } from '#base/sha256.ts';
 import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
 
 export { logoFor, logoForApp, logoForConnection, logoForUrl } from './logos.ts';
-export type { CatalogAppDef, CatalogOAuthDef, CatalogOptionDef, CatalogSecretDef } from './schema.ts';
+export type { CatalogAppDef, CatalogOptionDef, CatalogSecretDef } from './schema.ts';
 
 export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');
 

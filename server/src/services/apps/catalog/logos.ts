@@ -7,7 +7,7 @@ import type { CatalogAppDef } from './schema.ts';
 
 export const BRANDS_DIR = rootPath('web', 'public', 'brands', 'apps');
 
-export interface BrandEntry {
+interface BrandEntry {
   slug: string;
   name: string;
   file: string;

@@ -3,7 +3,7 @@ import { EFFECTS } from '@norv/shared/records/approval';
 import * as z from 'zod';
 import { BUILTIN_SERVER_IDS } from '../builtin/ids.ts';
 
-export const CATEGORIES = [
+const CATEGORIES = [
   'Entwicklung',
   'Daten',
   'Produktivität',

@@ -1,7 +1,14 @@
 /** The catalogue as clients see it: without header names, scopes, endpoints and effect rules. */
 import type { CatalogApp, CatalogAppOption } from '@norv/shared/records/apps';
 import { defaultApp } from '../oauth/defaults.ts';
-import { appCatalog, type CatalogAppDef, type CatalogOptionDef, logoForApp, targetOf } from './index.ts';
+import {
+  appCatalog,
+  type CatalogAppDef,
+  type CatalogOptionDef,
+  type CatalogSecretDef,
+  logoForApp,
+  targetOf,
+} from './index.ts';
 
 export function catalogForUi(connectionCount: (appId: string) => number): CatalogApp[] {
   return appCatalog().map((app) => ({
@@ -19,13 +26,7 @@ export function catalogForUi(connectionCount: (appId: string) => number): Catalo
     hint: app.hint ?? null,
     transport: app.transport.type,
     target: targetOf(app),
-    secrets: app.secrets.map(({ key, label, helpUrl = null, hint = null, optional }) => ({
-      key,
-      label,
-      helpUrl,
-      hint,
-      optional,
-    })),
+    secrets: app.secrets.map(secretForUi),
     options: app.options.map(optionForUi),
     auth: app.auth,
     oauth: app.auth === 'oauth' ? oauthForUi(app) : null,
@@ -36,6 +37,11 @@ export function catalogForUi(connectionCount: (appId: string) => number): Catalo
 /** Whether the provider registers no clients by itself and this installation has no built-in client for it. */
 export function needsOwnOAuthApp({ oauth }: CatalogAppDef): boolean {
   return oauth?.dcr === false && !defaultApp(oauth.default);
+}
+
+function secretForUi(secret: CatalogSecretDef): CatalogApp['secrets'][number] {
+  const { key, label, helpUrl = null, hint = null, optional } = secret;
+  return { key, label, helpUrl, hint, optional };
 }
 
 function optionForUi(option: CatalogOptionDef): CatalogAppOption {

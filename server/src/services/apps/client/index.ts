@@ -25,10 +25,6 @@ import { PROTOCOL, readCallResult, readTools } from './messages.ts';
 import { StdioTransport } from './stdio.ts';
 import type { ClientTarget, McpTool, Transport } from './types.ts';
 
-export { limitedText, parseBody } from './body.ts';
-export { McpError } from './errors.ts';
-export { sseResponse } from './event-stream.ts';
-export { PROTOCOL } from './messages.ts';
 export type { ClientTarget, McpTokenSource, McpTool } from './types.ts';
 
 const CLIENT_INFO = { name: 'norv-gateway', version: '0.8.0' };

@@ -16,7 +16,7 @@ import { safeSchema } from './schema.ts';
 import { gatewayTarget, hiddenReason, toolLabel, type Viewer, type VisibleTool } from './visibility.ts';
 
 /** A tool that may serve as a source right now. */
-export interface SourceTarget {
+interface SourceTarget {
   connectionId: string;
   /** The connection's display name. */
   connection: string;

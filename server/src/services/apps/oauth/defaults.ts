@@ -7,7 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import { rootPath } from '#base/root.ts';
 import { parseUrl } from '#base/url.ts';
 
-export type DefaultAppId = 'google' | 'github';
+type DefaultAppId = 'google' | 'github';
 
 export type DefaultApp = {
   id: DefaultAppId;

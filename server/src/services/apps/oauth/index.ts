@@ -35,8 +35,8 @@ import { Sessions } from './sessions.ts';
 import { CodeFlow } from './sign-in.ts';
 import type { BrokerContext, Discovery, OAuthReturn, OAuthTarget, SessionInfo } from './types.ts';
 
-export { defaultApp, redirectUriOf } from './defaults.ts';
-export { SignInRequired, TokenError } from './errors.ts';
+export { redirectUriOf } from './defaults.ts';
+export { SignInRequired } from './errors.ts';
 export type { OAuthReturn, OAuthTarget, SessionInfo } from './types.ts';
 
 export class OAuthBroker {

@@ -56,7 +56,7 @@ export function testBroker(fetch?: GuardedFetch) {
   };
 }
 
-export interface SentRequest {
+interface SentRequest {
   url: string;
   headers: Record<string, string>;
   /** The fields of a form or of a JSON body. */

@@ -19,7 +19,7 @@ import type { Apps } from '../index.ts';
 import { buildTarget } from './target.ts';
 
 /** Generators of pictures and videos often need more than a minute. */
-export const APP_TIMEOUT_MS = 5 * 60_000;
+const APP_TIMEOUT_MS = 5 * 60_000;
 export const IDLE_MS = 10 * 60_000;
 
 /**

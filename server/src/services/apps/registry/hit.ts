@@ -55,7 +55,7 @@ export function toRegistryHit(server: RegistryServer, context: RegistryContext):
 }
 
 /** The domain behind a name such as `com.example/notes`. A code host's users are no providers, and have none. */
-export function namespaceDomain(name: string): string | null {
+function namespaceDomain(name: string): string | null {
   const [namespace = ''] = name.toLowerCase().split('/', 1);
   if (!namespace.includes('.') || /^(?:io|com)\.github\./.test(namespace)) return null;
   return namespace.split('.').reverse().join('.');

@@ -20,7 +20,7 @@ export type FindingRule =
   | 'design'
   | 'fonts';
 
-export interface Place {
+interface Place {
   where: string;
   /** Replaces the rule's general advice. */
   fix?: string;

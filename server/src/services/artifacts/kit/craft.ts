@@ -15,7 +15,7 @@ export function craftCss(): string {
  * Whether the page asks for the craft stylesheet. Others must not get it, because older pages define classes such as
  * `.meta` themselves.
  */
-export function usesCraft(page: string, tag = htmlTag(page)): boolean {
+function usesCraft(page: string, tag = htmlTag(page)): boolean {
   return /\sdata-(?:tint|fonts)(?![\w-])/.test(tag) || hasClass(page, 'doc');
 }
 

@@ -62,7 +62,7 @@ export function htmlTag(page: string): string {
 }
 
 /** Returns the name of the page's font pair: `plain` unless its html tag names another one. */
-export function pageFonts(page: string, tag = htmlTag(page)): FontPairName {
+function pageFonts(page: string, tag = htmlTag(page)): FontPairName {
   const name = /\sdata-fonts="([\w-]{1,32})"/.exec(tag)?.[1] ?? '';
   return Object.hasOwn(FONT_PAIRS, name) ? (name as FontPairName) : 'plain';
 }

@@ -30,7 +30,7 @@ export function replaceNorvCssLinks(page: string, by: string): string {
 }
 
 /** Returns tokens, typography, cards, tables, badges, the reading components and the page's fonts as a style element. */
-export function norvStylesheet(page: string): string {
+function norvStylesheet(page: string): string {
   const { header, sections } = loadKit().style;
   const shared = sections.filter(({ name }) => name === 'core' || NORV_CSS_COMPONENTS.has(name));
   return `<style data-norv-css>\n${joinSections(header, shared)}\n${craftCss()}\n${fontCss(page)}\n</style>`;

@@ -124,7 +124,7 @@ function readResponse(
 }
 
 /** Converts response headers for the browser, with one text per header. */
-export function flatHeaders(headers: IncomingHttpHeaders): FlatHeaders {
+function flatHeaders(headers: IncomingHttpHeaders): FlatHeaders {
   const flat: FlatHeaders = {};
   for (const [name, value] of Object.entries(headers)) {
     if (value === undefined || DROP_HEADERS.has(name)) continue;

@@ -89,7 +89,7 @@ export function givenContent(
   return { content, kind: input.kind ?? (isPage ? 'html' : undefined), fileTaskId: given?.fileTaskId };
 }
 
-export function takesFile({ folder, taskFolder }: ArtifactToolRun): boolean {
+function takesFile({ folder, taskFolder }: ArtifactToolRun): boolean {
   return folder !== undefined || taskFolder !== undefined;
 }
 

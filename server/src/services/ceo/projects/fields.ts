@@ -3,7 +3,7 @@
  * the check that turns a given value into a change. A tool call and a person's click use the same checks.
  */
 
-import type { Agent, SettingField } from '@norv/shared/records/agent';
+import type { Agent, ProjectSettingField } from '@norv/shared/records/agent';
 import type { Department, Project } from '@norv/shared/records/project';
 import { departmentPath } from '@norv/shared/team/departments';
 import { singleLine, truncate, unsafeName } from '@norv/shared/text';
@@ -28,7 +28,7 @@ export const PROJECT_FIELDS = [
   'department',
   'inherits',
   'briefing',
-] as const satisfies readonly SettingField[];
+] as const satisfies readonly (ProjectSettingField | 'name' | 'department')[];
 export type ProjectField = (typeof PROJECT_FIELDS)[number];
 
 /** The fields that grant no rights and reach no prompt as free text, so that they need no card. */

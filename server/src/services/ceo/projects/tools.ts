@@ -458,6 +458,6 @@ function postCard(
   store.audit(ceo.id, 'setting.proposed', message.id, { kind, title, projectId, human: personOf(chat) });
 }
 
-export function count(number: number, singular: string, plural: string): string {
+function count(number: number, singular: string, plural: string): string {
   return `${number} ${number === 1 ? singular : plural}`;
 }

@@ -176,7 +176,7 @@ function timeText(created: string): string {
 }
 
 /** Marks the content as data. Tags in the content are neutralised, and the block's own tag has a random name. */
-export function chatBlock(content: string): string {
+function chatBlock(content: string): string {
   const tag = `chat-${markNonce()}`;
   return [NOTICE, `<${tag}>`, fenced(content, 'chat', 'result', 'wake_up'), `</${tag}>`].join('\n');
 }

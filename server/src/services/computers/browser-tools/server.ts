@@ -7,7 +7,7 @@ import { assertRealFolder } from '#runtime/host-place.ts';
 import type { Computers } from '../index.ts';
 
 /** The server's own folder inside the run folder, for example for downloads. */
-export const BROWSER_FILES = '.browser';
+const BROWSER_FILES = '.browser';
 
 type BrowserServer = Extract<ExtraMcpServer, { type: 'stdio' }>;
 

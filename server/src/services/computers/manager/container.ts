@@ -64,7 +64,7 @@ export function forgetPorts(state: RuntimeState): void {
 }
 
 /** The secret in a container's environment list. Containers of older versions have none. */
-export function vncSecretFromEnv(list: unknown): string | undefined {
+function vncSecretFromEnv(list: unknown): string | undefined {
   return envValue(list, VNC_SECRET_ENV);
 }
 

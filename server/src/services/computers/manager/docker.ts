@@ -39,7 +39,7 @@ export const SLOW_DOCKER_MS = 30_000;
  * The time limit of `docker stop` in seconds. The image needs up to 14 s to close the browser, which only then saves
  * its logins.
  */
-export const STOP_SECONDS = '15';
+const STOP_SECONDS = '15';
 
 const OUTPUT_MAX_BYTES = 20 * 1024 * 1024;
 

@@ -19,7 +19,7 @@ export function runPidPath(run: string): string {
   return `/tmp/${runTag(run)}.pid`;
 }
 
-export function runGroupPath(run: string): string {
+function runGroupPath(run: string): string {
   return `/tmp/${runTag(run)}.group`;
 }
 

@@ -47,7 +47,7 @@ export function build(
 }
 
 /** Whether it is now within the quiet hours, in the machine's local time. The hours may span midnight. */
-export function inQuietHours(hours: PushSettings['quietHours'], now: Date): boolean {
+function inQuietHours(hours: PushSettings['quietHours'], now: Date): boolean {
   if (!hours) return false;
   const { from, until } = hours;
   const time = now.toTimeString().slice(0, 5);

@@ -16,7 +16,7 @@ export interface Daemon {
 }
 
 /** The largest body in either direction. */
-export const FILE_MAX = 12 * 1024 * 1024;
+const FILE_MAX = 12 * 1024 * 1024;
 const LARGE = 1024 * 1024;
 const IDLE_MS = 5 * 60_000;
 const TYPE_MAX = 200;

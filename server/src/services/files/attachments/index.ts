@@ -30,9 +30,7 @@ import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 type AttachmentsEngine = Pick<Engine, 'cfg' | 'config' | 'now' | 'speech' | 'store' | 'tasks' | 'workKey'>;
 
 export * from './limits.ts';
-export { isText, kindOf, safeName } from './names.ts';
 export { agentAttachmentsFolder, writeAttachment } from './write.ts';
-export { sizeText };
 
 /** An uploaded file with what the client says about it. */
 export interface Upload {

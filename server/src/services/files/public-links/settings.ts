@@ -28,8 +28,8 @@ export interface LinkTarget extends S3Target {
 type SettingsEngine = Pick<Engine, 'store' | 'vault'>;
 
 const SETTINGS_KEY = 'public-links:settings';
-export const PUBLIC_LINKS_SECRET_TARGET = 'public-links';
-export const PUBLIC_LINKS_SECRET_KEY = 'NORV_PUBLIC_LINKS_SECRET';
+const PUBLIC_LINKS_SECRET_TARGET = 'public-links';
+const PUBLIC_LINKS_SECRET_KEY = 'NORV_PUBLIC_LINKS_SECRET';
 const SECRET_NAME = 'S3-Secret (öffentliche Links)';
 const HASH_LENGTH = 32;
 

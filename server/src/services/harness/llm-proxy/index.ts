@@ -13,10 +13,10 @@ import { forward, refuse, refuseSize } from './forward.ts';
 import { byApiKey, Leases, type LlmLeaseInfo } from './leases.ts';
 import { redactMessagesBody } from './mask.ts';
 
-export type { LlmLeaseInfo, LlmLoginKind } from './leases.ts';
+export type { LlmLeaseInfo } from './leases.ts';
 
 /** The path below which the daemon offers the vendor's interface. */
-export const LLM_ROUTE = '/llm/anthropic';
+const LLM_ROUTE = '/llm/anthropic';
 
 /**
  * Variables that are never passed into a container that uses the proxy: logins, and settings that make the command

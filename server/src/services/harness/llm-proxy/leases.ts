@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 
-export type LlmLoginKind = 'oauth' | 'api-key';
+type LlmLoginKind = 'oauth' | 'api-key';
 
 /** Describes the process that gets a placeholder, and the login that the placeholder stands for. */
 export interface LlmLeaseInfo {

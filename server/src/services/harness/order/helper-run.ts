@@ -258,7 +258,7 @@ async function promptFor(
 }
 
 /** Copies attachments into the folder of the container. Those that are no readable files are left out. */
-export async function stageAttachments(
+async function stageAttachments(
   attachments: readonly RunAttachment[],
   folder: string,
 ): Promise<RunAttachment[]> {

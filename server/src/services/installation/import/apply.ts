@@ -31,7 +31,7 @@ export type ImportOutcome = 'none' | 'applied' | 'failed' | 'fatal' | 'interrupt
 type Log = (line: string) => void;
 
 /** The help code of a failed rollback. */
-export const ROLLBACK_FAILED_CODE = 'D602';
+const ROLLBACK_FAILED_CODE = 'D602';
 
 const MASTER_KEY = 'master.key';
 /** Working folders and unfinished uploads. `entpackt-` is the name that earlier releases gave them. */
@@ -79,7 +79,7 @@ export async function applyPendingImport(
 }
 
 /** Throws unless the data folder has a master key that can be used. */
-export function assertMasterKeyFile(dataDir: string): void {
+function assertMasterKeyFile(dataDir: string): void {
   const file = join(dataDir, MASTER_KEY);
   const status = lstatSync(file, { throwIfNoEntry: false });
   if (!status) throw new Error('master.key fehlt nach dem Einspielen');
@@ -90,7 +90,7 @@ export function assertMasterKeyFile(dataDir: string): void {
 }
 
 /** Removes what interrupted uploads and imports have left behind. */
-export function cleanupLeftovers(dataDir: string): void {
+function cleanupLeftovers(dataDir: string): void {
   const folder = importDir(dataDir);
   if (!lstatSync(folder, { throwIfNoEntry: false })) return;
   for (const name of readdirSync(folder)) {

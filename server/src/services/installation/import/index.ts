@@ -26,7 +26,6 @@ export {
   freeBytes,
   IMPORT_MAX_BYTES,
   receivePackage,
-  type StagedPackage,
   stageLocalPackage,
   stagePackage,
   versionAllowed,

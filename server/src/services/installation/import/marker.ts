@@ -12,7 +12,7 @@ import { replaceFile } from '#base/files/durable-file.ts';
  * - `rolling-back`: the previous state is being restored; the next start continues that
  * - `committed`: it has been applied, and only the clean-up is missing
  */
-export type ImportState = 'staged' | 'applying' | 'rolling-back' | 'committed';
+type ImportState = 'staged' | 'applying' | 'rolling-back' | 'committed';
 
 /**
  * A marker without a state also counts as pending. One with an `error` belongs to a failed import, which is not tried
@@ -65,7 +65,7 @@ export interface SwapState {
   incomingIds?: Record<string, string>;
 }
 
-export const IMPORT_DIR = 'import-pending';
+const IMPORT_DIR = 'import-pending';
 
 export function importDir(dataDir: string): string {
   return join(dataDir, IMPORT_DIR);

@@ -12,10 +12,10 @@
  * - In tests, `testing.ts` writes archives block by block.
  */
 
-export { type ExtractResult, extractTarGz } from './extract.ts';
+export { extractTarGz } from './extract.ts';
 export { inspectPackage, type PackageInfo } from './inspect.ts';
-export { listTarGz, type TarListing } from './read.ts';
-export { TarFormatError } from './tar-header.ts';
+export { listTarGz } from './read.ts';
+
 export { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 
 import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';

@@ -6,7 +6,7 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { readFact, selectFacts } from './rows.ts';
 
-export const NO_FACT = 'Fakt nicht gefunden';
+const NO_FACT = 'Fakt nicht gefunden';
 
 export function mustFact(store: Store, factId: string): MemoryEntry {
   const fact = readFact(store, factId);

@@ -11,8 +11,6 @@ export { pack, unpack } from './archive.ts';
 export { chunks } from './chunks.ts';
 export { entryAt } from './entry-at.ts';
 export {
-  EXCLUDED,
-  type FolderListing,
   listFolder,
   type Manifest,
   type ManifestEntry,
@@ -20,10 +18,10 @@ export {
   readManifest,
   sameEntry,
 } from './manifest.ts';
-export { inGitDir, type ReturnPath, returnPath } from './node-changes.ts';
-export { answerManifest, answerPack, answerUnpack, type UnpackRequest } from './requests.ts';
-export type { AnchoredFolder, SyncRoot } from './root.ts';
-export { type Packed, packSafely } from './safe-pack.ts';
-export { type PlacedFile, type Unpacked, type UnpackOptions, unpackSafely } from './safe-unpack.ts';
+export { inGitDir, returnPath } from './node-changes.ts';
+export { answerManifest, answerPack, answerUnpack } from './requests.ts';
+export type { AnchoredFolder } from './root.ts';
+export { packSafely } from './safe-pack.ts';
+export { unpackSafely } from './safe-unpack.ts';
 export { sameContent } from './same-content.ts';
 export { clearStaging, copyOpened, SYNC_DIR, TRANSFER_MAX_BYTES, withStaging } from './staging.ts';

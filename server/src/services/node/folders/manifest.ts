@@ -23,7 +23,7 @@ export interface FolderListing {
 }
 
 /** Names that are skipped at every level, for files and folders. */
-export const EXCLUDED: ReadonlySet<string> = new Set(['node_modules', '.DS_Store']);
+const EXCLUDED: ReadonlySet<string> = new Set(['node_modules', '.DS_Store']);
 
 /**
  * Matches paths with a skipped name and paths that lead outside. One expression, because manifests contain many paths.

@@ -22,7 +22,7 @@ export interface UnpackOptions {
   mayDelete?(name: string): boolean;
 }
 
-export interface PlacedFile {
+interface PlacedFile {
   name: string;
   /** The name under which the file was placed. */
   target: string;

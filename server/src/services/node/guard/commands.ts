@@ -24,7 +24,7 @@ export interface GuardContext {
 /** Checks an option's value and returns the value for docker. Throws `Denied`. */
 type ValueCheck = (value: string, context: GuardContext) => string;
 
-export interface Option {
+interface Option {
   /** The form in which docker gets the option. */
   name: string;
   /** Null for a flag. */

@@ -9,7 +9,7 @@
  */
 
 export { type DockerChannel, type Guarded, guardDocker } from './check.ts';
-export { type GuardContext, NORV_NAME } from './commands.ts';
+export { NORV_NAME } from './commands.ts';
 export { Denied } from './denied.ts';
 export {
   countNorvNames,
@@ -20,7 +20,6 @@ export {
 } from './listings.ts';
 export {
   ensureWorkFolder,
-  hubPathOf,
   type Mirror,
   mirrorBind,
   mirrorDir,

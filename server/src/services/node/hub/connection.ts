@@ -81,7 +81,7 @@ export interface NodeAnswer {
 }
 
 /** A request that the node refused, with the node's error code if it sent one. */
-export class NodeError extends Error {
+class NodeError extends Error {
   readonly code?: string;
 
   constructor(message: string, code?: string) {

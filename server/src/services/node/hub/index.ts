@@ -108,7 +108,7 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
  * Starts the tasks that wait for this machine. Can be called repeatedly, because a task starts only if it is still
  * waiting.
  */
-export function resumeWaiting(
+function resumeWaiting(
   engine: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
   deviceId: string,
   name: string,

@@ -9,10 +9,10 @@
  * or the database.
  */
 
-export { deviceCheckout, deviceFastForward, gitState } from './device-git.ts';
+export { deviceCheckout, deviceFastForward } from './device-git.ts';
 export { folderInfo, folderList, gitSummary } from './info.ts';
 export { deviceGitManifest, deviceGitPack, deviceManifest, devicePack } from './packs.ts';
-export { addRoot, readRoots, realOrNull, removeRoot, resolveInside } from './roots.ts';
+export { addRoot, readRoots, removeRoot, resolveInside } from './roots.ts';
 export * from './types.ts';
 export { FolderWatcher } from './watcher.ts';
 export { deviceWrite } from './write-back.ts';

@@ -17,8 +17,8 @@ import { sha256Hex } from '#base/sha256.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
 
-export const MIRROR_MAX_FILES = 100_000;
-export const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
+const MIRROR_MAX_FILES = 100_000;
+const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
 
 /** The suffix of an agent's version of a file that the person has changed as well. */
 export const CONFLICT_SUFFIX = '.conflict-norv';

@@ -10,7 +10,7 @@ export interface PinFile {
   pairing: string;
 }
 
-export interface Pin {
+interface Pin {
   /** The hub's data folder from the first connection of this pairing. */
   dataDir: string;
   /** The hub has named another data folder since. The node stays locked until it is paired again. */
@@ -18,7 +18,7 @@ export interface Pin {
 }
 
 /** `broken` means that the file is unreadable. */
-export type PinState = Pin | 'none' | 'broken';
+type PinState = Pin | 'none' | 'broken';
 
 export interface PinStore {
   read(): PinState;

@@ -27,7 +27,7 @@ import { type NodeOptions, type RunningNode, startNode } from './index.ts';
 const FAKE_DOCKER = join(import.meta.dirname, '../../../../../test/fakes/docker.mjs');
 export const IMAGE = 'norv/computer:test';
 
-export interface FakeContainer {
+interface FakeContainer {
   mounts?: object[];
   labels?: Record<string, string>;
   running?: boolean;
@@ -36,7 +36,7 @@ export interface FakeContainer {
 }
 
 /** The files with which the fake docker stores its state. */
-export class DockerFiles {
+class DockerFiles {
   readonly folder: string;
   readonly bin: string;
 

@@ -1,7 +1,7 @@
 import { parseUrl } from '#base/url.ts';
 
 /** The longest normalised target that may become a hyperlink. */
-export const LINK_MAX = 2048;
+const LINK_MAX = 2048;
 
 /** A host name in its ASCII form, or an IPv6 literal. */
 const WEB_HOST = /^(?:[a-z0-9.-]+|\[[0-9a-f:.]+\])$/;

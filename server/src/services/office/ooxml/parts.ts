@@ -12,7 +12,7 @@ import { esc } from './text.ts';
 /** The date of every entry in an office package: the earliest that a ZIP entry can hold, in local time. */
 export const FIXED_DATE = new Date(1980, 0, 1);
 
-export const NS_PKG_REL = 'http://schemas.openxmlformats.org/package/2006/relationships';
+const NS_PKG_REL = 'http://schemas.openxmlformats.org/package/2006/relationships';
 
 /** The base of the relationship types, and the namespace of the prefix `r`. */
 export const REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';

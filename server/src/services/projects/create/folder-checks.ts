@@ -34,7 +34,7 @@ export interface Machine {
   home: string;
 }
 
-export function thisMachine(): Machine {
+function thisMachine(): Machine {
   return { platform: process.platform, home: homedir() };
 }
 

@@ -26,7 +26,7 @@ export function deployKeyBinding(projectId: string): [target: string, key: strin
 }
 
 /** The signed-in GitHub connections that serve projects, oldest first. A member's own connection never does. */
-export function githubConnections({ engine }: ProjectGit): Connection[] {
+function githubConnections({ engine }: ProjectGit): Connection[] {
   return engine.apps
     .connections()
     .filter(

@@ -52,7 +52,7 @@ export function baseBranch({ engine }: ProjectGit, projectId: string, config: Gi
 }
 
 /** Whether the last check was made with the remote and the access that count now. */
-export function isCheckCurrent(config: GitConfig, kind: AccessKind | null): boolean {
+function isCheckCurrent(config: GitConfig, kind: AccessKind | null): boolean {
   return config.remote !== null && config.checkedRemote === config.remote && config.checkedWith === kind;
 }
 

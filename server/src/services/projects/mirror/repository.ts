@@ -128,7 +128,7 @@ async function listRepository(mirror: string): Promise<Map<string, ManifestEntry
  * Removes user names, passwords and tokens from a fetched file of `.git`. A changed file differs from the device's, so it
  * is fetched again by every sync.
  */
-export async function removeCredentials(file: string, path: string): Promise<void> {
+async function removeCredentials(file: string, path: string): Promise<void> {
   const isLog = /(^|\/)logs\//.test(path) || basename(path) === 'FETCH_HEAD';
   const isConfig = /^config(\.worktree)?$/.test(basename(path));
   if (!isLog && !isConfig) return;

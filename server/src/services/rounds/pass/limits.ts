@@ -134,7 +134,7 @@ function pingPongPosts({ engine, chatId, live, turn, isWork, isGuarded }: Moment
 }
 
 /** Returns how many times in a row the same two agents have alternated, including the next post. */
-export function pingPong(spoken: readonly string[], next: string): number {
+function pingPong(spoken: readonly string[], next: string): number {
   const speakers = [...spoken, next];
   const agents = new Set<string>();
   let changes = 0;

@@ -86,7 +86,7 @@ export async function removeClone(folder: string): Promise<void> {
 }
 
 /** Begins to delete the clones that an interrupted daemon left in a folder, and returns their names. */
-export function cleanStaleClones(folder: string, time = Date.now()): string[] {
+function cleanStaleClones(folder: string, time = Date.now()): string[] {
   const isStale = (name: string): boolean => {
     if (!CLONE_FOLDER.test(name)) return false;
     try {

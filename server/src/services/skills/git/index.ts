@@ -205,7 +205,7 @@ async function clone(
 }
 
 /** The sum of the file sizes in the output of `git ls-tree -l -z`. Submodules have no size. */
-export function treeBytes(listing: string): number {
+function treeBytes(listing: string): number {
   let total = 0;
   for (const entry of listing.split('\0')) {
     const size = entry.split('\t', 1)[0]?.split(/\s+/)[3] ?? '';

@@ -58,7 +58,7 @@ const EVERYBODY = settings(
  * Settings for members: no redirects, which would avoid the address check, only https, and no configuration of the
  * daemon's user.
  */
-export const MEMBER_GIT: readonly string[] = settings(
+const MEMBER_GIT: readonly string[] = settings(
   'http.followRedirects=false',
   'protocol.allow=never',
   'protocol.https.allow=always',
@@ -115,7 +115,7 @@ export async function git(
 }
 
 /** The environment of a member's git, without variables, configuration and tokens of the daemon's user. */
-export function memberGitEnv(environment: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv {
+function memberGitEnv(environment: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv {
   const isPersonal = (name: string) => /^(?:GIT_.*|NETRC|CURL_HOME|XDG_CONFIG_HOME)$/is.test(name);
   return {
     ...Object.fromEntries(Object.entries(environment).filter(([name]) => !isPersonal(name))),

@@ -20,7 +20,7 @@ export interface Supplement {
 export const SPOKEN_HINT =
   ' (gesprochen und per Spracherkennung übertragen — sind Namen, Zahlen oder Adressen unklar, frag lieber nach)';
 
-export const supplementKey = (taskId: string): string => `task:supplement:${taskId}`;
+const supplementKey = (taskId: string): string => `task:supplement:${taskId}`;
 
 export function readSupplements(store: Store, taskId: string): Supplement[] {
   const stored = parseJson(store.readHeartbeat(supplementKey(taskId))?.value);

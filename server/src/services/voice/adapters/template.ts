@@ -70,7 +70,7 @@ export class TemplateVoice implements VoiceProvider {
 }
 
 /** Replaces each placeholder by its encoded value, and removes unknown ones. */
-export function fillTemplate(
+function fillTemplate(
   template: string,
   values: TemplateValues,
   encode: (value: string, name: string) => string = (value) => value,
@@ -88,7 +88,7 @@ function urlValue(value: string, name: string): string {
   return name === 'key' ? value : urlPart(value);
 }
 
-export function insideJsonString(value: string): string {
+function insideJsonString(value: string): string {
   return JSON.stringify(value).slice(1, -1);
 }
 

@@ -22,7 +22,7 @@ export interface PlacedNode extends Omit<NetworkNode, 'x'>, SimulationNodeDatum 
   y: number;
 }
 
-export interface PlacedLink extends SimulationLinkDatum<PlacedNode> {
+interface PlacedLink extends SimulationLinkDatum<PlacedNode> {
   source: PlacedNode;
   target: PlacedNode;
   link: NetworkLink;

@@ -9,7 +9,7 @@ import { openViewer } from '../../../client/loading/loaders.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Skeleton } from '../../../ui/display/skeleton.tsx';
-import { Tooltip } from '../../../ui/layers/tooltip.tsx';
+import { WithTooltip } from '../../../widgets/card-parts.tsx';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/records/status.tsx';
@@ -89,7 +89,7 @@ function ScheduleRow({ schedule }: { schedule: ArtifactScheduleRef }) {
   const { artifactId, title, whenText, paused, label, origin, lastFired } = schedule;
   return (
     <li>
-      <Tooltip text="Artefakt öffnen — Trigger im Live-Menü">
+      <WithTooltip title="Artefakt öffnen — Trigger im Live-Menü">
         <button
           type="button"
           onClick={() => openViewer({ type: 'artifact', id: artifactId })}
@@ -105,7 +105,7 @@ function ScheduleRow({ schedule }: { schedule: ArtifactScheduleRef }) {
             {lastFired && ` · zuletzt ${formatDateTime(lastFired)}`}
           </span>
         </button>
-      </Tooltip>
+      </WithTooltip>
     </li>
   );
 }

@@ -6,7 +6,7 @@ import { keepEqual } from '../../../client/loading/keep-equal.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 
-export interface ConnectionData {
+interface ConnectionData {
   connection: Connection;
   tools: Tool[];
 }

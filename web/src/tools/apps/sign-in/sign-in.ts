@@ -116,7 +116,7 @@ function signedIn(
  * Signs in with a code that the person types on the provider's page. The daemon asks the provider until that has
  * happened.
  */
-export async function deviceSignIn(
+async function deviceSignIn(
   connectionId: string,
   device: OAuthDeviceStart,
   popup: Window | null,

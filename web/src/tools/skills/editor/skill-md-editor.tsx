@@ -62,7 +62,7 @@ function ViewLabel({ icon: ViewIcon, text }: { icon: Icon; text: string }) {
 }
 
 /** The text without its YAML front matter. */
-export function withoutFrontMatter(text: string): string {
+function withoutFrontMatter(text: string): string {
   const end = text.startsWith('---') ? text.indexOf('\n---') : -1;
   return end < 0 ? text : text.slice(end + '\n---'.length).replace(/^\n/, '');
 }

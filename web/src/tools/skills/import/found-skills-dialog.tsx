@@ -27,7 +27,7 @@ export interface FoundSkillsDialogProps {
   children?: ReactNode;
 }
 
-export interface FoundSkills {
+interface FoundSkills {
   /** Identifies the source in which the skills were found. Another source starts with its own preselection. */
   id: string;
   finds: readonly FoundSkill[];

@@ -14,7 +14,7 @@ import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { type ArtifactDialogProps, closeArtifactDialog } from './open-dialog.ts';
 
 /** How an agent came to work on an artifact. */
-export const COLLABORATOR_ROLE_LABELS: Record<ArtifactMember['via'], string> = {
+const COLLABORATOR_ROLE_LABELS: Record<ArtifactMember['via'], string> = {
   creator: 'Ersteller',
   assigned: 'Pfleger',
   invited: 'eingeladen',

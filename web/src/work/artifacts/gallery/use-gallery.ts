@@ -8,7 +8,7 @@ import { onServerEvent } from '../../../client/events/dispatch.ts';
 import { listOf } from '../../../client/http.ts';
 import { useAppStore } from '../../../client/store.ts';
 
-export const ARTIFACTS_PAGE_SIZE = 24;
+const ARTIFACTS_PAGE_SIZE = 24;
 /**
  * Maximum number of artifacts that one reload can show. The daemon returns at most 200, and one more than shown is
  * requested.

@@ -20,7 +20,7 @@ import { XlsxPreview } from './xlsx-preview.tsx';
 import { ZipPreview } from './zip-preview.tsx';
 
 /** File types with a preview here. HTML and Markdown are shown by the side panel itself. */
-export type PreviewedKind = Exclude<FileKind, 'html' | 'markdown'>;
+type PreviewedKind = Exclude<FileKind, 'html' | 'markdown'>;
 
 export interface FilePreviewProps {
   kind: PreviewedKind;

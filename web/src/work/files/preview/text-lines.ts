@@ -1,4 +1,4 @@
-export const TEXT_PREVIEW_MAX_LINES = 20_000;
+const TEXT_PREVIEW_MAX_LINES = 20_000;
 const MAX_LINE_LENGTH = 10_000;
 
 /** Number of lines per block. The browser lays out whole blocks. */

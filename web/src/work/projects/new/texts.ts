@@ -8,7 +8,7 @@ export const BRIEFING_EXAMPLE_OWN = RULES;
 export const BRIEFING_EXAMPLE = `${RULES}\n\n## Ergebnis\n- Eine CSV-Tabelle in results/`;
 
 /** The projects whose briefings a new project in `parent` inherits, the nearest first. */
-export function inheritedParents(projects: readonly Project[], parent: Project): Project[] {
+function inheritedParents(projects: readonly Project[], parent: Project): Project[] {
   const chain = projectAncestors(projects, parent.id).reverse();
   const end = chain.findIndex(({ inherits }) => !inherits);
   return end < 0 ? chain : chain.slice(0, end + 1);

@@ -19,6 +19,6 @@ export interface PublicLinkRun {
   step(text: string, input: unknown, approved: boolean): void;
 }
 
-export type PublicLinkCheck =
+type PublicLinkCheck =
   /** `approved` says whether a person allowed the call on a card. */
   { allowed: true; input: unknown; approved: boolean } | { allowed: false; message: string };

@@ -12,7 +12,7 @@ import { sha256Hex } from '#base/sha256.ts';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
-export const NODE_STATE_DIR = '.tmp-node-state';
+const NODE_STATE_DIR = '.tmp-node-state';
 
 export function stateFile(dataDir: string, deviceId: string, folder: string): string {
   const name = sha256Hex(`${deviceId}\0${folder}`).slice(0, 32);

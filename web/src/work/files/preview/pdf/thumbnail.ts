@@ -34,7 +34,7 @@ const thumbs = new Map<string, Promise<PdfThumb>>();
  * Returns the first page and the page count of a PDF. Results and permanent errors are cached by URL; after other
  * errors the next call tries again.
  */
-export function pdfThumb(url: string): Promise<PdfThumb> {
+function pdfThumb(url: string): Promise<PdfThumb> {
   const known = thumbs.get(url);
   if (known) return known;
   const thumb = renderPdfThumb(url);

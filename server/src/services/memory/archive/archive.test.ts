@@ -58,6 +58,9 @@ test('turns of deleted chats and incognito agents are removed, even after an int
   });
   await memory.loaded();
 
+  // With this clock, each slice deletes one row, so the removal is still running when the service stops.
+  let time = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 1000));
   store.deleteChat(chat.id);
   expect(memory.forgetChat(chat.id)).toBe(30);
   expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
@@ -66,6 +69,7 @@ test('turns of deleted chats and incognito agents are removed, even after an int
   expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
 
   memory.stop();
+  clock.mockRestore();
   const next = new Memory(engine);
   expect(rows()).toBeGreaterThan(2);
   expect(await next.search('Angebot', { userId: OWNER_ID, mode: 'keyword' })).toHaveLength(2);

@@ -3,7 +3,6 @@
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Screen } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
@@ -12,9 +11,8 @@ import { saveScreen } from '../../server/src/services/tasks/screen.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { anAgent } from '../fakes/records.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
-import { blankPage, openPage, startFakeWithPage } from './support/page.ts';
+import { blankPage, openPage } from './support/page.ts';
 
 /** Starts the daemon's routes and the interface in this process, with agents whose computers run. */
 async function withComputers(...names: string[]) {
@@ -56,7 +54,10 @@ async function withComputers(...names: string[]) {
     engine.emit({ type: 'task.updated', task });
     return task;
   }
-  return { ...server, computers, vnc, agents, agent: agents[0] as Agent, startTask, chatOf };
+
+  const addScreen = (taskId: string, agentId: string, title: string) =>
+    saveScreen(engine, { taskId, agentId } as Parameters<typeof saveScreen>[1], Buffer.from('jpeg'), title);
+  return { ...server, computers, vnc, agents, agent: agents[0] as Agent, startTask, chatOf, addScreen };
 }
 
 const frame = (page: Page) => page.frameLocator('iframe[title="Bildschirm des Agenten"]');
@@ -66,7 +67,8 @@ const isConnected = (page: Page) =>
     .waitFor({ state: 'hidden' });
 
 test('a person takes over, types at once, keeps the session whatever happens, and hands back with a note', async () => {
-  const { engine, url, agent, computers, vnc, startTask, machine, chatOf } = await withComputers('Ada');
+  const { engine, url, agent, computers, vnc, startTask, machine, chatOf, addScreen } =
+    await withComputers('Ada');
   const { store } = engine;
   const page = await openPage(`${url}/#/computer/${agent.id}`);
   await isConnected(page);
@@ -78,8 +80,7 @@ test('a person takes over, types at once, keeps the session whatever happens, an
 
   const sockets = vnc.requests.length;
   const { id: taskId } = startTask(agent.id);
-  const run = { taskId, agentId: agent.id } as Parameters<typeof saveScreen>[1];
-  await saveScreen(engine, run, Buffer.from('jpeg'), 'Öffnet die Post');
+  await addScreen(taskId, agent.id, 'Öffnet die Post');
   const chatId = chatOf(agent.id);
   const card: CardOf<'takeover'> = {
     type: 'takeover',
@@ -219,25 +220,20 @@ test('in the desktop app, shortcuts and the clipboard reach the agent’s comput
   await expect.poll(() => captures().at(-1)).toBe(false);
 });
 
-// The fake daemon sends a new screenshot exactly when the test needs it. The real one only does while a computer works.
 test('the strip follows new screenshots, but stays in place while a person looks at an older one, even when it is full', async () => {
-  const agent = anAgent({ name: 'Ada' });
-  const daemon = await startFakeWithPage({ app: { agents: [agent] } });
-  const screen = (index: number): Screen => ({
-    id: `scr_${index}`,
-    taskId: null,
-    agentId: agent.id,
-    title: `Schritt ${index}`,
-    time: new Date(1_800_000_000_000 + index * 60_000).toISOString(),
-  });
-  // Fill the strip with as many screenshots as a page keeps. Each new one then replaces the oldest.
-  daemon.state.screens[agent.id] = Array.from({ length: 300 }, (_, index) => screen(index));
-  const page = await openPage(`${daemon.url}/#/computer/${agent.id}`);
+  const { url, agent, startTask, addScreen } = await withComputers('Ada');
+  const { id: taskId } = startTask(agent.id);
+  const add = (index: number) => addScreen(taskId, agent.id, `Schritt ${index}`);
+  const page = await openPage(`${url}/#/computer/${agent.id}`);
   const picture = (index: number) => page.getByRole('button', { name: new RegExp(`Schritt ${index}$`) });
   const left = (index: number) => picture(index).evaluate((element) => element.getBoundingClientRect().left);
+  await add(0);
+  await picture(0).waitFor();
+  // Fill the strip with as many screenshots as a page keeps. Each new one then replaces the oldest.
+  for (let index = 1; index < 300; index++) await add(index);
   await picture(299).waitFor();
   const end = await left(299);
-  daemon.emit({ type: 'screen.new', screen: screen(300) });
+  await add(300);
   await picture(300).waitFor();
   expect(await left(300)).toBe(end);
 
@@ -247,14 +243,14 @@ test('the strip follows new screenshots, but stays in place while a person looks
   });
   await page.waitForTimeout(200);
   const place = await left(100);
-  daemon.emit({ type: 'screen.new', screen: screen(301) });
+  await add(301);
   await picture(301).waitFor({ state: 'attached' });
   expect(await left(100)).toBe(place);
 
   await picture(100).click();
   const viewer = page.getByRole('dialog', { name: 'Schritt 100' });
   await viewer.getByText('99 / 300').waitFor();
-  daemon.emit({ type: 'screen.new', screen: screen(302) });
+  await add(302);
   await viewer.getByText('98 / 300').waitFor();
   await page.keyboard.press('ArrowRight');
   await page.getByRole('dialog', { name: 'Schritt 101' }).waitFor();

@@ -4,12 +4,14 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { AgentVoice, VoiceWish } from '@norv/shared/team/voice';
+import type { AgentVoice, VoiceConfigInfo } from '@norv/shared/team/voice';
 import { expect, onTestFinished, test } from 'vitest';
+import { hire, ok } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/services/speech.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { openPage, startFakeWithPage, startWithPage } from './support/page.ts';
+import { holdRequest, recordRequests } from './support/held-requests.ts';
+import { openPage, startWithPage } from './support/page.ts';
 import { openSettings } from './support/settings.ts';
 
 test('a speech server is added, and its voices reach the agents', async () => {
@@ -86,23 +88,31 @@ test('a speech server is added, and its voices reach the agents', async () => {
 });
 
 test('two quick changes of the voice wish are both sent, in their order', async () => {
-  const daemon = await startFakeWithPage();
-  const page = await openPage(`${daemon.url}/gallery/index.html?section=agent-settings`);
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  const daemon = await startWithPage();
+  const server = { kind: 'openai-compatible', name: 'eigen', baseUrl: speech.url, model: 'm', format: 'pcm' };
+  await ok(daemon, 'POST', '/api/voices/custom', server);
+  const { agent } = await hire(daemon, 'Ada');
+  const path = `/api/agents/${agent.id}/voice`;
+  await ok(daemon, 'PUT', path, { wish: { gender: 'female', character: ['warm'] } });
+
+  const page = await openPage(`${daemon.url}/#/agents/${agent.id}`);
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('reif').waitFor();
+  const requests = recordRequests(page, /\/voice$/);
   const wishes = () =>
-    daemon.requests
-      .filter(({ method }) => method === 'PUT')
-      .map(({ body }) => (body as { wish: VoiceWish }).wish);
-  const first = daemon.hold('PUT /api/agents/:id/voice');
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  await press('reif');
+    requests
+      .filter((one) => one.method() === 'PUT')
+      .map((one) => (one.postDataJSON() as VoiceConfigInfo).wish);
+  const first = await holdRequest(page, /\/voice$/);
+  await button('reif').click();
   await first.arrived;
-  await press('tief');
-  const deep = page.getByRole('button', { name: 'tief', exact: true });
-  expect(await deep.getAttribute('aria-pressed')).toBe('true');
+  await button('tief').click();
+  expect(await button('tief').getAttribute('aria-pressed')).toBe('true');
   expect(wishes()).toHaveLength(1);
   first.release();
-  await expect.poll(wishes).toEqual([
-    { gender: 'female', age: 'mature', character: ['warm'] },
-    { gender: 'female', age: 'mature', character: ['warm', 'deep'] },
-  ]);
+  const last = { gender: 'female', age: 'mature', character: ['warm', 'deep'] };
+  await expect.poll(wishes).toEqual([{ ...last, character: ['warm'] }, last]);
+  await expect.poll(async () => (await ok<AgentVoice>(daemon, 'GET', path)).config?.wish).toEqual(last);
 });

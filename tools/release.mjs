@@ -5,14 +5,14 @@
  *   npm run release -- FOLDER --images       writes the folders from which `docker build` makes the images of a server
  *
  * Run it on each system with the same FOLDER, and the packages add up. KEY is the secret key of minisign, whose public
- * half belongs into `shared/src/installation/makers.ts`.
+ * half belongs into `shared/src/installation/publisher.ts`.
  *
  * Keep in mind:
  * - A release packs a checkout's own layout, so `rootPath` works in a release without further code.
  * - A folder that the daemon reads through `rootPath` has to be in `CONTENTS`, and a package that it loads at run time
  *   in the dependencies of `server`.
  * - Placeholders such as `__RELEASES_URL__` in installers and Dockerfiles get their values from
- *   `shared/src/installation/makers.ts`.
+ *   `shared/src/installation/publisher.ts`.
  * - `LICENSES.txt` in the package holds the licences of all npm packages in it, also of those bundled into the
  *   interface; `licences.mjs` stops the release at a package whose licence has no text.
  */
@@ -35,7 +35,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { NOSTREAM_COMMIT } from '../server/src/cli/templates/compose.ts';
-import { RELEASE_KEY, RELEASES_URL } from '../shared/src/installation/makers.ts';
+import { RELEASE_KEY, RELEASES_URL } from '../shared/src/installation/publisher.ts';
 import { compareVersions, VERSION } from '../shared/src/version.ts';
 import { licencesOf } from './licences.mjs';
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { RELEASES_URL } from '@norv/shared/installation/makers';
+import { RELEASES_URL } from '@norv/shared/installation/publisher';
 import { fields } from '@norv/shared/json';
 import type { VersionInfo } from '@norv/shared/version';
 import { hasOrigin, START_PAGE } from './channels/guards.ts';

@@ -7,27 +7,17 @@ import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { holdRequest } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
 );
-
-/** Delays the next request to an address until the returned function is called. */
-async function holdNext(page: Page, url: string): Promise<() => void> {
-  let release = () => {};
-  const held = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  await page.route(url, (route) => held.then(() => route.continue()), { times: 1 });
-  return () => release();
-}
 
 test('a block from a README becomes a working app, and its key is only in the vault', async () => {
   const remote = await startToolServer();
@@ -102,10 +92,10 @@ import(${JSON.stringify(EVERYTHING)});`,
   expect(await save.isEnabled()).toBe(true);
 
   // Text that is typed during a save stays in the field and can be saved next.
-  const release = await holdNext(page, '**/env');
+  const held = await holdRequest(page, /\/env$/);
   await save.click();
   await dialog.getByLabel('Wert von ZUGANG').fill('noch öffentlicher');
-  release();
+  held.release();
   await page.getByText('Variablen gespeichert').waitFor();
   await expect.poll(() => save.isEnabled()).toBe(true);
   expect(await dialog.getByLabel('Wert von ZUGANG').inputValue()).toBe('noch öffentlicher');
@@ -224,13 +214,13 @@ test('the desktop app offers the servers of the assistant on this Mac', async ()
   await dialog.getByText('Fehlt noch: WETTER_API_KEY.').waitFor();
   await dialog.getByText('geheim\\u202egnp', { exact: true }).waitFor();
   await dialog.getByText('nicht übernehmbar').waitFor();
-  const release = await holdNext(page, '**/check');
+  const held = await holdRequest(page, /\/check$/);
   await dialog.getByRole('button', { name: '1 übernehmen & testen' }).click();
 
   // The end of the import must not close the dialog when the person has moved on to something else in it.
   await dialog.getByRole('button', { name: 'Übernehme & teste…' }).waitFor();
   await dialog.getByRole('radio', { name: 'URL' }).click();
-  release();
+  held.release();
   await page.getByText('Verbindung übernommen').waitFor();
   await dialog.getByLabel('MCP-URL').fill('https://notiz.example/mcp');
 
@@ -304,13 +294,13 @@ test('a connection test that starts right after a failed one is not interrupted 
   await dialog.getByRole('button', { name: 'Verbinden & testen' }).click();
   await dialog.getByText(/der Test ist fehlgeschlagen/).waitFor();
 
-  const release = await holdNext(page, '**/check');
+  const held = await holdRequest(page, /\/check$/);
   await token.fill('richtig');
   await dialog.getByLabel('Name', { exact: true }).fill('Zweiter');
   await dialog.getByRole('button', { name: 'Verbinden & testen' }).click();
   await dialog.getByRole('button', { name: 'Verbinde & teste…' }).waitFor();
   await page.evaluate(() => window.dispatchEvent(new Event('time-is-up')));
-  release();
+  held.release();
   await dialog.getByRole('heading', { name: /^Zweiter/ }).waitFor();
   await dialog.getByText('echo', { exact: true }).waitFor();
 });

@@ -4,10 +4,10 @@ import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { delegateStep } from '../fakes/steps.ts';
-import { blankPage, openPage, SIZES, startWithPage } from './support/page.ts';
+import { blankPage, hasFocus, openPage, SIZES, startWithPage } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
@@ -36,10 +36,6 @@ const decline = ({ id }: Message) => norvd.ask('POST', `/api/messages/${id}/proj
 
 function sidebar(page: Page) {
   return page.getByRole('navigation', { name: 'Norvd' });
-}
-
-function hasFocus(field: Locator): Promise<boolean> {
-  return field.evaluate((element) => element === document.activeElement);
 }
 
 function rowOf(page: Page, name: string) {

@@ -4,26 +4,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Skill, SkillVersion } from '@norv/shared/records/skills';
-import type { Page, Route } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { createSkillRepositories, skillMd } from '../fakes/services/skill-repositories.ts';
 import { startSkillsDirectory } from '../fakes/services/skills-directory.ts';
+import { holdRequest } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 interface Detail {
   current: SkillVersion;
   versions: SkillVersion[];
-}
-
-/** Delays the next request to an address until the test lets it continue. */
-async function holdNext(page: Page, url: string): Promise<{ route: Promise<Route> }> {
-  let hold: (route: Route) => void;
-  const route = new Promise<Route>((resolve) => {
-    hold = resolve;
-  });
-  await page.route(url, (request) => hold(request), { times: 1 });
-  return { route };
 }
 
 test('a skill is written, changed and restored, and a text without front matter stays in its dialog', async () => {
@@ -56,12 +46,12 @@ test('a skill is written, changed and restored, and a text without front matter 
   expect(await save.isDisabled()).toBe(true);
 
   // Text that is typed during a save stays in the field and becomes the next revision.
-  const held = await holdNext(page, `**/api/skills/${id}`);
+  const held = await holdRequest(page, new RegExp(`/api/skills/${id}$`));
   await text.fill(skillMd('angebote', '', 'Zweite Fassung'));
   await save.click();
-  const route = await held.route;
+  await held.arrived;
   await text.fill(skillMd('angebote', '', 'Dritte Fassung'));
-  await route.continue();
+  held.release();
   await dialog.getByText('Kürzer').waitFor();
   expect(await text.inputValue()).toContain('Dritte Fassung');
   await save.click();
@@ -98,13 +88,13 @@ test('skills come from a repository, and an update check keeps a half-typed line
   const source = dialog.getByLabel('Quelle');
 
   // The answer to a source that was changed meanwhile is dropped.
-  const held = await holdNext(page, '**/import/git/check');
+  const held = await holdRequest(page, /\/import\/git\/check$/);
   await source.fill('acme/more');
   await source.press('Enter');
-  const route = await held.route;
+  await held.arrived;
   await source.fill('acme/skills');
   const late = page.waitForResponse('**/import/git/check');
-  await route.continue();
+  held.release();
   await late;
   await source.press('Enter');
   await dialog.getByText('skills/pptx').waitFor();

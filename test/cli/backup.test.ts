@@ -11,13 +11,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { filesIn, writeFiles } from '../../server/src/services/installation/import/testing.ts';
 import { decodeMasterKey } from '../../server/src/services/vault/material.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
+import { COMMAND_LINE_TOOL } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { type Box, canBox, openBox, until } from './box.ts';
@@ -254,10 +255,12 @@ describe.runIf(canBox())('backups', () => {
         0o755,
       );
     };
-    const tool = process.env.TEST_DAEMON?.replace('main.mjs', 'norvd.cjs');
     program('scp', `cp "$3" "\${4#*:}"`);
     program('ssh', `export NORV_CONFIG=${box.home}/other/norv.env\nsh -c "$5"`);
-    program('sudo', `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${tool} "$@"`);
+    program(
+      'sudo',
+      `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`,
+    );
     box.write(
       `${box.home}/other/norv.env`,
       `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\nNORV_PORT=4999\n`,
@@ -293,9 +296,8 @@ test('an export that is interrupted leaves no half package behind', async () => 
   for (const folder of [dataDir, target]) mkdirSync(folder);
   new Database(join(dataDir, 'norv.db')).exec('CREATE TABLE a (b)').close();
   writeFileSync(join(dataDir, 'large'), randomBytes(100_000_000));
-  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
   const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: dataDir };
-  const child = spawn(process.execPath, [tool, 'export', join(target, 'a.tar.gz')], { env });
+  const child = spawn(process.execPath, [COMMAND_LINE_TOOL, 'export', join(target, 'a.tar.gz')], { env });
   await expect.poll(() => readdirSync(target), { interval: 20 }).toEqual([expect.stringMatching(/^\.tmp-/)]);
   child.kill();
   const [code] = await once(child, 'exit');

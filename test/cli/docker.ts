@@ -3,7 +3,7 @@
  * stack's images are small ones that only sleep, so tests see which services run and with which settings.
  */
 import { join } from 'node:path';
-import { IMAGE_REGISTRY } from '@norv/shared/installation/makers';
+import { IMAGE_REGISTRY } from '@norv/shared/installation/publisher';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import type { Box } from './box.ts';
 

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { CLOSED_HOST, isolatedEnv } from '../daemon/environment.ts';
+import { COMMAND_LINE_TOOL } from '../daemon/start.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { type Box, canBox, hasDeploymentPrograms, openBox, until } from './box.ts';
 import { startBoxRelay } from './relay.ts';
@@ -162,8 +163,7 @@ test('a node of the desktop app ends when the app is killed', async () => {
   const home = scratchFolder('norv-node-');
   const pairing = { address: `http://${CLOSED_HOST}`, route: 'direct', token: 'x', name: 'Mac' };
   const env = { ...isolatedEnv(home), NORV_NODE_DIR: home, NORV_NODE_CONFIG: JSON.stringify(pairing) };
-  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
-  const app = spawn('sh', ['-c', `'${process.execPath}' '${tool}' node run & wait`], { env });
+  const app = spawn('sh', ['-c', `'${process.execPath}' '${COMMAND_LINE_TOOL}' node run & wait`], { env });
   let output = '';
   app.stdout.on('data', (text) => {
     output += text;

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { CATALOG_APPS_DIR } from '../../server/src/services/apps/catalog/index.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { isRunning } from './child-processes.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
@@ -54,15 +55,6 @@ async function startWithAgent() {
         return body.find(({ card }) => card?.type === 'approval' && card.status === 'open');
       }, PATIENCE),
   };
-}
-
-/** A process that has ended has no command line, even before its parent has collected it. */
-function isRunning(pid: number): boolean {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`).length > 0;
-  } catch {
-    return false;
-  }
 }
 
 test.runIf(existsSync('/proc'))(

@@ -1,6 +1,6 @@
 /** Results of tasks that become pages, on the built daemon. */
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -11,6 +11,7 @@ import { expect, test } from 'vitest';
 import { put } from '../../server/src/services/files/media/testing.ts';
 import { delegateStep, pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { childrenOf, isRunning } from './child-processes.ts';
 import { hire } from './requests.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -62,16 +63,12 @@ test('a report that is too complex is quoted, and the daemon answers all the whi
 
 test.runIf(process.platform === 'linux')('a conversion ends with the daemon', async () => {
   const { daemon, deliver } = await startScene();
-  const { pid } = daemon.process;
   await deliver(TOO_COMPLEX);
-  const worker = () =>
-    readIfThere(`/proc/${pid}/task/${pid}/children`)
-      .split(' ')
-      .find((child) => isWorker(child));
+  const worker = () => childrenOf(daemon, 'markdown-worker')[0];
   await expect.poll(worker).toBeDefined();
   const child = worker() ?? '';
   await daemon.kill('SIGTERM');
-  await expect.poll(() => isWorker(child), { timeout: 5000 }).toBe(false);
+  await expect.poll(() => isRunning(child, 'markdown-worker'), { timeout: 5000 }).toBe(false);
 });
 
 /** A daemon with two agents. One asks the other for reports. */
@@ -111,16 +108,4 @@ async function startScene() {
     };
   };
   return { daemon, deliver };
-}
-
-function isWorker(pid: string): boolean {
-  return readIfThere(`/proc/${pid}/cmdline`).includes('markdown-worker');
-}
-
-function readIfThere(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
 }

@@ -9,7 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { afterAll, expect, test } from 'vitest';
 import { isolatedEnv } from './environment.ts';
-import { FROM_OUTSIDE, startDaemon, type TestDaemon } from './start.ts';
+import { COMMAND_LINE_TOOL, FROM_OUTSIDE, startDaemon, type TestDaemon } from './start.ts';
 
 const SERVER = { NORV_MODE: 'server', NORV_SETUP_CODE: 'K7Q0-ZM4A-9XSB' };
 const folder = mkdtempSync(join(tmpdir(), 'norv-move-'));
@@ -17,10 +17,9 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 /** Exports the data as the desktop app does before a move. */
 async function exportOf({ dataDir }: TestDaemon): Promise<Buffer> {
-  const tool = process.env.TEST_DAEMON?.replace('main.mjs', 'norvd.cjs') ?? '';
   const file = join(folder, 'export.tar.gz');
   const env = { ...isolatedEnv(folder), NORV_DEV: '1', NORV_DATA_DIR: dataDir };
-  await promisify(execFile)(process.execPath, [tool, 'export', file], { env });
+  await promisify(execFile)(process.execPath, [COMMAND_LINE_TOOL, 'export', file], { env });
   return readFileSync(file);
 }
 

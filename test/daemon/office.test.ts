@@ -5,6 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { childrenOf, isRunning, readIfThere } from './child-processes.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const BUILD = dirname(process.env.TEST_DAEMON ?? '');
@@ -19,7 +20,6 @@ async function startWithAgent(args?: string[]) {
   const values = { name: 'Ada', role: 'Schreibt' };
   const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
     .body;
-  const { pid } = daemon.process;
   return {
     daemon,
     outputs: join(daemon.dataDir, 'work', agent.id, 'chat', 'outputs'),
@@ -33,27 +33,8 @@ async function startWithAgent(args?: string[]) {
         .split('\n')
         .slice(0, -1)
         .map((line) => JSON.parse(line).output),
-    workers: () =>
-      readIfThere(`/proc/${pid}/task/${pid}/children`)
-        .split(' ')
-        .filter((child) => child && isWorker(child)),
+    workers: () => childrenOf(daemon, 'office-worker'),
   };
-}
-
-function readIfThere(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
-}
-
-/**
- * Returns whether the process is a running office worker. A process that has ended has no command line, even before
- * its parent has collected it.
- */
-function isWorker(pid: string): boolean {
-  return readIfThere(`/proc/${pid}/cmdline`).includes('office-worker');
 }
 
 /**
@@ -110,7 +91,7 @@ describe.runIf(process.platform === 'linux')('a document that is too complex', (
     // A stopped child has no working watchdog, so only the shutdown can end it.
     if (signal === 'SIGTERM') process.kill(Number(pid), 'SIGSTOP');
     await bench.daemon.kill(signal);
-    await expect.poll(() => isWorker(pid), { timeout: 5000 }).toBe(false);
+    await expect.poll(() => isRunning(pid, 'office-worker'), { timeout: 5000 }).toBe(false);
   });
 });
 

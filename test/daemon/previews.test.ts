@@ -6,6 +6,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { describe, expect, test } from 'vitest';
 import { markdownToDocx } from '../../server/src/services/office/docx/index.ts';
 import { zipFiles } from '../../server/src/services/office/ooxml/zip.ts';
+import { childrenOf, readIfThere } from './child-processes.ts';
 import { startDaemon, type TestDaemon } from './start.ts';
 
 /** Creates a document with so many paragraphs that a child would need more than its 10 seconds. */
@@ -40,20 +41,7 @@ async function preview(daemon: TestDaemon, id: string) {
   return status === 200 ? body : `${status} ${body.error}`;
 }
 
-function readIfThere(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
-}
-
-/** The process ids of the running preview children. */
-function workers({ process: { pid } }: TestDaemon): string[] {
-  return readIfThere(`/proc/${pid}/task/${pid}/children`)
-    .split(' ')
-    .filter((child) => child && readIfThere(`/proc/${child}/cmdline`).includes('preview-worker'));
-}
+const workers = (daemon: TestDaemon) => childrenOf(daemon, 'preview-worker');
 
 /**
  * Watches the preview children while `work` runs. Returns how many there were, how many ran at once, and the most

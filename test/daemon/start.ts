@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Device } from '@norv/shared/records/devices';
@@ -12,6 +12,9 @@ import { openSocket, type TestSocket } from './socket.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const START_LIMIT_MS = 100_000;
+
+/** The command line tool that was built with the daemon. */
+export const COMMAND_LINE_TOOL = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
 
 /** Returns the script of the daemon that was built for this test run, so that no test uses an old build. */
 function builtForTests(): string[] {

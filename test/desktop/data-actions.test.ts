@@ -1,4 +1,6 @@
-/** Resetting the local installation and moving it to a server, in the whole app, with real daemons and the real tool. */
+/**
+ * Resetting the local installation and moving it to a server, in the whole app, with real daemons and the real tool.
+ */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -20,7 +22,7 @@ import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { startWithPage } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
-import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { COMMAND_LINE_TOOL, callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { newComputer } from './computer.ts';
 import { startServerBehindCaddy } from './hidden-server.ts';
@@ -147,9 +149,8 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   await page.getByRole('heading', { name: /Willkommen|Wo läuft/ }).waitFor();
 
   const restored = scratchFolder('norv-restored-');
-  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
   const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: restored, NORV_PORT: '4' };
-  execFileSync(process.execPath, [tool, 'import', join(archiveDir, archive)], { env });
+  execFileSync(process.execPath, [COMMAND_LINE_TOOL, 'import', join(archiveDir, archive)], { env });
   const daemon = await startDaemon({ dataDir: restored });
   expect(await agentNames(daemon)).toContain('Ada');
   await daemon.kill();

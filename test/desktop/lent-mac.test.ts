@@ -1,7 +1,7 @@
 /** A working day with a hidden server: a lent Mac, a phone that decides, and the server's restore from a package. */
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { pair, parseInvitation } from '@norv/nostr/invitation';
 import type { Agent } from '@norv/shared/records/agent';
@@ -11,7 +11,7 @@ import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import { blankPage, SIZES } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
-import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { COMMAND_LINE_TOOL, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { newComputer } from './computer.ts';
@@ -85,9 +85,9 @@ test('a phone approves what a task writes into a folder of the lent Mac, also af
 
   const { dataDir } = server.daemon;
   const saved = join(computer.home, 'saved.tar.gz');
-  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
   const env = { ...isolatedEnv(computer.home), NORV_DEV: '1', NORV_DATA_DIR: dataDir, NORV_PORT: '4' };
-  const norvd = (...args: string[]) => promisify(execFile)(process.execPath, [tool, ...args], { env });
+  const norvd = (...args: string[]) =>
+    promisify(execFile)(process.execPath, [COMMAND_LINE_TOOL, ...args], { env });
   await norvd('export', saved);
   await server.daemon.kill('SIGKILL');
   renameSync(dataDir, join(computer.home, 'lost'));

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type ClientTarget, McpClient } from '../../server/src/services/apps/client/index.ts';
+import { isRunning } from '../daemon/child-processes.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 
 const require = createRequire(import.meta.url);
@@ -70,14 +71,6 @@ function writeLingeringServer(folder: string) {
     import(${JSON.stringify(EVERYTHING)});`;
   writeFileSync(script, source, { mode: 0o755 });
   return { script, pid: () => Number(readFileSync(pidFile, 'utf8')) };
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-  } catch {
-    return false;
-  }
 }
 
 describe.each(['stdio', 'http'])('server-everything over %s', (transport) => {

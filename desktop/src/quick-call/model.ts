@@ -6,7 +6,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPlaceholder, MODEL_SHA256, MODEL_URL } from '@norv/shared/installation/makers';
+import { isPlaceholder, MODEL_SHA256, MODEL_URL } from '@norv/shared/installation/publisher';
 import { runCommand } from '../children/run-command.ts';
 
 export interface ModelSource {

@@ -1,4 +1,4 @@
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { push } from '../channels/index.ts';
 import type { LocalNorvd } from '../children/local-norvd.ts';
 import type { Profile, ProfileRecord } from '../connection/profiles.ts';

@@ -1,5 +1,5 @@
 import type { AppUpdateState } from '@norv/shared/installation/desktop-bridge';
-import { RELEASES_URL } from '@norv/shared/installation/makers';
+import { RELEASES_URL } from '@norv/shared/installation/publisher';
 import { hasOrigin } from '../channels/guards.ts';
 import { push } from '../channels/index.ts';
 import type { UpdateEvent, Updater } from '../platform/index.ts';

@@ -1,4 +1,4 @@
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { VERSION } from '@norv/shared/version';
 import { bold } from './output.ts';
 

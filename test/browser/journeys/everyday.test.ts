@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
+import { hasFocus } from '../support/page.ts';
 import { type Journey, journey } from './journey.ts';
 import { aPdf, attach, goToChat, LONG_NAME, openSettings, search, sidebar } from './steps.ts';
 import type { TestPerson } from './test-person.ts';
@@ -172,8 +173,4 @@ async function choose(person: TestPerson, menu: string, entry: string): Promise<
 
 function button({ page }: TestPerson, name: string): Locator {
   return page.getByRole('button', { name, exact: true });
-}
-
-function hasFocus(control: Locator): Promise<boolean> {
-  return control.evaluate((element) => element === document.activeElement);
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { inject } from 'vitest';
 import { type StartOptions, startDaemon, type TestDaemon } from '../../daemon/start.ts';
 import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../../fakes/daemon/daemon.ts';
@@ -86,4 +86,8 @@ export async function closePages(screenshot: string | null): Promise<Error[]> {
 export async function closeBrowser(): Promise<void> {
   await (await browser)?.close();
   browser = undefined;
+}
+
+export function hasFocus(field: Locator): Promise<boolean> {
+  return field.evaluate((element) => element === document.activeElement);
 }

@@ -1,12 +1,5 @@
 import type { Method } from '@norv/shared/api/index';
-import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
 import { fetchOnce } from './loading/early-answers.ts';
-
-declare global {
-  interface Window {
-    norvDesktop?: DesktopBridge;
-  }
-}
 
 /** A request that the daemon refused. The message is the daemon's German text. */
 export class RequestError extends Error {
@@ -72,11 +65,6 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
   if (!response.ok) throw new RequestError(refusal(response, answer));
   return answer as T;
-}
-
-/** Returns the bridge to the desktop app, or null in a plain browser. */
-export function desktopBridge(): DesktopBridge | null {
-  return (typeof window !== 'undefined' && window.norvDesktop) || null;
 }
 
 async function ask(path: string, request: RequestInit): Promise<{ response: Response; answer: unknown }> {

@@ -49,3 +49,8 @@ export function byId<T extends { id: string }>(
   // The map was built from this list, so its items have the list's type.
   return list && id ? (idLookup(list) as ReadonlyMap<string, T>).get(id) : undefined;
 }
+
+/** Compares ISO times for sorting, the later one first. */
+export function newestFirst(a: string, b: string): number {
+  return a === b ? 0 : a < b ? 1 : -1;
+}

@@ -3,7 +3,7 @@ import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Health } from '@norv/shared/api/system';
-import { PRODUCT_URL } from '@norv/shared/installation/makers';
+import { PRODUCT_URL } from '@norv/shared/installation/publisher';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import { VERSION } from '@norv/shared/version';

@@ -2,7 +2,7 @@ import { resolve4 } from 'node:dns/promises';
 import { isIPv4 } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { errorText } from '@norv/shared/errors';
-import { PUBLIC_ADDRESS_URL } from '@norv/shared/installation/makers';
+import { PUBLIC_ADDRESS_URL } from '@norv/shared/installation/publisher';
 import { exchange } from '../http.ts';
 import { type Check, type Finding, finding } from './examination.ts';
 

@@ -1,6 +1,6 @@
 import { resolve4 } from 'node:dns/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { ownAddresses } from '../doctor/domain.ts';
 import { CliError } from '../output.ts';
 import { note, say, wait } from './dialog.ts';

@@ -1,7 +1,7 @@
 /** Sets up a Mac. Either the daemon runs on it, or only this tool is installed, and the desktop app uses a server. */
 import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
 import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';

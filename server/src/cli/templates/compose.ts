@@ -6,7 +6,7 @@
  * host's Docker, so their mounts refer to paths on the host. The data folder therefore has the same path inside the
  * daemon's container.
  */
-import { IMAGE_REGISTRY } from '@norv/shared/installation/makers';
+import { IMAGE_REGISTRY } from '@norv/shared/installation/publisher';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 
 /** The namespace of the images when `NORV_REGISTRY` is empty. */

@@ -7,7 +7,7 @@ import { createWriteStream, existsSync, mkdirSync, readlinkSync, renameSync, rmS
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { errorText } from '@norv/shared/errors';
-import { RELEASE_KEY } from '@norv/shared/installation/makers';
+import { RELEASE_KEY } from '@norv/shared/installation/publisher';
 import { request } from '#base/http-client/requests.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import { run } from '#base/processes/run-program.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { afterEach, expect, it } from 'vitest';
 import { norvHelp } from './index.ts';
 import { searchDocs } from './score.ts';

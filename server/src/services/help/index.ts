@@ -4,7 +4,7 @@
  * text for the agent, even if the documentation is missing or has nothing on the subject.
  */
 
-import { DOCS_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { cut } from '@norv/shared/text';
 import { rootPath } from '#base/root.ts';
 import { type RankedSection, searchDocs } from './score.ts';

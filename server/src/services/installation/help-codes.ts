@@ -3,7 +3,7 @@
  * 1 Docker and the stack, 2 daemon and network, 3 sign-in and runtime, 4 the machine, 5 data, 6 backup and import,
  * 7 devices, 8 security.
  */
-import { DOCS_URL, IMAGE_REGISTRY, RELEASES_URL } from '@norv/shared/installation/makers';
+import { DOCS_URL, IMAGE_REGISTRY, RELEASES_URL } from '@norv/shared/installation/publisher';
 
 export interface ErrorCode {
   code: string;

@@ -3,7 +3,7 @@
  * folder `<version>` its packages with their checksums. The daemon looks there for newer versions, and `norvd update`
  * downloads them.
  */
-import { RELEASES_URL } from '@norv/shared/installation/makers';
+import { RELEASES_URL } from '@norv/shared/installation/publisher';
 import { trimTrailing } from '@norv/shared/text';
 import { discardBody, headText } from '#base/http-client/response-body.ts';
 import type { EnvEntries } from './env-file.ts';

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { UPDATE_GUIDE_URL } from '@norv/shared/installation/makers';
+import { UPDATE_GUIDE_URL } from '@norv/shared/installation/publisher';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { compareVersions, VERSION } from '@norv/shared/version';

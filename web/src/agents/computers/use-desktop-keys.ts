@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '@norv/shared/installation/desktop-bridge';
 import { type RefObject, useEffect } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 
 /**
  * Connects a controlled computer with the desktop app, if the page runs in it. While the frame has the focus, shortcuts

@@ -2,7 +2,7 @@ import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { Agent } from '@norv/shared/records/agent';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { SectionCard } from '../../widgets/page.tsx';

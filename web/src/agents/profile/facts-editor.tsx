@@ -1,5 +1,7 @@
 import { mergeMemoryText } from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
+import { changeMemory, type MemoryFile } from '../../client/memory-files.ts';
+import { cleanFact, factsOf, removeLine } from '../../client/rules/facts.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -11,8 +13,6 @@ import { type QueuedChanges, useQueuedChanges } from '../../widgets/forms/use-qu
 import { SectionCard } from '../../widgets/page.tsx';
 import { DashedNote } from '../../widgets/records/tools.tsx';
 import { FACTS_EDITOR_MAX, factsLength } from '../profile.ts';
-import { changeMemory, type MemoryFile } from './memory-files.ts';
-import { cleanFact, factsOf, removeLine } from './texts/facts.ts';
 
 export interface FactsEditorProps {
   title: string;

@@ -3,12 +3,12 @@ import type { Message } from '@norv/shared/records/message';
 import { agentOwner } from '@norv/shared/team/agent-owner';
 import { useMemo } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
+import { agentMemory, ownMemory, sharedMemory } from '../../client/memory-files.ts';
 import { useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { LongTermMemoryList } from '../../work/memory/long-term-memory-list.tsx';
 import { FactsEditor } from './facts-editor.tsx';
 import { LearnedCard } from './learned-card.tsx';
-import { agentMemory, ownMemory, sharedMemory } from './memory-files.ts';
 
 export interface MemoryTabProps {
   agent: Agent;

@@ -1,7 +1,7 @@
 import type { CallState } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { replaceRoute } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentFigure } from '../../figures/agent-figure.tsx';

@@ -1,6 +1,6 @@
 import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import { useCallback, useEffect, useState } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { keepEqual } from '../../client/loading/keep-equal.ts';
 import { isMacPlatform } from '../../ui/keys.ts';
 

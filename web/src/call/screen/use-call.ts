@@ -1,7 +1,7 @@
 import type { CallMode, CallServerMessage } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import { useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { type Route, replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectChat, selectDirectChat } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';

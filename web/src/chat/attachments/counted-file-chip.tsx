@@ -3,8 +3,8 @@ import type { Attachment } from '@norv/shared/records/message';
 import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
-import { fetchAttachmentPreview, previewCountText } from '../../work/files/preview/attachment-preview.ts';
-import { usePdfThumb } from '../../work/files/preview/pdf/thumbnail.ts';
+import { fetchAttachmentPreview, previewCountText } from '../../widgets/preview/attachment-preview.ts';
+import { usePdfThumb } from '../../widgets/preview/pdf/thumbnail.ts';
 import { fileExtension } from './file-type.tsx';
 import { PlainFileChip } from './plain-file-chip.tsx';
 

@@ -11,14 +11,8 @@ import {
   rootDepartmentId,
 } from '@norv/shared/team/departments';
 import { isCeo } from '@norv/shared/team/people';
-import { byId } from '../../client/lookup.ts';
-import {
-  ceoChats,
-  chatDisplayName,
-  isDirectMessage,
-  isMainChat,
-  newestFirst,
-} from '../../client/rules/chats.ts';
+import { byId, newestFirst } from '../../client/lookup.ts';
+import { ceoChats, chatDisplayName, isDirectMessage, isMainChat } from '../../client/rules/chats.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 

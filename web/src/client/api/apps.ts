@@ -6,7 +6,7 @@ import type {
   ToolChanges,
 } from '@norv/shared/api/apps';
 import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
-import { desktopBridge } from '../http.ts';
+import { desktopBridge } from '../desktop-bridge.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 
 export const apps = {

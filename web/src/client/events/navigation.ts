@@ -1,7 +1,7 @@
 import type { ServerEvent } from '@norv/shared/events';
+import { newestFirst } from '../lookup.ts';
 import { openChat } from '../open-chat.ts';
 import { navigate, parseRoute, type Route, type Section } from '../router.ts';
-import { newestFirst } from '../rules/chats.ts';
 import { selectChat } from '../selectors.ts';
 import type { ClientState } from '../store.ts';
 

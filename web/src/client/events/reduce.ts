@@ -2,7 +2,7 @@ import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
-import { newestFirst } from '../rules/chats.ts';
+import { newestFirst } from '../lookup.ts';
 import { updateNeedsYou } from '../rules/needs-you.ts';
 import type { ById, ClientState, Patch } from '../store.ts';
 import { changeItem, upsert, upsertBy, upsertLate, withoutKey } from './immutable.ts';

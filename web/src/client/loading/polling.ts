@@ -7,7 +7,7 @@ const MIN_PAUSE_MS = 1000;
 
 interface Poll {
   /** Requests again as soon as the running request has ended and `MIN_PAUSE_MS` have passed. */
-  askSoon(): void;
+  requestSoon(): void;
   stop(): void;
 }
 
@@ -20,15 +20,15 @@ export interface PollOptions {
 }
 
 /**
- * Calls `ask` when the component mounts and then regularly. Two calls never overlap. Polling pauses while the page is
- * hidden. A call follows at once when the page is visible again and after each reconnect. Errors are ignored, so `ask`
- * has to handle them itself.
+ * Calls `request` when the component mounts and then regularly. Two calls never overlap. Polling pauses while the page
+ * is hidden. A call follows at once when the page is visible again and after each reconnect. Errors are ignored, so
+ * `request` has to handle them itself.
  */
-export function usePoll(ask: () => Promise<unknown>, options: PollOptions): { askSoon: () => void } {
+export function usePoll(request: () => Promise<unknown>, options: PollOptions): { requestSoon: () => void } {
   const { everyMs, isActive = true, version } = options;
   const reconnects = useAppStore((state) => state.reconnects);
   const poll = useRef<Poll>(null);
-  const run = useEffectEvent(ask);
+  const run = useEffectEvent(request);
 
   useEffect(() => {
     if (!isActive) return;
@@ -41,15 +41,15 @@ export function usePoll(ask: () => Promise<unknown>, options: PollOptions): { as
   }, [isActive, everyMs]);
 
   const first = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version or connection is the reason to ask
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version or connection is the reason to request again
   useEffect(() => {
-    if (!first.current) poll.current?.askSoon();
+    if (!first.current) poll.current?.requestSoon();
     first.current = false;
   }, [version, reconnects]);
-  return { askSoon: () => poll.current?.askSoon() };
+  return { requestSoon: () => poll.current?.requestSoon() };
 }
 
-function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
+function startPoll(request: () => Promise<unknown>, everyMs: number): Poll {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let begunAt = Number.NEGATIVE_INFINITY;
   let isRunning = false;
@@ -61,7 +61,7 @@ function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
     if (!hasEnded && !isRunning && !document.hidden) timer = setTimeout(run, delayMs);
   }
 
-  function askSoon(): void {
+  function requestSoon(): void {
     isWanted = true;
     plan(Math.max(0, begunAt + MIN_PAUSE_MS - Date.now()));
   }
@@ -70,20 +70,20 @@ function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
     isRunning = true;
     isWanted = false;
     begunAt = Date.now();
-    await ask().catch(() => {});
+    await request().catch(() => {});
     isRunning = false;
-    if (isWanted) askSoon();
+    if (isWanted) requestSoon();
     else plan(everyMs);
   }
 
-  document.addEventListener('visibilitychange', askSoon);
+  document.addEventListener('visibilitychange', requestSoon);
   plan(0);
   return {
-    askSoon,
+    requestSoon,
     stop() {
       hasEnded = true;
       clearTimeout(timer);
-      document.removeEventListener('visibilitychange', askSoon);
+      document.removeEventListener('visibilitychange', requestSoon);
     },
   };
 }
@@ -109,7 +109,7 @@ export function usePolled<T>(request: () => Promise<T>, options: PollOptions): P
   });
   const changes = useRef(0);
 
-  async function ask(): Promise<void> {
+  async function load(): Promise<void> {
     const before = changes.current;
     const isOutdated = () => changes.current !== before;
     try {
@@ -120,7 +120,7 @@ export function usePolled<T>(request: () => Promise<T>, options: PollOptions): P
     }
   }
 
-  const { askSoon } = usePoll(ask, options);
+  const { requestSoon } = usePoll(load, options);
   return {
     ...answer,
     replace(data) {
@@ -129,7 +129,7 @@ export function usePolled<T>(request: () => Promise<T>, options: PollOptions): P
     },
     refresh() {
       changes.current += 1;
-      askSoon();
+      requestSoon();
     },
   };
 }

@@ -6,7 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { startOfDay } from '../format.ts';
-import { byId, groupBy } from '../lookup.ts';
+import { byId, groupBy, newestFirst } from '../lookup.ts';
 
 /** Reactions offered on messages. */
 export const REACTION_EMOJI = ['👍', '❤️', '😂', '🎉', '👀', '🙏', '✅', '🔥'] as const;
@@ -220,11 +220,6 @@ export function canMarkSeen(chat: Chat | undefined, pageVisibleAndFocused: boole
 /** The person a chat belongs to. */
 export function chatUserId(chat: Chat): string {
   return chat.userId ?? OWNER_ID;
-}
-
-/** Compares ISO times for sorting, the later one first. */
-export function newestFirst(a: string, b: string): number {
-  return a === b ? 0 : a < b ? 1 : -1;
 }
 
 function later(a: string, b: string): string {

@@ -4,8 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { byId, memoizePerList } from '../lookup.ts';
-import { newestFirst } from './chats.ts';
+import { byId, memoizePerList, newestFirst } from '../lookup.ts';
 
 /** The kinds of cards, in the order of the inbox. */
 export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {

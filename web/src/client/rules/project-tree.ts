@@ -1,7 +1,6 @@
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
-import { byId, memoizePerList } from '../lookup.ts';
-import { newestFirst } from './chats.ts';
+import { byId, memoizePerList, newestFirst } from '../lookup.ts';
 
 const MAX_ANCESTORS = 6;
 

@@ -4,7 +4,7 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
 import { truncateText } from '../format.ts';
-import { newestFirst } from './chats.ts';
+import { newestFirst } from '../lookup.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 

@@ -2,7 +2,7 @@ import type { DataInfo, ProfileKind } from '@norv/shared/installation/desktop-br
 import { useEffect, useEffectEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { bridgeErrorText } from '../../client/desktop.ts';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useAppStore } from '../../client/store.ts';
 import { closeSettings } from '../../shell/settings-page.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { Alert } from '../../ui/layout/card.tsx';
 

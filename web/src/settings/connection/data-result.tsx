@@ -1,5 +1,5 @@
 import type { DataResult } from '@norv/shared/installation/desktop-bridge';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { FolderOpenIcon } from '../../ui/icons.ts';
 import { showInFolderLabel } from './machine-texts.ts';

@@ -1,5 +1,5 @@
 import type { DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Checkbox } from '../../ui/controls/checkbox.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';

@@ -1,7 +1,7 @@
 import type { DataInfo, MigrationOption } from '@norv/shared/installation/desktop-bridge';
 import { type ReactNode, useReducer } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';

@@ -1,7 +1,7 @@
 import type { DataInfo, DataResult } from '@norv/shared/installation/desktop-bridge';
 import { useState } from 'react';
 import { bridgeErrorText } from '../../client/desktop.ts';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Checkbox } from '../../ui/controls/checkbox.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';

@@ -9,9 +9,9 @@ import {
   splitMemory,
 } from '@norv/shared/team/memory-sections';
 import { useState } from 'react';
-import { changeMemory, ownMemory } from '../../agents/profile/memory-files.ts';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { changeMemory, ownMemory } from '../../client/memory-files.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Textarea } from '../../ui/controls/field.tsx';

@@ -1,5 +1,5 @@
 import type { QuickCallSettings as Settings } from '@norv/shared/installation/desktop-bridge';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/controls/select.tsx';
 import { ToggleGroup } from '../../ui/controls/toggle-group.tsx';

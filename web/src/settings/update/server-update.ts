@@ -1,5 +1,5 @@
 import type { ProfileKind } from '@norv/shared/installation/desktop-bridge';
-import { UPDATE_GUIDE_URL } from '@norv/shared/installation/makers';
+import { UPDATE_GUIDE_URL } from '@norv/shared/installation/publisher';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { compareVersions } from '@norv/shared/version';
 

@@ -1,7 +1,7 @@
 import type { AppUpdateState } from '@norv/shared/installation/desktop-bridge';
-import { DOWNLOAD_URL } from '@norv/shared/installation/makers';
+import { DOWNLOAD_URL } from '@norv/shared/installation/publisher';
 import { useState } from 'react';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { Progress } from '../../ui/display/progress.tsx';

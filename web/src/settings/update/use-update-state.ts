@@ -2,7 +2,7 @@ import type { AppUpdateState, ProfileKind } from '@norv/shared/installation/desk
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { type ServerUpdate, serverUpdate } from './server-update.ts';
 
 export interface UpdateState {

@@ -1,5 +1,5 @@
 import type { AppState } from '@norv/shared/records/state';
-import { desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import {
   AudioLinesIcon,
   BrainIcon,

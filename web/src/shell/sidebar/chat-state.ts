@@ -1,8 +1,8 @@
 import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { memoizePerList } from '../../client/lookup.ts';
-import { type ChatActivity, chatActivity, chatLastActivity, newestFirst } from '../../client/rules/chats.ts';
+import { memoizePerList, newestFirst } from '../../client/lookup.ts';
+import { type ChatActivity, chatActivity, chatLastActivity } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
 import { selectDirectChat, useMyUserId } from '../../client/selectors.ts';
 import type { ClientState } from '../../client/store.ts';

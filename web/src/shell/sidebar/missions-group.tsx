@@ -2,7 +2,7 @@ import type { MissionView } from '@norv/shared/records/mission';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
-import { newestFirst } from '../../client/rules/chats.ts';
+import { newestFirst } from '../../client/lookup.ts';
 import { isMissionOpen } from '../../client/rules/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';

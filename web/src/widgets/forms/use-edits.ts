@@ -7,7 +7,7 @@
  * - Use `useQueuedChanges` for a value that is saved as a whole and may be changed again before the answer, such as a
  *   list.
  * - A memory file also changes through cards and other windows, so change it with `changeMemory`
- *   (`web/src/agents/profile/memory-files.ts`): the daemon answers 412 if the file is no longer the one that was read,
+ *   (`web/src/client/memory-files.ts`): the daemon answers 412 if the file is no longer the one that was read,
  *   and the change is then made again on the new text.
  */
 

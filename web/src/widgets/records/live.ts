@@ -1,6 +1,6 @@
 import type { LiveFreshness, LiveSummary } from '@norv/shared/records/live';
 import { useSyncExternalStore } from 'react';
-import { newestFirst } from '../../client/rules/chats.ts';
+import { newestFirst } from '../../client/lookup.ts';
 import type { StatusDotProps } from '../../ui/display/badge.tsx';
 
 /** The colour of the dot that shows how current live data is. */

@@ -2,8 +2,8 @@ import { cut } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
-import { useFileText } from '../files/file-text.ts';
-import { PreviewLoadError, PreviewSkeleton } from '../files/preview/states.tsx';
+import { useFileText } from '../../widgets/preview/file-text.ts';
+import { PreviewLoadError, PreviewSkeleton } from '../../widgets/preview/states.tsx';
 import { SourceView } from './source-file-preview.tsx';
 
 /** Longer documents, in characters, are shown as source: rendering them would stop the page for seconds. */

@@ -1,6 +1,6 @@
-import { useFileText } from '../files/file-text.ts';
-import { PreviewLoadError, PreviewSkeleton } from '../files/preview/states.tsx';
-import { TextView, type TextViewProps } from '../files/preview/text-preview.tsx';
+import { useFileText } from '../../widgets/preview/file-text.ts';
+import { PreviewLoadError, PreviewSkeleton } from '../../widgets/preview/states.tsx';
+import { TextView, type TextViewProps } from '../../widgets/preview/text-preview.tsx';
 
 /** Shows the text at a URL as source code, with the same limits as the preview of text files. */
 export function SourceFilePreview({ url }: { url: string }) {

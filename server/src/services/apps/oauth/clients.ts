@@ -1,6 +1,6 @@
 /** Chooses the OAuth client of a sign-in, registers one where needed, and owns the table `oauth_clients`. */
 
-import { PRODUCT_URL } from '@norv/shared/installation/makers';
+import { PRODUCT_URL } from '@norv/shared/installation/publisher';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';

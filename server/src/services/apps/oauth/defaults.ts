@@ -1,6 +1,6 @@
 /** The built-in OAuth clients for Google and GitHub, and the redirect URI of a sign-in. */
 import { readFileSync } from 'node:fs';
-import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/installation/makers';
+import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/installation/publisher';
 import { fields, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';

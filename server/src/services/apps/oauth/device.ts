@@ -1,6 +1,6 @@
 /** The device flow (RFC 8628): the person types a short code at the provider while the interface polls the daemon. */
 
-import { isPlaceholder } from '@norv/shared/installation/makers';
+import { isPlaceholder } from '@norv/shared/installation/publisher';
 import { fields, parseJson } from '@norv/shared/json';
 import type { OAuthDeviceCheck, OAuthDeviceStart } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';

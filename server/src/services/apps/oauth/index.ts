@@ -15,7 +15,7 @@
  * - A connection has one renewal at a time, because providers revoke a grant whose refresh token arrives twice, and an
  *   answer that arrives after a sign-out or a newer sign-in is dropped.
  * - Pass a provider's text through `providerText` before it goes into a message.
- * - The publisher's addresses and client ids are placeholders in `shared/src/installation/makers.ts`.
+ * - The publisher's addresses and client ids are placeholders in `shared/src/installation/publisher.ts`.
  * - Tests sign in at a real server, `test/fakes/services/oauth-server.ts`.
  */
 

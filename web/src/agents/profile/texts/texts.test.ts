@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addFact, cleanFact, factsOf, removeLine } from './facts.ts';
+import { addFact, cleanFact, factsOf, removeLine } from '../../../client/rules/facts.ts';
 import { gitDiffLines } from './git-diff.ts';
 
 const memory = '# Gedächtnis\n<!-- Hinweis -->\n- Mag Tee\n * Mag Ruhe\n- Mag Tee\n-kein Fakt\nProsa\n';

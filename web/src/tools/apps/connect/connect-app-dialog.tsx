@@ -1,7 +1,7 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { useEffect, useReducer } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { desktopBridge } from '../../../client/http.ts';
+import { desktopBridge } from '../../../client/desktop-bridge.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
 import { emptyList } from '../../../client/store.ts';

@@ -4,7 +4,7 @@ import type { McpImportEntry } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { bridgeErrorText } from '../../../client/desktop.ts';
-import { desktopBridge } from '../../../client/http.ts';
+import { desktopBridge } from '../../../client/desktop-bridge.ts';
 import { importEntryState } from './entries.ts';
 
 export interface ImportResult {

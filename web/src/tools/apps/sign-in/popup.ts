@@ -1,4 +1,4 @@
-import { desktopBridge } from '../../../client/http.ts';
+import { desktopBridge } from '../../../client/desktop-bridge.ts';
 
 const WINDOW_NAME = 'norv-oauth';
 /**

@@ -1,7 +1,7 @@
 import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
+import { fetchFileText } from '../../../widgets/preview/file-text.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
-import { fetchFileText } from '../../files/file-text.ts';
 
 /** Copies the whole text at a URL. Returns whether that worked, and shows errors itself. */
 export async function copyFileText(url: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
 import type { FileKind } from '../../../client/files.ts';
-import { FilePreview } from '../../files/preview/file-preview.tsx';
+import { FilePreview } from '../../../widgets/preview/file-preview.tsx';
 import { SourceFilePreview } from '../source-file-preview.tsx';
 import { isTextual } from './file-kinds.ts';
 

@@ -3,7 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import type { ProjectFolderCheck } from '@norv/shared/records/project';
 import { useEffect, useReducer, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { desktopBridge } from '../../../client/http.ts';
+import { desktopBridge } from '../../../client/desktop-bridge.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
 import { isMacPlatform } from '../../../ui/keys.ts';
 import {

@@ -5,9 +5,8 @@ import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { useMemo, useState } from 'react';
 import { formatEuro } from '../../../client/format.ts';
-import { byId } from '../../../client/lookup.ts';
+import { byId, newestFirst } from '../../../client/lookup.ts';
 import { routeHash } from '../../../client/router.ts';
-import { newestFirst } from '../../../client/rules/chats.ts';
 import {
   canHaveSubproject,
   childProjects,

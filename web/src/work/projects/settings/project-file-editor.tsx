@@ -1,7 +1,7 @@
 import type { Project } from '@norv/shared/records/project';
 import { mergeMemoryText } from '@norv/shared/team/memory-sections';
-import { changeMemory } from '../../../agents/profile/memory-files.ts';
 import { api } from '../../../client/api/index.ts';
+import { changeMemory } from '../../../client/memory-files.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { PencilIcon, SettingsIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';

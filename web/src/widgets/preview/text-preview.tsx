@@ -1,9 +1,9 @@
 import { thousands } from '@norv/shared/format';
 import { useMemo, useState } from 'react';
-import { IconButton } from '../../../ui/controls/button.tsx';
-import { cx } from '../../../ui/cx.ts';
-import { TextWrapIcon } from '../../../ui/icons.ts';
-import { useFileText } from '../file-text.ts';
+import { IconButton } from '../../ui/controls/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { TextWrapIcon } from '../../ui/icons.ts';
+import { useFileText } from './file-text.ts';
 import { PreviewLoadError, PreviewSkeleton } from './states.tsx';
 import { splitLines } from './text-lines.ts';
 import './text-preview.css';

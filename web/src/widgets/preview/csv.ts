@@ -62,7 +62,9 @@ function findSeparator(text: string): string {
   return best.separator;
 }
 
-/** Reads a field that opens with a quote at `start`. Two quotes stand for one; a missing end quote ends with the text. */
+/**
+ * Reads a field that opens with a quote at `start`. Two quotes stand for one; a missing end quote ends with the text.
+ */
 function readQuoted(text: string, start: number): { field: string; end: number } {
   let quote = text.indexOf('"', start + 1);
   while (quote >= 0 && text[quote + 1] === '"') quote = text.indexOf('"', quote + 2);

@@ -1,7 +1,7 @@
 import { addToSection } from '@norv/shared/team/memory-sections';
-import { api } from '../../client/api/index.ts';
-import { RequestError } from '../../client/http.ts';
-import { addFact } from './texts/facts.ts';
+import { api } from './api/index.ts';
+import { RequestError } from './http.ts';
+import { addFact } from './rules/facts.ts';
 
 /** Access to a memory file: that of the agent, that of the person, or the shared one of all agents. */
 export interface MemoryFile {

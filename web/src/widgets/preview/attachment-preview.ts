@@ -1,8 +1,8 @@
 import { thousands } from '@norv/shared/format';
 import type { AttachmentPreview } from '@norv/shared/records/files';
-import { api } from '../../../client/api/index.ts';
-import { RequestError } from '../../../client/http.ts';
-import { useLoaded } from '../../../client/loading/use-loaded.ts';
+import { api } from '../../client/api/index.ts';
+import { RequestError } from '../../client/http.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 
 /** The preview of a Word file contains its pictures, so only the most recent previews are cached. */
 const MAX_CACHED = 20;

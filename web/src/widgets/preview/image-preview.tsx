@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useFreshUrl } from '../file-text.ts';
+import { useFreshUrl } from './file-text.ts';
 import { PreviewNotice } from './states.tsx';
 
 /** A picture, scaled down to fit and never enlarged. */

@@ -1,8 +1,8 @@
 import { thousands } from '@norv/shared/format';
 import type { ZipPreview as ZipRecord } from '@norv/shared/records/files';
 import { useMemo } from 'react';
-import { formatBytes } from '../../../client/format.ts';
-import { FileIcon, FolderIcon } from '../../../ui/icons.ts';
+import { formatBytes } from '../../client/format.ts';
+import { FileIcon, FolderIcon } from '../../ui/icons.ts';
 import { PreviewFooter } from './data-table.tsx';
 import { PreviewStates, type ServerPreviewProps } from './server-preview.tsx';
 import { type ZipRow, zipRows } from './zip-rows.ts';

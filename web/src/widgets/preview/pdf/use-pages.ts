@@ -92,8 +92,8 @@ export function useCurrentPage(scroller: Scroller): number {
 }
 
 /**
- * Keeps the same part of the same page at the top of the view when the pages change their width, for example because the
- * panel fills the screen or a phone is turned.
+ * Keeps the same part of the same page at the top of the view when the pages change their width, for example because
+ * the panel fills the screen or a phone is turned.
  */
 export function useKeptPlace(scroller: Scroller, layoutWidth: number): void {
   const place = useRef<{ page: HTMLElement; part: number } | null>(null);

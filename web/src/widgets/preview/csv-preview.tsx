@@ -1,9 +1,9 @@
 import { thousands } from '@norv/shared/format';
 import { useMemo, useState } from 'react';
-import { ArrowDownIcon, ArrowUpIcon } from '../../../ui/icons.ts';
-import { useFileText } from '../file-text.ts';
+import { ArrowDownIcon, ArrowUpIcon } from '../../ui/icons.ts';
 import { CSV_PREVIEW_MAX_ROWS, type CsvSort, nextSort, parseCsv, sortRows, tableSizeText } from './csv.ts';
 import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
+import { useFileText } from './file-text.ts';
 import { PreviewLoadError, PreviewNotice, PreviewSkeleton } from './states.tsx';
 
 /** Number of rows that determine the number of columns. */

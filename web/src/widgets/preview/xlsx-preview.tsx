@@ -1,6 +1,6 @@
 import type { XlsxPreview as XlsxRecord } from '@norv/shared/records/files';
 import { useMemo, useState } from 'react';
-import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
+import { SegmentedChoice } from '../forms/segmented-choice.tsx';
 import { columnLetters, tableSizeText } from './csv.ts';
 import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
 import { PreviewStates, type ServerPreviewProps } from './server-preview.tsx';

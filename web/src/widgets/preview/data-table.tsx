@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, type ReactNode, useRef } from 'react';
-import { cx } from '../../../ui/cx.ts';
-import { rootFontSize } from '../../../ui/theme/root-font-size.ts';
+import { cx } from '../../ui/cx.ts';
+import { rootFontSize } from '../../ui/theme/root-font-size.ts';
 
 // All sizes are in rem, so that the table grows with the reader's text.
 const ROW_HEIGHT = 2;

@@ -9,7 +9,7 @@
  * - `web/vite.config.ts` ships the fonts, character maps and decoders under their version.
  */
 
-import type { FileKind } from '../../../client/files.ts';
+import type { FileKind } from '../../client/files.ts';
 import { CsvPreview } from './csv-preview.tsx';
 import { DocxPreview } from './docx-preview.tsx';
 import { ImagePreview } from './image-preview.tsx';

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useFreshUrl } from '../../file-text.ts';
+import { useFreshUrl } from '../file-text.ts';
 import { PreviewNotice, PreviewSkeleton } from '../states.tsx';
 import { type PageSize, PdfPage } from './pdf-page.tsx';
 import type { PDFDocumentLoadingTask, PDFDocumentProxy } from './pdfjs.ts';

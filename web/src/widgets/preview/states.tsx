@@ -1,6 +1,6 @@
-import { Button } from '../../../ui/controls/button.tsx';
-import { Skeleton } from '../../../ui/display/skeleton.tsx';
-import { DownloadIcon } from '../../../ui/icons.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { Skeleton } from '../../ui/display/skeleton.tsx';
+import { DownloadIcon } from '../../ui/icons.ts';
 
 // Placeholders and messages that previews show instead of a file's content.
 

@@ -51,6 +51,7 @@ export function CatalogSection({ catalog, onConnect, onDetail, onCustom }: Catal
       <div
         role="group"
         aria-label="Kategorie"
+        data-scrolls-sideways=""
         className="-mx-1 mb-4 flex gap-1 overflow-x-auto p-1 sm:flex-wrap"
       >
         {chips.map(({ value, label }) => (

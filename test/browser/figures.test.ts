@@ -1,9 +1,12 @@
 import { stat } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { testAgent } from '../../server/src/db/store/testing.ts';
 import { MASCOT_PALETTE, MASCOTS, mascotImageName } from '../../shared/src/mascots/mascots.ts';
-import { aChat, aMessage, anAgent } from '../fakes/records.ts';
-import { openGallery, openPage, startFakeWithPage } from './support/page.ts';
+import { openGallery, openPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
+
+const norvd = shareDaemon();
 
 /** Records every change of a figure's mood from now on, as "name: mood". The returned function gives the list. */
 async function followMoods(page: Page): Promise<() => Promise<string[]>> {
@@ -21,32 +24,34 @@ async function followMoods(page: Page): Promise<() => Promise<string[]>> {
   return () => page.evaluate(() => (window as unknown as { moods: string[] }).moods);
 }
 
-// The fake daemon has 200 agents at once, and sends each piece of the answer when the test has seen the last mood.
 test('a figure shows what its agent is doing, and no other one changes meanwhile', async () => {
-  const agents = Array.from({ length: 200 }, (_, n) => anAgent({ id: `agt_${n}`, name: `Agent ${n}` }));
-  const chats = agents.map((agent) => aChat({ id: `cht_${agent.id}`, title: agent.name, agentId: agent.id }));
-  const daemon = await startFakeWithPage({ app: { agents, chats } });
-  const page = await openPage(`${daemon.url}/#/chats/cht_agt_3`);
+  const [beforeText, afterText] = [norvd.pause(), norvd.pause()];
+  norvd.answer('Guten Morgen', beforeText.step, '#say Guten Tag', afterText.step);
+  norvd.write((store) => {
+    for (let n = 0; n < 200; n++) testAgent(store, { name: `Agent ${n}` });
+  });
+  const { chat } = await norvd.hire('Paula');
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
   await page.locator('textarea').waitFor();
-  await daemon.connected();
-  const moods = await followMoods(page);
+  await page.getByRole('navigation').getByText('Agent 199').waitFor({ state: 'attached' });
+  const allMoods = await followMoods(page);
+  // The agent's status arrives a moment after the end of its answer. Until then the figure may be "working".
+  const moods = async () => (await allMoods()).filter((mood) => mood !== 'Paula: working');
 
   await page.locator('textarea').fill('Hallo');
-  await expect.poll(moods).toEqual(['Agent 3: listening']);
+  await expect.poll(moods).toEqual(['Paula: listening']);
   await page.locator('textarea').fill('');
   await expect.poll(moods).toHaveLength(2);
 
-  const answer = aMessage({ chatId: 'cht_agt_3', agentId: 'agt_3', text: '', status: 'streaming' });
-  daemon.emit({ type: 'message.new', message: answer });
+  await norvd.say(chat, 'Guten Morgen');
   await expect.poll(moods).toHaveLength(3);
-  for (const [at, delta] of ['Guten ', 'Tag'].entries()) {
-    daemon.emit({ type: 'message.delta', messageId: answer.id, chatId: answer.chatId, delta, at: at * 6 });
-  }
+  beforeText.release();
   await expect.poll(moods).toHaveLength(4);
-  daemon.emit({ type: 'message.updated', message: { ...answer, text: 'Guten Tag', status: 'done' } });
+  afterText.release();
+  await norvd.atRest();
   await expect
     .poll(moods)
-    .toEqual(['listening', 'idle', 'thinking', 'answering', 'idle'].map((mood) => `Agent 3: ${mood}`));
+    .toEqual(['listening', 'idle', 'thinking', 'answering', 'idle'].map((mood) => `Paula: ${mood}`));
 });
 
 // The time limit is long, because a browser without a graphics card needs long for the first 3D frame.

@@ -1,9 +1,14 @@
+import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test } from 'vitest';
+import { openDb } from '../../server/src/db/open.ts';
+import { Store } from '../../server/src/db/store/index.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
+import { hire } from '../daemon/requests.ts';
 import { aMessage } from '../fakes/records.ts';
 import { skillMd } from '../fakes/services/skill-repositories.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
@@ -65,13 +70,19 @@ test('the inbox stays usable beside hostile and broken cards', async () => {
 
 test('a huge word in a message or card does not freeze the layout', async () => {
   const word = 'a'.repeat(60_000);
-  const card = broken(result, { card: { ...result.card, content: word } });
-  const daemon = await startWith([broken(answer(word), { author: 'human' }), answer(word), card]);
+  const daemon = await startWithPage();
+  const { agent, chat } = await hire(daemon, 'Paula');
+  const store = new Store(openDb(join(daemon.dataDir, 'norv.db')));
+  const byAgent = { chatId: chat.id, author: 'agent', agentId: agent.id } as const;
+  store.addMessage({ chatId: chat.id, author: 'human', text: word });
+  store.addMessage({ ...byAgent, text: word });
+  store.addMessage({ ...byAgent, card: { ...result.card, content: word } as CardOf<'result'> });
+  store.db.close();
   const page = await blankPage();
   const session = await page.context().newCDPSession(page);
   // Processor time, which a busy machine does not inflate.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`);
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
   await expect.poll(() => page.locator('.ui-prose p').allTextContents()).toEqual([word, word]);
   await page.locator('textarea').fill('Geht noch');
 

@@ -1,31 +1,67 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { checkpointScheduler, uncheckpointedPages } from './checkpoints.ts';
+import { checkpointScheduler, logState } from './checkpoints.ts';
 import { openDb } from './open.ts';
 
-test('the write-ahead log is checkpointed between writes once it is long, before a commit has to do so', () => {
+/** Enough pages for a checkpoint, but too few for SQLite to start one inside a commit. */
+const DUE_WRITES = 14;
+
+function openLog() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-log-'));
   const db = openDb(join(folder, 'norv.db'));
-  vi.useFakeTimers();
   onTestFinished(() => {
-    vi.useRealTimers();
     db.close();
     rmSync(folder, { recursive: true });
   });
   db.exec('CREATE TABLE ballast (pages BLOB)');
   db.pragma('wal_checkpoint(TRUNCATE)');
-  const written = checkpointScheduler(db);
+  return {
+    db,
+    folder,
+    write: () => db.exec('INSERT INTO ballast VALUES (zeroblob(50 * 4096))'),
+    uncopied: () => {
+      const { log, checkpointed } = logState(db);
+      return log - checkpointed;
+    },
+  };
+}
 
-  let [inWrites, between] = [0, 0];
-  for (let i = 0; i < 40; i++) {
-    const before = uncheckpointedPages(db);
-    db.exec('INSERT INTO ballast VALUES (zeroblob(50 * 4096))');
+test('a thread copies the write-ahead log, and constant writing does not make it grow without limit', async () => {
+  const { db, folder, write, uncopied } = openLog();
+  const written = checkpointScheduler(db);
+  const pragma = vi.spyOn(db, 'pragma');
+  for (let i = 0; i < DUE_WRITES; i++) write();
+  written();
+  await expect.poll(uncopied, { timeout: 20_000 }).toBe(0);
+  expect(pragma).not.toHaveBeenCalledWith('wal_checkpoint(PASSIVE)');
+
+  let longest = 0;
+  for (let i = 0; i < 800; i++) {
+    write();
     written();
-    if (uncheckpointedPages(db) <= before) inWrites += 1;
-    vi.runAllTimers();
-    if (uncheckpointedPages(db) === 0) between += 1;
+    longest = Math.max(longest, logState(db).log);
+    await wait(1);
   }
-  expect({ inWrites, between }).toEqual({ inWrites: 0, between: 3 });
+  // 40,000 pages were written.
+  expect(longest).toBeLessThan(20_000);
+  db.close();
+  await expect.poll(() => readdirSync(folder), { timeout: 20_000 }).toEqual(['norv.db']);
+});
+
+test('the main thread copies the log if the thread has ended', async () => {
+  const { db, write, uncopied } = openLog();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const written = checkpointScheduler(db, 'process.exit(1)');
+  const pragma = vi.spyOn(db, 'pragma');
+  for (let i = 0; i < DUE_WRITES; i++) write();
+  written();
+  await expect
+    .poll(() => pragma.mock.calls, { timeout: 20_000 })
+    .toContainEqual(['wal_autocheckpoint = 1000']);
+  expect(uncopied()).toBeGreaterThan(600);
+  written();
+  await expect.poll(uncopied).toBe(0);
 });

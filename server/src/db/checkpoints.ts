@@ -1,37 +1,122 @@
+import { createRequire } from 'node:module';
+import { Worker } from 'node:worker_threads';
 import type { DB } from './open.ts';
 import { toStorageError } from './outage.ts';
 
-/** Well below the 1000 pages at which SQLite starts a checkpoint by itself. */
+/** Well below the pages at which SQLite starts a checkpoint by itself. */
 const DUE_PAGES = 600;
 const AFTER_MS = 100;
+/** A log of this length (16 MB) is completed in the daemon's main thread, so that SQLite can start it anew. */
+const LONG_PAGES = 4000;
+/** The length at which SQLite checkpoints inside a commit: its default, and the one while the thread does the work. */
+const COMMIT_PAGES = { default: 1000, withThread: 8000 };
+
+/**
+ * The code of the thread. It repeats the checkpoint, because rows are written meanwhile. The connection is closed each
+ * time: closing the last connection removes the log, and that should be the daemon's own.
+ */
+const THREAD_CODE = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  const Database = require(workerData.driver);
+  parentPort.on('message', () => {
+    let failure = null;
+    try {
+      const db = new Database(workerData.file, { fileMustExist: true });
+      try {
+        for (let pass = 0; pass < 5; pass++) {
+          db.pragma('wal_checkpoint(PASSIVE)');
+          const [{ log, checkpointed }] = db.pragma('wal_checkpoint(NOOP)');
+          if (log === checkpointed) break;
+        }
+      } finally {
+        db.close();
+      }
+    } catch ({ code, message }) {
+      failure = { code, message };
+    }
+    parentPort.postMessage(failure);
+  });
+`;
 
 /**
  * Returns a function to call after each write. It schedules a checkpoint, which copies the write-ahead log into the
  * database, for a moment later if the log has become long.
  *
- * A checkpoint waits for the disk twice. SQLite's automatic one runs inside the commit that fills the log, which is
- * mostly one between a person's message and the first word of the answer. The scheduled one runs while the model
- * thinks. If nobody calls the function, or the log fills faster, SQLite's automatic checkpoint still happens.
+ * A checkpoint waits for the disk twice, so a thread with its own connection does it. That connection never reads or
+ * writes rows. SQLite starts the log anew only after a checkpoint during which nobody wrote. Under constant load only
+ * the main thread can provide that, so it copies the last few pages of a long log. If the thread ends, the main thread
+ * does all checkpoints.
  */
-export function checkpointScheduler(db: DB): () => void {
-  let planned = false;
+export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => void {
+  let isPlanned = false;
+  let isThreadBusy = false;
+  let thread: Worker | 'ended' | null = null;
+
+  const startThread = () => {
+    const driver = createRequire(import.meta.url).resolve('better-sqlite3');
+    const worker = new Worker(threadCode, {
+      eval: true,
+      execArgv: [],
+      workerData: { driver, file: db.name },
+    });
+    worker.unref();
+    worker.on('message', (failure: { code?: string; message: string } | null) => {
+      isThreadBusy = false;
+      if (failure) warn(Object.assign(new Error(failure.message), { code: failure.code }));
+      else checkpointIf(db, ({ log }) => log >= LONG_PAGES);
+    });
+    worker.on('error', warn);
+    worker.on('exit', () => {
+      thread = 'ended';
+      if (db.open) db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.default}`);
+    });
+    db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.withThread}`);
+    return worker;
+  };
   const look = () => {
-    planned = false;
+    isPlanned = false;
+    if (thread === 'ended') return checkpointIf(db, isDue);
     try {
-      if (db.open && uncheckpointedPages(db) >= DUE_PAGES) db.pragma('wal_checkpoint(PASSIVE)');
+      if (isThreadBusy || !db.open || !isDue(logState(db))) return;
+      thread ??= startThread();
+      thread.postMessage(null);
+      isThreadBusy = true;
     } catch (error) {
-      // The log keeps all rows after a failed checkpoint. If the disk is full, the next write reports it.
-      if (!toStorageError(error)) console.warn('[norvd] Datenbank-Protokoll nicht übertragen', error);
+      // The machine may allow no more threads.
+      thread ??= 'ended';
+      warn(error);
     }
   };
   return () => {
-    if (!planned) setTimeout(look, AFTER_MS).unref();
-    planned = true;
+    if (!isPlanned) setTimeout(look, AFTER_MS).unref();
+    isPlanned = true;
   };
 }
 
-/** The number of pages in the write-ahead log that have not been copied into the database yet. */
-export function uncheckpointedPages(db: DB): number {
-  const [state] = db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[];
-  return state ? state.log - state.checkpointed : 0;
+/** The number of pages in the write-ahead log, and how many of them have been copied into the database. */
+interface LogState {
+  log: number;
+  checkpointed: number;
+}
+
+export function logState(db: DB): LogState {
+  const [state] = db.pragma('wal_checkpoint(NOOP)') as LogState[];
+  return state ?? { log: 0, checkpointed: 0 };
+}
+
+function isDue({ log, checkpointed }: LogState): boolean {
+  return log - checkpointed >= DUE_PAGES;
+}
+
+function checkpointIf(db: DB, condition: (state: LogState) => boolean): void {
+  try {
+    if (db.open && condition(logState(db))) db.pragma('wal_checkpoint(PASSIVE)');
+  } catch (error) {
+    warn(error);
+  }
+}
+
+/** The log keeps all rows after a failed checkpoint. If the disk is full, the next write reports it. */
+function warn(error: unknown): void {
+  if (!toStorageError(error)) console.warn('[norvd] Datenbank-Protokoll nicht übertragen', error);
 }

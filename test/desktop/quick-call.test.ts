@@ -5,7 +5,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { startWithPage } from '../browser/support/page.ts';
 import { newComputer } from './computer.ts';
-import { type PlayedApp, type PlayedWindow, stopBrowser } from './platform.ts';
+import { type PlayedApp, stopBrowser } from './platform.ts';
+import type { PlayedWindow } from './played-windows.ts';
 
 afterAll(stopBrowser);
 

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatClock } from '../../client/format.ts';
 import { ChevronLeftIcon, ChevronRightIcon, XIcon } from '../../ui/icons.ts';
-import { useFocusReturn } from '../../ui/layers/focus-return.ts';
+import { PICTURE_BUTTON, PictureDialog } from '../../widgets/picture-dialog.tsx';
 
 export interface ScreenshotViewerProps {
   screens: readonly Screen[];
@@ -18,7 +18,6 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
 /** Shows screenshots one at a time, each as large as the window allows. */
 export function ScreenshotViewer({ screens, i: index, setI: onChange }: ScreenshotViewerProps) {
-  const focusReturn = useFocusReturn();
   const screen = screens[index];
   if (!screen) return null;
   const last = screens.length - 1;
@@ -33,70 +32,57 @@ export function ScreenshotViewer({ screens, i: index, setI: onChange }: Screensh
   }
 
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onChange(null)}>
-      <Dialog.Portal>
-        <Dialog.Content
-          {...focusReturn}
-          onKeyDown={onKeyDown}
-          // Dark in both themes, so that the surroundings are never brighter than the picture.
-          className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
+    <PictureDialog onClose={() => onChange(null)} onKeyDown={onKeyDown}>
+      <header className="flex items-center gap-3 py-2 pr-2 pl-4">
+        <div className="min-w-0 flex-1">
+          <Dialog.Title className="truncate text-ui font-medium">{screen.title}</Dialog.Title>
+          <Dialog.Description className="text-label tabular-nums text-[white]/70">
+            {formatClock(screen.time)} · {index + 1} / {screens.length}
+          </Dialog.Description>
+        </div>
+        <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={PICTURE_BUTTON}>
+          <XIcon aria-hidden />
+        </Dialog.Close>
+      </header>
+      <div className="flex min-h-0 flex-1 items-center justify-center px-2 md:px-6">
+        <Picture key={screen.id} screen={screen} />
+      </div>
+      <footer className="mx-auto flex w-full max-w-2xl items-center gap-2 px-3 pt-2 pb-4">
+        <button
+          type="button"
+          aria-label="Vorheriger Screenshot"
+          title="Vorheriger Screenshot (←)"
+          aria-disabled={index === 0}
+          onClick={() => go(index - 1)}
+          className={PICTURE_BUTTON}
         >
-          <header className="flex items-center gap-3 py-2 pr-2 pl-4">
-            <div className="min-w-0 flex-1">
-              <Dialog.Title className="truncate text-ui font-medium">{screen.title}</Dialog.Title>
-              <Dialog.Description className="text-label tabular-nums text-[white]/70">
-                {formatClock(screen.time)} · {index + 1} / {screens.length}
-              </Dialog.Description>
-            </div>
-            <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={BUTTON}>
-              <XIcon aria-hidden />
-            </Dialog.Close>
-          </header>
-          <div className="flex min-h-0 flex-1 items-center justify-center px-2 md:px-6">
-            <Picture key={screen.id} screen={screen} />
-          </div>
-          <footer className="mx-auto flex w-full max-w-2xl items-center gap-2 px-3 pt-2 pb-4">
-            <button
-              type="button"
-              aria-label="Vorheriger Screenshot"
-              title="Vorheriger Screenshot (←)"
-              aria-disabled={index === 0}
-              onClick={() => go(index - 1)}
-              className={BUTTON}
-            >
-              <ChevronLeftIcon aria-hidden />
-            </button>
-            <input
-              type="range"
-              aria-label="Screenshot"
-              aria-valuetext={`${index + 1} von ${screens.length}, ${formatClock(screen.time)}`}
-              min={0}
-              max={last}
-              step={1}
-              value={index}
-              onChange={(event) => go(event.target.valueAsNumber)}
-              className="h-8 min-w-0 flex-1 accent-[white] pointer-coarse:h-11"
-            />
-            <button
-              type="button"
-              aria-label="Nächster Screenshot"
-              title="Nächster Screenshot (→)"
-              aria-disabled={index === last}
-              onClick={() => go(index + 1)}
-              className={BUTTON}
-            >
-              <ChevronRightIcon aria-hidden />
-            </button>
-          </footer>
-        </Dialog.Content>
-      </Dialog.Portal>
-    </Dialog.Root>
+          <ChevronLeftIcon aria-hidden />
+        </button>
+        <input
+          type="range"
+          aria-label="Screenshot"
+          aria-valuetext={`${index + 1} von ${screens.length}, ${formatClock(screen.time)}`}
+          min={0}
+          max={last}
+          step={1}
+          value={index}
+          onChange={(event) => go(event.target.valueAsNumber)}
+          className="h-8 min-w-0 flex-1 accent-[white] pointer-coarse:h-11"
+        />
+        <button
+          type="button"
+          aria-label="Nächster Screenshot"
+          title="Nächster Screenshot (→)"
+          aria-disabled={index === last}
+          onClick={() => go(index + 1)}
+          className={PICTURE_BUTTON}
+        >
+          <ChevronRightIcon aria-hidden />
+        </button>
+      </footer>
+    </PictureDialog>
   );
 }
-
-/** The buttons at the ends stay focusable, because the arrow keys need the focus in the dialog. */
-const BUTTON =
-  'grid size-9 flex-none place-items-center rounded-control opacity-80 hover:bg-[white]/15 hover:opacity-100 aria-disabled:pointer-events-none aria-disabled:opacity-30 pointer-coarse:size-11';
 
 function Picture({ screen }: { screen: Screen }) {
   const [missing, setMissing] = useState(false);

@@ -20,7 +20,7 @@ import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { CommitAuthor } from '../commit-author.tsx';
-import { gitDiffLines } from './texts/git-diff.ts';
+import { gitDiffLines } from './git-diff.ts';
 
 export interface HistoryTabProps {
   agent: Agent;

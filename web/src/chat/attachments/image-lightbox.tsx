@@ -5,7 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { formatBytes } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ChevronLeftIcon, ChevronRightIcon, DownloadIcon, ExternalLinkIcon, XIcon } from '../../ui/icons.ts';
-import { useFocusReturn } from '../../ui/layers/focus-return.ts';
+import { PICTURE_BUTTON, PictureDialog } from '../../widgets/picture-dialog.tsx';
 
 /** The distance of a swipe that changes the picture, in pixels. */
 const SWIPE = 50;
@@ -21,7 +21,6 @@ export interface ImageLightboxProps {
 /** Shows the pictures of a message one at a time, each as large as the window allows. */
 export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightboxProps) {
   const touch = useRef<number>(null);
-  const focusReturn = useFocusReturn();
   const image = images[index];
   if (!image) return null;
   const several = images.length > 1;
@@ -44,85 +43,71 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
   }
 
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
-      <Dialog.Portal>
-        <Dialog.Content
-          {...focusReturn}
-          aria-describedby={undefined}
-          onKeyDown={onKeyDown}
-          data-overlay="fullscreen"
-          // Dark in both themes, so that the surroundings are never brighter than the picture.
-          className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
+    <PictureDialog onClose={onClose} aria-describedby={undefined} onKeyDown={onKeyDown}>
+      <header className="flex items-center gap-1 py-2 pr-2 pl-4 max-xs:flex-wrap max-xs:justify-end">
+        <Dialog.Title className="min-w-0 truncate text-ui font-medium max-xs:flex-1">
+          {image.name}
+        </Dialog.Title>
+        <span className="mr-auto flex-none max-xs:basis-1/2 max-xs:text-right pl-2 text-label tabular-nums opacity-70">
+          {formatBytes(image.size)}
+          {several && ` · ${index + 1} / ${images.length}`}
+        </span>
+        <a
+          href={api.attachmentUrl(image.id)}
+          target="_blank"
+          rel="noreferrer"
+          aria-label="In neuem Tab öffnen"
+          title="In neuem Tab öffnen"
+          className={PICTURE_BUTTON}
         >
-          <header className="flex items-center gap-1 py-2 pr-2 pl-4 max-xs:flex-wrap max-xs:justify-end">
-            <Dialog.Title className="min-w-0 truncate text-ui font-medium max-xs:flex-1">
-              {image.name}
-            </Dialog.Title>
-            <span className="mr-auto flex-none max-xs:basis-1/2 max-xs:text-right pl-2 text-label tabular-nums opacity-70">
-              {formatBytes(image.size)}
-              {several && ` · ${index + 1} / ${images.length}`}
-            </span>
-            <a
-              href={api.attachmentUrl(image.id)}
-              target="_blank"
-              rel="noreferrer"
-              aria-label="In neuem Tab öffnen"
-              title="In neuem Tab öffnen"
-              className={BUTTON}
-            >
-              <ExternalLinkIcon aria-hidden />
-            </a>
-            <a
-              href={api.attachmentUrl(image.id, true)}
-              download={image.name}
-              aria-label="Herunterladen"
-              title="Herunterladen"
-              className={BUTTON}
-            >
-              <DownloadIcon aria-hidden />
-            </a>
-            <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={BUTTON}>
-              <XIcon aria-hidden />
-            </Dialog.Close>
-          </header>
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-          <div
-            className="relative flex min-h-0 flex-1 items-center justify-center px-2 pb-2 md:px-16"
-            onClick={closeBesideImage}
-            onTouchStart={({ touches }) => {
-              // Two fingers zoom, so only one finger can swipe.
-              touch.current = touches.length === 1 ? (touches[0]?.clientX ?? null) : null;
-            }}
-            onTouchEnd={onTouchEnd}
-          >
-            <img
-              key={image.id}
-              src={api.attachmentUrl(image.id)}
-              alt={image.name}
-              draggable={false}
-              className="max-h-full max-w-full object-contain"
-            />
-            {several && (
-              <>
-                <SideButton label="Vorheriges Bild" className="left-3" onClick={() => step(-1)}>
-                  <ChevronLeftIcon aria-hidden />
-                </SideButton>
-                <SideButton label="Nächstes Bild" className="right-3" onClick={() => step(1)}>
-                  <ChevronRightIcon aria-hidden />
-                </SideButton>
-              </>
-            )}
-          </div>
-          {several && <Strip images={images} index={index} onIndex={onIndex} />}
-        </Dialog.Content>
-      </Dialog.Portal>
-    </Dialog.Root>
+          <ExternalLinkIcon aria-hidden />
+        </a>
+        <a
+          href={api.attachmentUrl(image.id, true)}
+          download={image.name}
+          aria-label="Herunterladen"
+          title="Herunterladen"
+          className={PICTURE_BUTTON}
+        >
+          <DownloadIcon aria-hidden />
+        </a>
+        <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={PICTURE_BUTTON}>
+          <XIcon aria-hidden />
+        </Dialog.Close>
+      </header>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
+      <div
+        className="relative flex min-h-0 flex-1 items-center justify-center px-2 pb-2 md:px-16"
+        onClick={closeBesideImage}
+        onTouchStart={({ touches }) => {
+          // Two fingers zoom, so only one finger can swipe.
+          touch.current = touches.length === 1 ? (touches[0]?.clientX ?? null) : null;
+        }}
+        onTouchEnd={onTouchEnd}
+      >
+        <img
+          key={image.id}
+          src={api.attachmentUrl(image.id)}
+          alt={image.name}
+          draggable={false}
+          className="max-h-full max-w-full object-contain"
+        />
+        {several && (
+          <>
+            <SideButton label="Vorheriges Bild" className="left-3" onClick={() => step(-1)}>
+              <ChevronLeftIcon aria-hidden />
+            </SideButton>
+            <SideButton label="Nächstes Bild" className="right-3" onClick={() => step(1)}>
+              <ChevronRightIcon aria-hidden />
+            </SideButton>
+          </>
+        )}
+      </div>
+      {several && <Strip images={images} index={index} onIndex={onIndex} />}
+    </PictureDialog>
   );
 }
-
-const BUTTON =
-  'grid size-9 flex-none place-items-center rounded-control opacity-80 hover:bg-[white]/15 hover:opacity-100 pointer-coarse:size-11';
 
 interface SideButtonProps {
   label: string;

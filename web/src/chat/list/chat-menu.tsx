@@ -38,7 +38,7 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
   const { projectId } = chat;
   const name = agent?.name ?? chat.title;
   const leaves = chat.type === 'group' && !isOwner;
-  const department = departmentOf(chat, agent, project);
+  const department = departmentToChange(chat, agent, project);
   return (
     <>
       <DropdownMenu trigger={trigger} align="end">
@@ -78,7 +78,7 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
 /**
  * The department that the menu changes: that of the chat's project, or that of its agent for chats outside projects.
  */
-function departmentOf(
+function departmentToChange(
   { type, projectId }: Chat,
   agent: Agent | undefined,
   project: Project | undefined,

@@ -65,7 +65,8 @@ export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
   const tags = departments.length > 0 && view.view === 'tags';
   const filter = activeFilter(view.filter, departments);
   const matches = (chat: Chat | undefined) =>
-    chat !== undefined && departmentMatches(departmentOf(chat, records), filter, departments);
+    chat !== undefined &&
+    departmentMatches(chatDepartmentId(chat, records.agents, records.projects), filter, departments);
 
   return [
     ...(ceo ? [{ id: 'ceo', kind: 'ceo', ceo, talks: ceoChats(chats) } as const, rule('after-ceo')] : []),
@@ -139,7 +140,7 @@ function nestedLines(
     { children: [] },
   ];
   const idOf = (chat: Chat | undefined) =>
-    byId(departments, chat && departmentOf(chat, records))?.id ?? NO_DEPARTMENT;
+    byId(departments, chat && chatDepartmentId(chat, records.agents, records.projects))?.id ?? NO_DEPARTMENT;
   const waitingIn = needsYou.flatMap(({ chatId }) => {
     const chat = byId(chats, chatId);
     return chat && chat.type !== 'norv' ? (rootDepartmentId(idOf(chat), departments) ?? NO_DEPARTMENT) : [];
@@ -228,8 +229,4 @@ function chatLine(
 
 function rule(id: string): Line {
   return { id, kind: 'rule' };
-}
-
-function departmentOf(chat: Chat, { agents, projects }: ListRecords): string | null {
-  return chatDepartmentId({ ...chat, projectId: chat.projectId ?? null }, agents, projects);
 }

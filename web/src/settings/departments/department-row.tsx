@@ -13,8 +13,8 @@ import { isEnter } from '../../ui/keys.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { MoveButton } from '../../widgets/forms/move-button.tsx';
+import { useSavedText } from '../../widgets/forms/use-saved-text.ts';
 import { toastError } from '../../widgets/toast-error.ts';
-import { useSavedText } from '../use-saved-text.ts';
 import { SymbolPicker } from './symbol-picker.tsx';
 import { deleteImpactText, siblingsOf } from './tree.ts';
 

@@ -8,7 +8,7 @@ import { Field, Input } from '../../ui/controls/field.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { useSavedText } from '../use-saved-text.ts';
+import { useSavedText } from '../../widgets/forms/use-saved-text.ts';
 
 /** The name by which agents address the person. Saved on Enter and when the field loses the focus. */
 export function OwnerNameField() {

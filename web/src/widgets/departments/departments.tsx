@@ -81,10 +81,7 @@ export function useDepartments(): readonly Department[] {
 export function useChatDepartment(): (chat: Chat) => string | null {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
-  return useCallback(
-    (chat) => chatDepartmentId({ ...chat, projectId: chat.projectId ?? null }, agents, projects),
-    [agents, projects],
-  );
+  return useCallback((chat) => chatDepartmentId(chat, agents, projects), [agents, projects]);
 }
 
 /** How the chat list and the sidebar show departments. */

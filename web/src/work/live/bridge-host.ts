@@ -23,45 +23,16 @@ import {
   onFrameLoad,
   onReady,
 } from '@norv/shared/live/frame-link';
-import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { hasAppSource } from '@norv/shared/live/rules';
-import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
+import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveTriggerState } from '@norv/shared/records/live';
-import { cut } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
+import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
 
 const BRIDGE_PENDING_MAX = 3;
-const INSTRUCTION_MAX_CHARS = 2000;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 /** Delay before failed requests are repeated. Nobody can reload a wall display. */
 const RETRY_MS = 10_000;
-
-export interface ShownPage {
-  artifact: Pick<Artifact, 'id' | 'schema'>;
-  /** The shown version, and the latest one. */
-  version: number;
-  latest: number;
-  theme: 'light' | 'dark';
-  /** The page is shown on a wall display and may change nothing. */
-  kiosk: boolean;
-}
-
-/** A request of the page that the person has to confirm. */
-export type Confirmation = { key: number } & (
-  | { kind: 'instruct'; text: string }
-  | {
-      kind: 'action';
-      name: string;
-      label: string;
-      agentId: string;
-      args: unknown;
-      /**
-       * The version of the page that asked. The action may be different in a later version, which the person hasn't
-       * read.
-       */
-      version: number;
-    }
-);
 
 export interface BridgeState {
   /** The frame to render, or null before the first `show`. When the key changes, mount a new frame element. */
@@ -405,9 +376,9 @@ export class BridgeHost {
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
     try {
       if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
-      const carryOut = Object.hasOwn(REQUESTS, type) && REQUESTS[type as keyof typeof REQUESTS];
-      if (!carryOut) return;
-      reply({ ok: true, value: await carryOut(this.#requestScope(page), request) });
+      const execute = Object.hasOwn(PAGE_REQUESTS, type) && PAGE_REQUESTS[type as keyof typeof PAGE_REQUESTS];
+      if (!execute) return;
+      reply({ ok: true, value: await execute(this.#requestScope(page), request) });
     } catch (error) {
       reply({ ok: false, error: errorText(error) || 'Fehler' });
     }
@@ -433,66 +404,6 @@ export class BridgeHost {
         return WAITS_FOR_PERSON;
       },
     };
-  }
-}
-
-interface RequestScope extends ShownPage {
-  old: boolean;
-  sealed: boolean;
-  /** The request was triggered by a click or key press in the page. */
-  gesture: boolean;
-  /** Lets the person decide later. Returns the answer for the page. */
-  ask(item: DistributiveOmit<Confirmation, 'key'>): string;
-}
-
-type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;
-
-/**
- * The functions that execute each kind of request. They return the value for the page, and throw an error whose
- * message is the refusal.
- */
-const REQUESTS = { set: setDataset, action: startAction, instruct };
-
-async function setDataset(scope: RequestScope, { name, value = null }: Fields): Promise<unknown> {
-  const { artifact, version, latest, old, sealed, gesture } = scope;
-  if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
-  const dataset = named(artifact.schema?.datasets, name);
-  if (typeof name !== 'string' || dataset?.writable !== 'user') {
-    throw new Error(`„${name}“ ist nicht beschreibbar.`);
-  }
-  if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
-  if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
-  const written = await api.writeDataset(artifact.id, name, { value, origin: 'page', version, gesture });
-  return { rev: written.rev, updated: written.updated };
-}
-
-async function startAction(scope: RequestScope, { name, args = null }: Fields): Promise<unknown> {
-  const { artifact, version, latest, old, ask } = scope;
-  if (old) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
-  if (typeof name !== 'string' || !named(artifact.schema?.actions, name)) {
-    throw new Error(`Aktion „${name}“ gibt es nicht.`);
-  }
-  jsonOf(args);
-  const answer = await api.artifactAction(artifact.id, name, args, version);
-  return answer.ok ? undefined : ask({ kind: 'action', name, args, version, ...answer.confirm });
-}
-
-async function instruct({ ask }: RequestScope, { text }: Fields): Promise<unknown> {
-  const instruction = cut(String(text ?? '').trim(), INSTRUCTION_MAX_CHARS);
-  if (!instruction) throw new Error('Leere Anweisung.');
-  return ask({ kind: 'instruct', text: instruction });
-}
-
-function named<T>(entries: Record<string, T> | undefined, name: unknown): T | undefined {
-  return entries && typeof name === 'string' && Object.hasOwn(entries, name) ? entries[name] : undefined;
-}
-
-/** Converts a value to JSON. Messages can contain values without a JSON form, such as circular ones. */
-function jsonOf(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? 'null';
-  } catch {
-    throw new Error('Der Wert ist kein JSON.');
   }
 }
 

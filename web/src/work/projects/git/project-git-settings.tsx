@@ -3,7 +3,6 @@ import type { ReactNode } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
-import { useSavedText } from '../../../settings/use-saved-text.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Field, FieldGroup, Input } from '../../../ui/controls/field.tsx';
 import { Switch } from '../../../ui/controls/switch.tsx';
@@ -13,6 +12,7 @@ import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
 import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { type Actions, useActions } from '../../../widgets/forms/use-actions.ts';
+import { useSavedText } from '../../../widgets/forms/use-saved-text.ts';
 import { ErrorNote, SectionCard } from '../../../widgets/page.tsx';
 import { useProjectGit } from './use-project-git.ts';
 

@@ -1,4 +1,4 @@
-import type { DiffLineKind } from '../../../widgets/diff.tsx';
+import type { DiffLineKind } from '../../widgets/diff.tsx';
 
 export interface GitDiffLine {
   kind: DiffLineKind;

@@ -1,32 +1,9 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { agentNames, formatRate, formatSeconds, prettyJson } from './format.ts';
 import { approvalTargetText, trustLevelName } from './records/approvals.ts';
 import { computerStatusText } from './records/computers.ts';
-import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './records/rounds.tsx';
 import { skillShellNote } from './records/tools.tsx';
 import { languageName, voiceLanguagesText } from './voices/voice-texts.ts';
-
-test('@alle becomes a link outside code, and only as a word of its own', () => {
-  expect(
-    allMentionsToMarkdown('@alle und (@All), nicht a@alle, @allen, `@alle` oder\n```\n@alle\n```\n@all'),
-  ).toBe(
-    '[@alle](#/agents) und ([@alle](#/agents)), nicht a@alle, @allen, `@alle` oder\n```\n@alle\n```\n[@alle](#/agents)',
-  );
-});
-
-describe('a work round', () => {
-  const form = { ...NEW_ROUND_DEFAULTS, mode: 'work' as const, goal: 'Angebot' };
-  test.each([
-    [{ goal: '', hours: '' }, false, 'Eine Arbeitsrunde braucht eine Leitung.'],
-    [{ goal: ' ' }, true, 'Eine Arbeitsrunde braucht ein Ziel.'],
-    [{ hours: '0' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
-    [{ hours: 'zwei' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
-    [{ hours: '22222222222' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
-    [{ hours: '1,5' }, true, null],
-  ])('%o, lead %s: %s', (change, hasLead, problem) => {
-    expect(workRoundProblem({ ...form, ...change }, hasLead)).toBe(problem);
-  });
-});
 
 test.each([
   [formatRate(0.5), '4× pro Woche'],

@@ -1,0 +1,97 @@
+/** The requests that a live page can send to its viewer: storing a dataset, an action and an instruction. */
+
+import type { Fields } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import type { Artifact } from '@norv/shared/records/artifact';
+import { cut } from '@norv/shared/text';
+import { api } from '../../client/api/index.ts';
+
+const INSTRUCTION_MAX_CHARS = 2000;
+
+export interface ShownPage {
+  artifact: Pick<Artifact, 'id' | 'schema'>;
+  /** The shown version, and the latest one. */
+  version: number;
+  latest: number;
+  theme: 'light' | 'dark';
+  /** The page is shown on a wall display and may change nothing. */
+  kiosk: boolean;
+}
+
+/** A request of the page that the person has to confirm. */
+export type Confirmation = { key: number } & (
+  | { kind: 'instruct'; text: string }
+  | {
+      kind: 'action';
+      name: string;
+      label: string;
+      agentId: string;
+      args: unknown;
+      /**
+       * The version of the page that asked. The action may be different in a later version, which the person hasn't
+       * read.
+       */
+      version: number;
+    }
+);
+
+/** A request's page, and what the person has done in it. */
+export interface RequestScope extends ShownPage {
+  old: boolean;
+  sealed: boolean;
+  /** The request was triggered by a click or key press in the page. */
+  gesture: boolean;
+  /** Lets the person decide later. Returns the answer for the page. */
+  ask(item: DistributiveOmit<Confirmation, 'key'>): string;
+}
+
+type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;
+
+/**
+ * The functions that execute each kind of request. They return the value for the page, and throw an error whose
+ * message is the refusal.
+ */
+export const PAGE_REQUESTS = { set: setDataset, action: startAction, instruct };
+
+async function setDataset(scope: RequestScope, { name, value = null }: Fields): Promise<unknown> {
+  const { artifact, version, latest, old, sealed, gesture } = scope;
+  if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
+  const dataset = named(artifact.schema?.datasets, name);
+  if (typeof name !== 'string' || dataset?.writable !== 'user') {
+    throw new Error(`„${name}“ ist nicht beschreibbar.`);
+  }
+  if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
+  if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
+  const written = await api.writeDataset(artifact.id, name, { value, origin: 'page', version, gesture });
+  return { rev: written.rev, updated: written.updated };
+}
+
+async function startAction(scope: RequestScope, { name, args = null }: Fields): Promise<unknown> {
+  const { artifact, version, latest, old, ask } = scope;
+  if (old) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
+  if (typeof name !== 'string' || !named(artifact.schema?.actions, name)) {
+    throw new Error(`Aktion „${name}“ gibt es nicht.`);
+  }
+  jsonOf(args);
+  const answer = await api.artifactAction(artifact.id, name, args, version);
+  return answer.ok ? undefined : ask({ kind: 'action', name, args, version, ...answer.confirm });
+}
+
+async function instruct({ ask }: RequestScope, { text }: Fields): Promise<unknown> {
+  const instruction = cut(String(text ?? '').trim(), INSTRUCTION_MAX_CHARS);
+  if (!instruction) throw new Error('Leere Anweisung.');
+  return ask({ kind: 'instruct', text: instruction });
+}
+
+function named<T>(entries: Record<string, T> | undefined, name: unknown): T | undefined {
+  return entries && typeof name === 'string' && Object.hasOwn(entries, name) ? entries[name] : undefined;
+}
+
+/** Converts a value to JSON. Messages can contain values without a JSON form, such as circular ones. */
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? 'null';
+  } catch {
+    throw new Error('Der Wert ist kein JSON.');
+  }
+}

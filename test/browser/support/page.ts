@@ -29,7 +29,10 @@ export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon
   return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
 }
 
-/** Opens one or more sections of the gallery, which shows every control in every state. */
+/**
+ * Opens one or more sections of the gallery, which shows every control in every state. The fake daemon serves it,
+ * because the records of its samples exist in no real one.
+ */
 export async function openGallery(section: string, options: BrowserContextOptions = {}): Promise<Page> {
   gallery ??= startFakeWithPage();
   return openPage(`${(await gallery).url}/gallery/index.html?section=${section}`, options);

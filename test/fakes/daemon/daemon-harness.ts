@@ -60,6 +60,5 @@ export const harnessRoutes: Record<string, Handler> = {
   'GET /api/voices': () => status,
   'GET /api/voices/:id/list': () => voices,
   'GET /api/agents/:id/voice': () => agentVoice,
-  'PUT /api/agents/:id/voice': () => ({ commit: null }),
   'POST /api/voices/for-proposal': () => ({ wish: { gender: 'female' }, voice: candidates[0] }),
 };

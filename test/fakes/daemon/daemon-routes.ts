@@ -21,7 +21,7 @@ export const defaultRoutes: Record<string, Handler> = {
   'GET /api/missions': () => [],
   'GET /api/artifacts': () => [],
   'GET /api/update': () => ({}),
-  'GET /api/agents/:id/screens': ({ params: { id = '' } }, { state }) => state.screens[id] ?? [],
+  'GET /api/agents/:id/screens': () => [],
 
   'GET /api/chats/:id/messages': messagePage,
   'POST /api/chats/:id/messages': sendMessage,

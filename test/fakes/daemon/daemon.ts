@@ -7,7 +7,6 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerEvent } from '../../../shared/src/events.ts';
 import type { Attachment, Message } from '../../../shared/src/records/message.ts';
 import type { AppState } from '../../../shared/src/records/state.ts';
-import type { Screen } from '../../../shared/src/records/task.ts';
 import { anAppState } from '../records.ts';
 import { Refusal } from './daemon-answers.ts';
 import { remember } from './daemon-memory.ts';
@@ -24,8 +23,6 @@ export interface FakeState {
   needsYou: Message[];
   /** The messages by chat id, oldest first. */
   messages: Record<string, Message[]>;
-  /** The screenshots by agent id. */
-  screens: Record<string, Screen[]>;
   /** The files by attachment id, sent or not. */
   files: Record<string, { attachment: Attachment; bytes: Uint8Array }>;
 }
@@ -62,8 +59,6 @@ export interface FakeDaemon {
   hold(route: string): Held;
   /** Applies an event to the state and sends it to every open page. */
   emit(event: ServerEvent): void;
-  /** Resolves when this many pages have an open socket. */
-  connected(pages?: number): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -82,14 +77,12 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     app: anAppState(options.app),
     needsYou: options.needsYou ?? [],
     messages: options.messages ?? {},
-    screens: {},
     files: {},
   };
   const routes: { method: string; pattern: string[]; handler: Handler }[] = [];
   const holds: { route: string; arrive(request: FakeRequest): void; released: Promise<void> }[] = [];
   const connections = new Set<Socket>();
   const pages = new Set<WebSocket>();
-  const waiting = new Set<() => void>();
   let seq = 0;
 
   const server = createServer((request, response) => {
@@ -106,7 +99,6 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     page.send(JSON.stringify({ type: 'hello', version: '0.39.0', boot: 'fake', seq }));
     pages.add(page);
     page.on('close', () => pages.delete(page));
-    for (const look of [...waiting]) look();
   });
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -177,16 +169,6 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
       const frame = JSON.stringify({ ...event, seq });
       for (const page of pages) page.send(frame);
     },
-    connected: (count = 1) =>
-      new Promise((resolve) => {
-        const look = () => {
-          if (pages.size < count) return;
-          waiting.delete(look);
-          resolve();
-        };
-        waiting.add(look);
-        look();
-      }),
     async stop() {
       const closed = new Promise((resolve) => server.close(resolve));
       for (const socket of connections) socket.destroy();

@@ -66,8 +66,9 @@ export interface Windows {
   /** Called for the page of every window, also of those that pages open, before it loads anything. */
   onPage(listener: (page: Page) => void): void;
   /**
-   * Decides what pages may use. The platform asks for a permission with `request`, and for one that it could use at any
-   * time with `check`, which has to be answered at once; a promise there counts as a refusal.
+   * Sets the rule that decides what pages may use. The platform calls it with the kind `request` when a page asks for a
+   * permission, and with `check` to find out whether a page has one. A `check` needs its answer at once: a promise counts
+   * as a refusal.
    */
   setPermissionRule(rule: (request: PermissionRequest) => boolean | Promise<boolean>): void;
   /** Adds headers to requests over `http:` and `ws:`, of all windows. Null adds none. */

@@ -64,8 +64,8 @@ function isHolding({ utterance, openTranscripts }: CallSession, { until }: Hold)
 }
 
 /**
- * Checks the hold again at `until`, and later only for an utterance whose end is never reported: all other events
- * call `checkHolds` themselves.
+ * Plans the next check of a hold: at `until` or, if that is over, when the open utterance has lasted for
+ * `STUCK_SPEECH_MS`. Nothing else needs a timer, because the end of an utterance or a transcript calls `checkHolds`.
  */
 function armHold(call: CallSession, hold: Hold): void {
   if (hold.timer) return;

@@ -21,7 +21,7 @@ interface Sentence {
 
 /** Output that waits until it is certain that the person has finished. Only answers to spoken words have one. */
 export interface Hold {
-  /** On the clock of `performance.now()`, like all times of a turn. */
+  /** The output waits at least until this time of `performance.now()`, the clock for all times of a turn. */
   until: number;
   timer: NodeJS.Timeout | null;
   /** Sound, ends of sentences and the end of the turn, in order. */

@@ -48,8 +48,8 @@ import {
 import { Tunnels } from './tunnels.ts';
 
 /**
- * Unsent data extends `SILENCE_MS` by its size at this speed, because the node answers a ping only after the data before
- * it.
+ * The speed of the slowest usable connection. The node can answer a ping only after it has received all data that was
+ * sent before. So the hub waits for `SILENCE_MS` and for the time that the unsent data takes at this speed.
  */
 const SLOWEST_BYTES_PER_MS = 256;
 /** How much longer the hub waits for an answer than the time limit that the node got. */

@@ -42,8 +42,8 @@ import { PublishedPorts } from './tunnels.ts';
 
 const DOCKER_POLL_MS = 30_000;
 /**
- * The time limit for checking docker before the hello, which says whether docker answers. The hub waits 10 seconds for
- * it.
+ * How long the node waits for an answer of docker before it sends its hello, which says whether docker is there. The hub
+ * closes a connection that has sent no hello after 10 seconds.
  */
 const PROBE_MS = 3_000;
 

@@ -426,6 +426,11 @@ export class Engine extends Services {
     return work.chatAgent(this, agent, chatId);
   }
 
+  /** Why the agent can't run in this chat now, as a German sentence; null when it can. */
+  chatObstacle(agent: Agent, chatId: string): string | null {
+    return work.chatObstacle(this, agent, chatId);
+  }
+
   /** Why the agent can't run now, as a German sentence; null when it can. */
   runObstacle(agent: Agent, forOwner: boolean): string | null {
     return work.runObstacle(this, agent, forOwner);
@@ -453,9 +458,12 @@ export class Engine extends Services {
     return costs.norvRemaining(this);
   }
 
-  /** Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat. */
-  norvLimitNote(chatId: string | null): string {
-    return costs.norvLimitNote(this, chatId);
+  /**
+   * Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat.
+   * `runningEur` are the estimated costs of runs that have not ended.
+   */
+  norvLimitNote(chatId: string | null, runningEur = 0): string {
+    return costs.norvLimitNote(this, chatId, runningEur);
   }
 
   /** The spending cap in US dollars for one harness process; undefined while the limit is off. */

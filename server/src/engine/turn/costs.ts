@@ -14,8 +14,12 @@ export function norvRemaining({ store }: Pick<Engine, 'store'>): number {
 }
 
 /** The "limit reached" text for a chat. Includes amounts only if nobody but the owner reads the chat. */
-export function norvLimitNote({ store }: Pick<Engine, 'store'>, chatId: string | null): string {
-  return norvLimitText(store, ownerOnlyChat(store, chatId));
+export function norvLimitNote(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string | null,
+  runningEur: number,
+): string {
+  return norvLimitText(store, ownerOnlyChat(store, chatId), runningEur);
 }
 
 /**

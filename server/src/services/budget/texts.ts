@@ -32,12 +32,15 @@ export const EXTERNAL_SHARE_STOP =
 export const EXTERNAL_TIME_STOP =
   'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
 
-/** The text that people read once the limit is reached. */
-export function norvLimitText(store: Store, forOwner: boolean): string {
+/**
+ * The text that people read once the limit is reached. `runningEur` are the estimated costs of runs that have not ended,
+ * if the limit is reached only with them.
+ */
+export function norvLimitText(store: Store, forOwner: boolean, runningEur = 0): string {
   if (!forOwner) {
     return `Die Kostengrenze ist erreicht. ${whoCanRaiseLimit(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
-  const spent = fmtEur(store.monthSpentEur());
+  const spent = fmtEur(store.monthSpentEur() + runningEur);
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
 }

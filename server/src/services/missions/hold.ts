@@ -54,8 +54,11 @@ export function isHeld(engine: MissionsEngine, mission: Mission): boolean {
   return hasBudgetCard(engine, mission) || engine.norvRemaining() <= 0;
 }
 
-/** Pauses the mission's tasks and asks the person. Also pauses tasks that a person continued during a hold. */
-export function budgetStop(engine: MissionsEngine, mission: Mission): void {
+/**
+ * Pauses the mission's tasks and asks the person. Also pauses tasks that a person continued during a hold. `runningEur`
+ * are costs that the card must include although they are booked only when the run has ended.
+ */
+export function budgetStop(engine: MissionsEngine, mission: Mission, runningEur = 0): void {
   const { store, tasks } = engine;
   for (const { taskId, status } of mission.steps) {
     const task = taskId && status === 'running' ? store.taskHead(taskId) : null;
@@ -65,12 +68,13 @@ export function budgetStop(engine: MissionsEngine, mission: Mission): void {
   }
   const current = readActive(store, mission.id);
   if (!current) return;
+  const costEur = current.costEur + runningEur;
   postCheck(engine, current, {
     kind: 'budget',
     stepId: null,
     title: 'Kostengrenze erreicht',
-    text: `${engine.norvLimitNote(current.chatId)} Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher ${fmtEur(current.costEur)} gekostet.`,
-    costEur: Math.round(current.costEur * 100) / 100,
+    text: `${engine.norvLimitNote(current.chatId, runningEur)} Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher ${fmtEur(costEur)} gekostet.`,
+    costEur: Math.round(costEur * 100) / 100,
   });
 }
 
@@ -99,7 +103,7 @@ export function checkCosts(engine: MissionsEngine, { id: taskId, status, costEur
   if (status === 'paused') {
     continueHeld(engine, mission.id);
   } else if (engine.norvRemaining() - estimateEur <= 0) {
-    budgetStop(engine, mission);
+    budgetStop(engine, mission, estimateEur);
   } else if (status === 'blocked' && !tasks.running(taskId)) {
     // A task can become blocked without a run. No run then reports its end, so report it here.
     missions.taskEnded(taskId);

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
-import { HELD_HINT } from './hold.ts';
+import { checkCosts, HELD_HINT } from './hold.ts';
 import { missionScene } from './testing.ts';
 
 const asksForReplan = (schema: object | undefined) => JSON.stringify(schema)?.includes('"action"');
@@ -170,6 +170,16 @@ it('pauses at the cost limit and later continues the step with the answer that a
   expect(prompts[1]).toContain('Blau');
   expect(scene.checks('continued')).toMatchObject([{ kind: 'budget' }]);
   expect(scene.mission().status).toBe('done');
+});
+
+it('counts the costs of the running step on the card about the cost limit', async () => {
+  const scene = await missionScene(() => new Promise(() => {}));
+  await scene.begin('A');
+  await vi.waitUntil(() => scene.steps()[0] === 'A running');
+  const task = scene.store.task(scene.mission().steps[0]?.taskId ?? '')!;
+  checkCosts(scene.engine, { ...task, costEur: 12 });
+  expect(scene.checks()).toMatchObject([{ kind: 'budget', costEur: 12 }]);
+  expect(scene.checks()[0]?.text).toMatch(/12,00 € von 10,00 € diesen Monat.*bisher 12,00 € gekostet/);
 });
 
 it.each([

@@ -602,11 +602,6 @@ export class Engine extends Services {
     return handBack.handBackFiles(this, task, files, colleague);
   }
 
-  /** The files of a task's result, divided into those that other agents can read and the others. */
-  sharedFiles(task: Task, files: readonly { name: string; path: string }[]): handBack.SharedFiles {
-    return handBack.sharedFiles(this, task, files);
-  }
-
   /** Whether this is the CEO in one of its own conversations, outside a round. */
   ceoChat(agent: Pick<Agent, 'id'>, chat: Pick<Chat, 'type'>, group: GroupRun | null): boolean {
     return isCeo(agent.id) && chat.type === 'norv' && !group;

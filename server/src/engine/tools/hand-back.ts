@@ -3,11 +3,9 @@
  * a web page. Everything that the agent then sends out needs a person's approval, even several wake-ups later.
  */
 
-import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
-import { statInside } from '#base/safe-fs/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
@@ -36,46 +34,15 @@ function markKey(commitmentId: string): string {
   return `commitment:handback:${commitmentId}`;
 }
 
-/** The files of a task's result, divided by whether other agents can use them. */
-export interface SharedFiles {
-  /** Full paths that other agents can read. */
-  usable: string[];
-  /** The names of the other files: they are in the task's own folder in a project, or have special characters. */
-  others: string[];
-}
-
-/** Divides the result's files. The colleague chose their names and paths, so they must be made safe for a prompt. */
-export function sharedFiles(
-  { tasks }: Pick<Engine, 'tasks'>,
-  task: Task,
-  files: readonly { name: string; path: string }[],
-): SharedFiles {
-  const shared: SharedFiles = { usable: [], others: [] };
-  if (!task.agentId) return shared;
-  const folder = tasks.base(task.agentId, task.id);
-  const anchor = tasks.mountRoot(task.agentId, folder) ?? folder;
-  for (const { name, path } of files) {
-    const parts = path.split(/[/\\]/);
-    const base = parts.findLast((part) => part !== '') ?? name;
-    // In a project, the task's own folder is hidden and other agents can't read it. Use the copy in `results` instead.
-    const hidden = parts.some((part) => part.startsWith('.'));
-    const place = join(folder, ...(hidden ? ['results', base] : [path]));
-    const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
-    if (readable) shared.usable.push(place);
-    else shared.others.push(inertLine(base));
-  }
-  return shared;
-}
-
 /** Prompt lines that tell the agent how to use the files of a colleague's result. */
 export function handBackFiles(
-  engine: Pick<Engine, 'tasks'>,
+  { tasks }: Pick<Engine, 'tasks'>,
   task: Task,
   files: { name: string; path: string }[],
   colleague: string,
 ): string[] {
   const by = inertLine(colleague);
-  const { usable, others } = sharedFiles(engine, task, files);
+  const { usable, others } = tasks.sharedFiles(task, files);
   return [
     ...(usable.length > 0
       ? [

@@ -7,7 +7,7 @@ import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import type { MissionsEngine } from './state.ts';
 
-type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'sharedFiles'>;
+type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
 
 const RESULT_MAX = 2500;
 const EXCERPT_MESSAGES = 8;
@@ -49,12 +49,12 @@ function resultOf(
   mission: Mission,
   { taskId, title, agentName }: MissionStep,
 ): string | null {
-  const { store } = engine;
+  const { store, tasks } = engine;
   const task = taskId ? store.task(taskId) : null;
   if (!task || !store.inContext(task.chatId, store.principalOf(mission.chatId))) return null;
   const result = store.resultCard(task.id);
   if (!result) return null;
-  const { usable } = engine.sharedFiles(task, result.files ?? []);
+  const { usable } = tasks.sharedFiles(task, result.files ?? []);
   return lines(
     `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`,
     resultBlock(result.content, RESULT_MAX),

@@ -17,7 +17,6 @@ export type MissionsEngine = Pick<
   | 'now'
   | 'runObstacle'
   | 'sendMessage'
-  | 'sharedFiles'
   | 'store'
   | 'tasks'
   | 'workspaceId'

@@ -8,6 +8,7 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
+import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import {
@@ -21,6 +22,7 @@ import {
 } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-files.ts';
@@ -72,6 +74,37 @@ export function resultPath(engine: TaskFilesEngine, run: RunContext, name: strin
     return relative(run.workDir, path);
   }
   return null;
+}
+
+/** The files of a task's result, divided by whether other agents can use them. */
+export interface SharedFiles {
+  /** Full paths that other agents can read. */
+  usable: string[];
+  /** The names of the other files: they are in the task's own folder in a project, or have special characters. */
+  others: string[];
+}
+
+/** Divides the result's files. The colleague chose their names and paths, so they must be made safe for a prompt. */
+export function sharedFiles(
+  { tasks }: Pick<TaskFilesEngine, 'tasks'>,
+  task: Task,
+  files: readonly { name: string; path: string }[],
+): SharedFiles {
+  const shared: SharedFiles = { usable: [], others: [] };
+  if (!task.agentId) return shared;
+  const folder = tasks.base(task.agentId, task.id);
+  const anchor = tasks.mountRoot(task.agentId, folder) ?? folder;
+  for (const { name, path } of files) {
+    const parts = path.split(/[/\\]/);
+    const base = parts.findLast((part) => part !== '') ?? name;
+    // In a project, the task's own folder is hidden and other agents can't read it. Use the copy in `results` instead.
+    const hidden = parts.some((part) => part.startsWith('.'));
+    const place = join(folder, ...(hidden ? ['results', base] : [path]));
+    const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
+    if (readable) shared.usable.push(place);
+    else shared.others.push(inertLine(base));
+  }
+  return shared;
 }
 
 /** Reads mail attachments from paths that the run may read. `context` defaults to the task's. */

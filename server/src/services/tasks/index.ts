@@ -466,6 +466,11 @@ export class Tasks {
     return files.openFile(this.#engine, taskId, name, userId);
   }
 
+  /** The files of a task's result, divided into those that other agents can read and the others. */
+  sharedFiles(task: Task, list: readonly { name: string; path: string }[]): files.SharedFiles {
+    return files.sharedFiles(this.#engine, task, list);
+  }
+
   /** Writes a file below the agent's mount root without following links. Returns false if that fails. */
   writeIn(agentId: string, folder: string, name: string, data: string | Uint8Array, tool: string): boolean {
     return files.writeIn(this.#engine, agentId, folder, name, data, tool);

@@ -13,6 +13,12 @@ const AT_ONCE = 50;
  * and other requests can run in between. After a start this reads all rows, and later mostly none.
  */
 export function* readAhead(store: Store, person: string): Generator<void> {
+  // The first call for a round sums the bookings of all years. The rows of its chat need that sum.
+  for (const round of roundsOf(store, person)) {
+    if (store.roundCosts.perRound.has(round)) continue;
+    memberCosts(store, [round]);
+    yield;
+  }
   for (const [kept, ids] of [
     [store.chatRows, chatIdsOf],
     [store.taskRows, taskIdsOf],
@@ -23,12 +29,7 @@ export function* readAhead(store: Store, person: string): Generator<void> {
       yield;
     }
   }
-  // The first call for a round sums the bookings of all years, and `costs` those of the month for all people.
-  for (const round of roundsOf(store, person)) {
-    if (store.roundCosts.perRound.has(round)) continue;
-    memberCosts(store, [round]);
-    yield;
-  }
+  // `costs` sums the bookings of the month for all people.
   if (store.monthCosts) return;
   store.costs(person);
   yield;

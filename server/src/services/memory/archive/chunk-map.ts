@@ -14,7 +14,8 @@ const PAGE = 500;
  */
 export class ChunkMap {
   readonly #byId = new Map<string, ChunkMeta>();
-  readonly #byRow = new Map<number, ChunkMeta>();
+  /** An array, because a `Map` of this size holds the event loop when it grows. */
+  readonly #byRow: (ChunkMeta | undefined)[] = [];
   #lastSerial = 0;
   #embedCount = 0;
   /** Null after the latest chunk was removed, until `latestTime` is read again. */
@@ -61,7 +62,7 @@ export class ChunkMap {
   }
 
   atRow(rowid: number): ChunkMeta | undefined {
-    return this.#byRow.get(rowid);
+    return this.#byRow[rowid];
   }
 
   all(): IterableIterator<ChunkMeta> {
@@ -97,7 +98,7 @@ export class ChunkMap {
     if (chunk.embed) this.#embedCount++;
     if (this.#latestTime !== null && chunk.time > this.#latestTime) this.#latestTime = chunk.time;
     this.#byId.set(chunk.id, chunk);
-    this.#byRow.set(chunk.rowid, chunk);
+    this.#byRow[chunk.rowid] = chunk;
   }
 
   remove(id: string): void {
@@ -106,7 +107,7 @@ export class ChunkMap {
     this.#byId.delete(id);
     if (chunk.embed) this.#embedCount--;
     if (chunk.time === this.#latestTime) this.#latestTime = null;
-    if (this.#byRow.get(chunk.rowid) === chunk) this.#byRow.delete(chunk.rowid);
+    if (this.#byRow[chunk.rowid] === chunk) this.#byRow[chunk.rowid] = undefined;
   }
 
   move(chunk: ChunkMeta, projectId: string): void {

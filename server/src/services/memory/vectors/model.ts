@@ -45,7 +45,8 @@ export class ModelWork {
   /** Whether vectors and jobs are loaded and each chunk without a vector has a job. Nothing is embedded before. */
   isComplete = false;
 
-  constructor(dim: number) {
-    this.index = new RamIndex(dim);
+  /** `expected` is the number of vectors to make room for. */
+  constructor(dim: number, expected: number) {
+    this.index = new RamIndex(dim, expected);
   }
 }

@@ -242,7 +242,9 @@ export class Models {
    * background.
    */
   async #startWork(model: Model): Promise<void> {
-    const work = new ModelWork(model.dim);
+    // Growing a large index copies it, which would hold the event loop. Leave room for new chunks.
+    const expected = Math.ceil(this.#memory.chunks.embedCount * 1.1) + 1000;
+    const work = new ModelWork(model.dim, expected);
     model.work = work;
     /** False once the model is no longer in use or the daemon stops. Loading then ends. */
     const isCurrent = () => model.work === work && !this.#isStopped;

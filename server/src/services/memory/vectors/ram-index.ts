@@ -27,6 +27,7 @@ export class RamIndex {
   #rows = new Map<string, number>();
   #tombstones = 0;
 
+  /** The index grows beyond `capacity` if needed. */
   constructor(dim: number, capacity = MIN_CAPACITY) {
     this.dim = dim;
     this.#words = wordsFor(dim);

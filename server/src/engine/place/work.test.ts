@@ -1,4 +1,4 @@
-import type { Harness } from '@norv/shared/records/agent';
+import type { Agent, Harness } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
@@ -97,12 +97,17 @@ it("an agent's harness needs no login on the Mac where a project's folder keeps 
   Object.assign(harness, { nodeWithoutLogin: (asked: Harness) => (asked === 'codex' ? 'MacBook' : null) });
   const { agent, chat } = testAgent(store, { harness: 'codex' });
   const inProject = store.newChat(agent.id, testProject(store, 'prj_a', { location: 'external' }), OWNER_ID);
-  const chosen = (chatId: string) => engine.chatAgent({ ...agent, location: 'auto' }, chatId);
+  const onMac: Agent = { ...agent, location: 'auto' };
+  const chosen = (chatId: string) => engine.chatAgent(onMac, chatId);
   expect(chosen(chat.id)).toMatchObject({
     storedAgent: { harness: 'codex' },
     agent: { harness: 'claude' },
   });
   expect(chosen(inProject.id).agent.harness).toBe('codex');
+
+  Object.assign(harnessOrder, { reason: (asked: Harness) => (asked === 'codex' ? null : 'abgeschaltet') });
+  expect(engine.chatObstacle(onMac, chat.id)).not.toBeNull();
+  expect(engine.chatObstacle(onMac, inProject.id)).toBeNull();
 });
 
 describe('the runtime of an agent', () => {

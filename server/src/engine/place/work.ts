@@ -77,6 +77,16 @@ export function chatAgent(
   return { storedAgent, agent: engine.harnessOrder.effective(storedAgent, forOwner), forOwner };
 }
 
+/** Why the agent can't run in this chat now; null if it can. */
+export function chatObstacle(
+  engine: Pick<Engine, 'chatAgent' | 'runObstacle'>,
+  agent: Agent,
+  chatId: string,
+): string | null {
+  const { storedAgent, forOwner } = engine.chatAgent(agent, chatId);
+  return engine.runObstacle(storedAgent, forOwner);
+}
+
 /** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */
 export function runObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness' | 'harnessOrder'>,

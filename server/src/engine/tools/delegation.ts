@@ -53,7 +53,7 @@ export function namesOf(agents: readonly Agent[]): string {
 
 /** Why the agent can't start work for this chat's person now; null if it can. */
 export function workObstacle(engine: Engine, agent: Agent, chat: Chat): string | null {
-  const obstacle = engine.runObstacle(agent, engine.forOwner(chat.id));
+  const obstacle = engine.chatObstacle(agent, chat.id);
   return obstacle && `${agent.name} kann gerade nicht arbeiten: ${obstacle}`;
 }
 

@@ -230,10 +230,9 @@ function replanPrompt(
   { failedStepId, reason, guidance }: ReplanRequest,
 ): string {
   const { store } = engine;
-  const forOwner = engine.forOwner(mission.chatId);
   const agents = store
     .agentsFor(store.principalOf(mission.chatId))
-    .filter((agent) => !agent.incognito && engine.runObstacle(agent, forOwner) === null);
+    .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,

@@ -160,7 +160,7 @@ function workObstacle(engine: MissionsEngine, { chatId }: Mission, step: Mission
   const { store } = engine;
   const agent = step.agentId && !store.archived(step.agentId) ? store.agent(step.agentId) : null;
   if (!agent) return `${step.agentName} gibt es nicht mehr.`;
-  return engine.runObstacle(agent, engine.forOwner(chatId));
+  return engine.chatObstacle(agent, chatId);
 }
 
 /** Returns the result to the same task with the reviewer's findings. The task's next end leads to another review. */

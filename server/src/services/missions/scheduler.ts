@@ -101,9 +101,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   const agent = step.agentId && !store.archived(step.agentId) ? store.agent(step.agentId) : null;
   if (!agent) return fail(`${step.agentName} gibt es nicht mehr.`);
   // The agent may have become incognito since the plan.
-  const obstacle = agent.incognito
-    ? incognitoRefusal(agent)
-    : engine.runObstacle(agent, engine.forOwner(mission.chatId));
+  const obstacle = agent.incognito ? incognitoRefusal(agent) : engine.chatObstacle(agent, mission.chatId);
   if (obstacle) return fail(obstacle);
   const chat = chatFor(engine, mission, agent);
   if (!chat) return fail(`${agent.name} hat keinen Chat mit dir.`);

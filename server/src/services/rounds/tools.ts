@@ -184,7 +184,7 @@ function startTask(engine: RoundsEngine, request: TaskRequest, run: RunCounters)
   const { store, tasks } = engine;
   const { chatId, asker, target, title, description, group } = request;
   const { cycleId, fromMessage } = group;
-  const obstacle = engine.runObstacle(target, engine.forOwner(chatId));
+  const obstacle = engine.chatObstacle(target, chatId);
   if (obstacle) return `${target.name} kann gerade nicht arbeiten: ${obstacle}`;
   const note = `${asker.name} → Auftrag für ${target.name}: ${truncate(title, QUOTED_TITLE_MAX)}`;
   postNote(engine, chatId, { kind: 'speaker', agentId: target.id, text: note, cycleId });

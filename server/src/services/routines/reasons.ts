@@ -11,7 +11,7 @@ const REASON_MAX = 300;
 
 /** Returns the reason why the agent cannot start now, or null if it can. */
 export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
-  const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
+  const obstacle = engine.chatObstacle(agent, chatId);
   if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }

@@ -4,13 +4,12 @@ import type { Engine } from '#engine/index.ts';
 /** The engine fields that routines use. Read them at each call, because some services are created later. */
 export type RoutinesEngine = Pick<
   Engine,
+  | 'chatObstacle'
   | 'emit'
   | 'externalBudget'
-  | 'forOwner'
   | 'norvRemaining'
   | 'now'
   | 'push'
-  | 'runObstacle'
   | 'store'
   | 'vault'
   | 'wake'

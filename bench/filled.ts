@@ -25,7 +25,7 @@ const CONTENTS = 'bench.json';
  * turn cost.
  */
 export async function filledFolder({ archive = false } = {}): Promise<Contents & { dataDir: string }> {
-  const plain = join(CACHE, `filled-${edition()}`);
+  const plain = join(CACHE, `filled-${cacheVersion()}`);
   if (!existsSync(plain)) await make(plain);
   const original = archive ? `${plain}-archive` : plain;
   if (!existsSync(original)) addArchive(plain, original);
@@ -38,7 +38,7 @@ export async function filledFolder({ archive = false } = {}): Promise<Contents &
  * The version of the cached folder. It changes with the schema, with the scripts that fill the folder, and with the
  * month, because the daemon sums up the costs of the present one.
  */
-function edition(): string {
+function cacheVersion(): string {
   const schema = new URL('../server/src/db/schema/', import.meta.url);
   const files = [
     ...readdirSync(schema).map((name) => new URL(name, schema)),

@@ -159,7 +159,7 @@ test('half-typed text stays while the agent runs and other windows save', async 
 
   const requests: string[] = [];
   page.on('request', (request) => requests.push(new URL(request.url()).pathname));
-  const pause = pauseAt(join(folder, 'gate'));
+  const pause = pauseAt(join(folder, 'pause'));
   const text = ['Los', '---', pause.step, '#say Fertig gerechnet'].join('\n');
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
   await page.getByText('arbeitet', { exact: true }).waitFor();

@@ -95,7 +95,7 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await second.keyboard.press('Escape');
   expect(await note.inputValue()).toBe('halb');
 
-  const pause = pauseAt(join(daemon.dataDir, 'gate'));
+  const pause = pauseAt(join(daemon.dataDir, 'pause'));
   const next = saveStep({ artifactId: id, content: board('Kosten') });
   await instruction.fill(`@zähler Spalte Kosten ergänzen\n${pause.step}\n${next}\n#say Spalte steht`);
   await instruction.press('Enter');

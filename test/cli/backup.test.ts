@@ -58,8 +58,8 @@ describe.runIf(canBox())('backups', () => {
   async function useDaemon(): Promise<string> {
     await ask('PUT', '/api/harness/codex/api-key', { key: SECRET });
     const { code } = await ask<{ code: string }>('POST', '/api/devices/pairing-code', {});
-    const wish = { code, deviceName: 'Handy', platform: 'ios' };
-    return (await ask<{ token: string }>('POST', '/api/devices/pair', wish)).token;
+    const values = { code, deviceName: 'Handy', platform: 'ios' };
+    return (await ask<{ token: string }>('POST', '/api/devices/pair', values)).token;
   }
 
   /** Returns the stored secrets, opened with the key in the data folder. */

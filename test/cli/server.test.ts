@@ -30,8 +30,8 @@ describe.runIf(canBox())('a server and its daemon', () => {
       (await box.ask(DAEMON + path, { method: 'POST', headers: cli, body })).body,
     );
     const { code } = invited ? invitation.code : invitation;
-    const wish = { code, deviceName: name, platform: 'ios', pubkey: pubkeyOf(key) };
-    const pair = { method: 'POST', headers: JSON_BODY, body: JSON.stringify(wish) };
+    const values = { code, deviceName: name, platform: 'ios', pubkey: pubkeyOf(key) };
+    const pair = { method: 'POST', headers: JSON_BODY, body: JSON.stringify(values) };
     return (await box.ask(`${DAEMON}/api/devices/pair`, pair)).status;
   }
 

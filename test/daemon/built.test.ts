@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
 /** Preloaded into the daemon. Reports whether V8 has accepted the compiled code of the build. */
-const WITNESS = `
+const CACHE_REPORTER = `
   import vm from 'node:vm';
   vm.Script = class extends vm.Script {
     constructor(...args) {
@@ -14,8 +14,8 @@ const WITNESS = `
 
 // Only this test covers the compiled code: all others enable source maps, with which Node loads the script itself.
 test('the daemon starts from its compiled code, and finds the packages that it loads later', async () => {
-  const witness = `data:text/javascript,${encodeURIComponent(WITNESS)}`;
-  const daemon = await startDaemon({ args: ['--import', witness, process.env.TEST_DAEMON ?? ''] });
+  const reporter = `data:text/javascript,${encodeURIComponent(CACHE_REPORTER)}`;
+  const daemon = await startDaemon({ args: ['--import', reporter, process.env.TEST_DAEMON ?? ''] });
   const { body } = await daemon.api<PairingCode>('POST', '/api/devices/pairing-code');
   expect(body.qrSvg).toContain('<svg');
   await expect.poll(daemon.log).toContain('compiled anew: false');

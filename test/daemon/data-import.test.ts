@@ -41,11 +41,11 @@ test('a Mac that is paired with an empty server moves its data there', async () 
   await mac.kill();
 
   const server = await startDaemon({ env: SERVER });
-  const wish = { code: SERVER.NORV_SETUP_CODE, platform: 'mac', deviceName: 'Mac' };
+  const values = { code: SERVER.NORV_SETUP_CODE, platform: 'mac', deviceName: 'Mac' };
   const { body: paired } = await server.api<{ token: string }>(
     'POST',
     '/api/devices/pair',
-    wish,
+    values,
     FROM_OUTSIDE,
   );
   const exited = once(server.process, 'exit');

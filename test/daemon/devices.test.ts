@@ -14,8 +14,8 @@ test('the setup code lets one device in, which then decides about all others', a
   const events = await phone.socket();
   const browser = async () => {
     const { code } = (await phone.api<PairingCode>('POST', '/api/devices/pairing-code')).body;
-    const wish = { code, platform: 'web', deviceName: 'Firefox' };
-    const ask = () => first.api<{ device: Device }>('POST', '/api/devices/pair', wish);
+    const values = { code, platform: 'web', deviceName: 'Firefox' };
+    const ask = () => first.api<{ device: Device }>('POST', '/api/devices/pair', values);
     expect([(await ask()).status, (await ask()).status]).toEqual([202, 202]);
     const { request } = await events.next<ServerEventOf<'devices.request'>>(
       ({ type }) => type === 'devices.request',

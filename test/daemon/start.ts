@@ -159,11 +159,11 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     complaints: () => complaints,
     ...callerAt(url),
     async pair({ secret, code }) {
-      const wish = { secret, code, platform: 'ios', deviceName: 'Handy' };
+      const values = { secret, code, platform: 'ios', deviceName: 'Handy' };
       const { status, body } = await daemon.api<{ device: Device; token: string }>(
         'POST',
         '/api/devices/pair',
-        wish,
+        values,
       );
       if (status !== 200) throw new Error(`Not paired (${status}): ${JSON.stringify(body)}`);
       return { ...body, ...callerAt(url, { ...FROM_OUTSIDE, authorization: `Bearer ${body.token}` }) };

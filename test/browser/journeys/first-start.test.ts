@@ -3,7 +3,7 @@ import { WITH_COMMAND_LINE } from '../../daemon/start.ts';
 import { journey } from './journey.ts';
 import { PAUSE_STEP, pausedAnswer, SESSION_MISSING } from './paused-answer.ts';
 
-const WISH = 'Jemand, der meine Post erledigt';
+const REQUEST = 'Jemand, der meine Post erledigt';
 const FIRST = 'Heute kamen drei Briefe: einer vom Finanzamt, einer von der Bank, einer von Weber.';
 const SECOND = 'Eilig ist nur der letzte.';
 
@@ -26,7 +26,7 @@ journey('the first start', 'phone-light-touch', async (journey) => {
   await chat.getByText('Freut mich, Olga. Wen brauchst du?').first().waitFor();
   await person.check('name');
   await button('Senden').waitFor();
-  await person.sendMessage(WISH);
+  await person.sendMessage(REQUEST);
   await button('Anlegen').waitFor();
   await person.check('proposal');
 
@@ -36,7 +36,7 @@ journey('the first start', 'phone-light-touch', async (journey) => {
   await person.press(button('Anlegen'));
   await page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
   await chat.getByText('Paula ist da. Stufe L1.').waitFor();
-  await chat.getByText(`Verstanden: „${WISH}“. (Mock-Antwort)`).first().waitFor();
+  await chat.getByText(`Verstanden: „${REQUEST}“. (Mock-Antwort)`).first().waitFor();
   await button('Senden').waitFor();
   expect(await page.getByLabel('Ab hier neu').count()).toBe(0);
   await person.check('first agent');

@@ -110,8 +110,8 @@ async function talk(person: TestPerson, secrets: Secrets): Promise<CreatedIds> {
   await page.getByText(`Verstanden: „Denk an: ${secrets.said}“. (Mock-Antwort)`).waitFor();
   await person.check('shared agent');
 
-  const wish = { name: secrets.agent, role: secrets.role, visibility: 'private' };
-  const { body: made } = await ask<{ agent: Agent; chat: Chat }>(person, 'POST', '/api/agents', wish);
+  const values = { name: secrets.agent, role: secrets.role, visibility: 'private' };
+  const { body: made } = await ask<{ agent: Agent; chat: Chat }>(person, 'POST', '/api/agents', values);
   await goToChat(person, secrets.agent);
   await person.sendMessage('Nimm bitte Opus');
   await page.getByText('du musst nur noch bestätigen.').waitFor();

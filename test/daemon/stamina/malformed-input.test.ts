@@ -33,8 +33,7 @@ const ALLOWED_GROWTH = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timer
  * Targets whose handlers seem never to be reached. Either no record of their kind exists yet, so the router's checks
  * refuse the request, or the handler refuses with the same words as those checks.
  */
-const UNREACHED_HANDLERS =
-  /\/(missions\/:id|memory\/chunks|files\/file|skills\/import\/git$)|^DELETE .*\/:id\/grants$/;
+const UNREACHED_HANDLERS = /\/(memory\/chunks|files\/file|skills\/import\/git$)|^DELETE .*\/:id\/grants$/;
 
 // The two tests run side by side, each with a daemon of its own.
 testWithoutNetwork('malformed requests of strangers and a member break nothing and reveal nothing', () =>

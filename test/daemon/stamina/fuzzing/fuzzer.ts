@@ -42,9 +42,6 @@ const UNEXPECTED_ERROR =
 /** A stack, or one of Node's own warnings. */
 const STACK_OR_WARNING = /\n {4}at |^\(node:\d+\)/;
 
-/** Log entries of routes whose service does not exist in this daemon. */
-const NOT_BUILT = /^.*HttpError.*\n {4}at (missing|notFound) /;
-
 /** A child has hit its heap limit. It runs apart from the daemon for this case, and its caller gets a refusal. */
 const CHILD_OUT_OF_MEMORY = /^\[norvd\] \w+: Kindprozess beendet .* heap out of memory/;
 
@@ -165,8 +162,8 @@ export class Fuzzer {
   faults(): Record<string, string> {
     const { daemon, owner, member } = this.#setup;
     for (const entry of daemon.log().split(/^(?=\S)/m)) {
-      const isExpected = NOT_BUILT.test(entry) || CHILD_OUT_OF_MEMORY.test(entry);
-      const isFault = (STACK_OR_WARNING.test(entry) || UNEXPECTED_ERROR.test(entry)) && !isExpected;
+      const isFault =
+        (STACK_OR_WARNING.test(entry) || UNEXPECTED_ERROR.test(entry)) && !CHILD_OUT_OF_MEMORY.test(entry);
       const lines = entry.split('\n', 5).map((line) => line.slice(0, 300));
       if (isFault) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, lines.join('\n'));
       if (entry.startsWith('stalled for ')) this.#fault('the event loop was blocked', entry);

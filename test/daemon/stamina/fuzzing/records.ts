@@ -122,7 +122,7 @@ export function writeRecords(
       { ...setting, kind: 'change', changes: [{ field: 'level', label: 'Stufe', old: 'L1', new: 'L2' }] },
       'setting',
     );
-    writeServiceCards(store, place, { secret, userId }, card);
+    writeServiceCards(store, place, { secret, userId }, card, note);
   }
 }
 
@@ -132,6 +132,7 @@ function writeServiceCards(
   { agentId, chatId, workspaceId }: { agentId: string; chatId: string; workspaceId: string },
   { secret, userId }: { secret: string; userId: string },
   card: (card: Card, ...decisions: string[]) => string,
+  note: (id: string, ...kinds: string[]) => string,
 ): void {
   const base = { agentId, status: 'open', rationale: secret } as const;
   card(
@@ -169,6 +170,7 @@ function writeServiceCards(
       ...{ workspaceId, chatId, requestedBy: userId, goal: secret, criteria: [secret] },
       ...{ assumptions: [], rationale: null, deadline: null },
     });
+    note(missionId, 'missions');
     const step = { key: 'a', title: secret, brief: secret, agentId, agentName: 'Niemand', after: [] };
     insertSteps(store, missionId, [{ ...step, checkpoint: true }]);
     const mission = readMission(store, missionId);

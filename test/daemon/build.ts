@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import type { TestProject } from 'vitest/node';
+import { oncePerRun } from '../once-per-run.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
@@ -14,6 +15,10 @@ const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   // A run that a test starts in a namespace inherits the build of the outer run.
   if (process.env.STAMINA_IN_NAMESPACE && process.env.TEST_DAEMON) return async () => {};
+  return oncePerRun('daemon', () => build(project));
+}
+
+async function build(project: TestProject): Promise<() => Promise<void>> {
   // The folder lies below `node_modules`, so that the daemon finds its packages.
   const folder = await mkdtemp(join(ROOT, 'node_modules/.daemon-'));
   const buildDaemon = async () => {

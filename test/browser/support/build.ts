@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
 import type { TestProject } from 'vitest/node';
+import { oncePerRun } from '../../once-per-run.ts';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -20,6 +21,12 @@ const ROOT = fileURLToPath(new URL('../../..', import.meta.url));
  * `road/` count its warnings as faults.
  */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+  const { installation, remove } = await oncePerRun('installation', () => makeInstallation(project));
+  project.provide('installation', installation);
+  return remove;
+}
+
+async function makeInstallation(project: TestProject) {
   const installation = await mkdtemp(join(tmpdir(), 'norv-installation-'));
   for (const name of await readdir(ROOT)) {
     if (name !== 'web') await symlink(join(ROOT, name), join(installation, name));
@@ -47,6 +54,5 @@ export default async function setup(project: TestProject): Promise<() => Promise
   project.onTestsRerun(async () => {
     await buildWeb();
   });
-  project.provide('installation', installation);
-  return remove;
+  return { installation, remove };
 }

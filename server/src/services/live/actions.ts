@@ -7,6 +7,7 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
+import { isActive } from './members.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 
@@ -101,6 +102,12 @@ export function instruct(
     : live.maintainer(artifact);
   if (!agentId || !live.isMember(artifact, agentId)) {
     const name = live.agentName(agentId ?? reference ?? '');
+    if (agentId && !isActive(live.engine.store, agentId)) {
+      throw new HttpError(
+        400,
+        `${name} wurde gelöscht — hol für „${title}“ unter „Mitwirkende…“ jemand anderen dazu.`,
+      );
+    }
     throw new HttpError(400, `${name} wirkt an „${title}“ nicht mit — erst unter „Mitwirkende…“ dazuholen.`);
   }
   live.allowTrigger(artifactId);

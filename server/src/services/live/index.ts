@@ -321,10 +321,11 @@ export class LiveArtifacts {
     return summaries.allSummaries(this);
   }
 
-  /** Informs the clients that the freshness has changed without a new value. */
+  /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */
   emitSummary(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
-    if (artifact?.live) this.engine.emit({ type: 'artifact.summary', summary: this.summary(artifact) });
+    if (!artifact?.live || !members.isActive(this.engine.store, this.maintainer(artifact))) return;
+    this.engine.emit({ type: 'artifact.summary', summary: this.summary(artifact) });
   }
 
   /** Returns a text that changes whenever readers of these datasets would see something new. Reads no values. */

@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import { liveScene } from './testing.ts';
@@ -62,6 +63,17 @@ test('pages of an archived agent get another maintainer, and their files are mov
   expect(live.summaries()).toMatchObject([{ agentId: cem }]);
   store.archiveAgent(cem);
   expect([live.maintainer(artifact), live.members(artifact), live.summaries()]).toEqual([bo, [], []]);
+});
+
+test('a page without an agent refuses instructions until a person brings one in', () => {
+  const { live, store, ada, write, addAgent, eventsOf } = liveScene({ datasets: { a: {} } });
+  write('a', 1);
+  store.archiveAgent(ada);
+  const instruct = () => live.instruct('art_1', 'Neue Spalte', null, OWNER_ID);
+  expect(instruct).toThrow('Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.');
+  const bo = addAgent('Bo');
+  live.setMembers('art_1', { add: ['Bo'], remove: [] }, 'human');
+  expect(eventsOf('artifact.summary').at(-1)?.summary).toMatchObject({ agentId: bo, freshness: 'fresh' });
 });
 
 test('the agents of a project are members of its pages, beginning with the lead', () => {

@@ -150,6 +150,8 @@ function resolveOrRefuse(store: Store, reference: string, principal: Principal):
 function announce(live: LiveArtifacts, artifact: Artifact): void {
   live.engine.store.afterCommit(() => {
     live.engine.emit({ type: 'artifact.updated', artifact });
+    // Clients have no summary of a page whose agents were all deleted.
+    live.emitSummary(artifact.id);
     live.emitTriggers(artifact.id);
   });
 }

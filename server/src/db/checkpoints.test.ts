@@ -3,11 +3,25 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { checkpointScheduler, logState } from './checkpoints.ts';
+import { checkpointScheduler, closeDb, logState } from './checkpoints.ts';
 import { openDb } from './open.ts';
 
 /** Enough pages for a checkpoint, but too few for SQLite to start one inside a commit. */
 const DUE_WRITES = 14;
+
+/** Keeps the database open for a while after the checkpoint. */
+const SLOW_THREAD = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  const { driver, file, busy } = workerData;
+  const db = new (require(driver))(file);
+  parentPort.once('message', () => {
+    db.pragma('wal_checkpoint(PASSIVE)');
+    Atomics.wait(busy, 0, 1, 500);
+    db.close();
+    Atomics.store(busy, 0, 0);
+    Atomics.notify(busy, 0);
+  });
+`;
 
 function openLog() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-log-'));
@@ -47,8 +61,18 @@ test('a thread copies the write-ahead log, and constant writing does not make it
   }
   // 40,000 pages were written.
   expect(longest).toBeLessThan(20_000);
-  db.close();
-  await expect.poll(() => readdirSync(folder), { timeout: 20_000 }).toEqual(['norv.db']);
+  closeDb(db);
+  expect(readdirSync(folder)).toEqual(['norv.db']);
+});
+
+test('closing the database waits for the thread, which then leaves the folder alone', async () => {
+  const { db, folder, write, uncopied } = openLog();
+  const written = checkpointScheduler(db, SLOW_THREAD);
+  for (let i = 0; i < DUE_WRITES; i++) write();
+  written();
+  await expect.poll(uncopied, { timeout: 20_000, interval: 5 }).toBe(0);
+  closeDb(db);
+  expect(readdirSync(folder)).toEqual(['norv.db']);
 });
 
 test('the main thread copies the log if the thread has ended', async () => {

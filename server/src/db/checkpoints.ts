@@ -10,6 +10,8 @@ const AFTER_MS = 100;
 const LONG_PAGES = 4000;
 /** The length at which SQLite checkpoints inside a commit: its default, and the one while the thread does the work. */
 const COMMIT_PAGES = { default: 1000, withThread: 8000 };
+/** How long closing the database waits for the thread, which may have ended without a sign. */
+const CLOSE_WAIT_MS = 10_000;
 
 /**
  * The code of the thread. It repeats the checkpoint, because rows are written meanwhile. The connection is closed each
@@ -18,10 +20,11 @@ const COMMIT_PAGES = { default: 1000, withThread: 8000 };
 const THREAD_CODE = `
   const { parentPort, workerData } = require('node:worker_threads');
   const Database = require(workerData.driver);
+  const { file, busy } = workerData;
   parentPort.on('message', () => {
     let failure = null;
     try {
-      const db = new Database(workerData.file, { fileMustExist: true });
+      const db = new Database(file, { fileMustExist: true });
       try {
         for (let pass = 0; pass < 5; pass++) {
           db.pragma('wal_checkpoint(PASSIVE)');
@@ -34,9 +37,25 @@ const THREAD_CODE = `
     } catch ({ code, message }) {
       failure = { code, message };
     }
+    Atomics.store(busy, 0, 0);
+    Atomics.notify(busy, 0);
     parentPort.postMessage(failure);
   });
 `;
+
+/** For each connection with a thread, a number that is 1 from the request for a checkpoint to its end. */
+const busyFlags = new WeakMap<DB, Int32Array>();
+
+/**
+ * Closes the daemon's database after the thread has closed its own connection. The last connection to close deletes the
+ * log by its name. If that were the thread's, it could delete the log of another database: once the daemon's lock is
+ * released, a restored backup may take the place of this one.
+ */
+export function closeDb(db: DB): void {
+  const busy = busyFlags.get(db);
+  if (busy) Atomics.wait(busy, 0, 1, CLOSE_WAIT_MS);
+  db.close();
+}
 
 /**
  * Returns a function to call after each write. It schedules a checkpoint, which copies the write-ahead log into the
@@ -49,7 +68,7 @@ const THREAD_CODE = `
  */
 export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => void {
   let isPlanned = false;
-  let isThreadBusy = false;
+  const busy = new Int32Array(new SharedArrayBuffer(4));
   let thread: Worker | 'ended' | null = null;
 
   const startThread = () => {
@@ -57,17 +76,17 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
     const worker = new Worker(threadCode, {
       eval: true,
       execArgv: [],
-      workerData: { driver, file: db.name },
+      workerData: { driver, file: db.name, busy },
     });
     worker.unref();
     worker.on('message', (failure: { code?: string; message: string } | null) => {
-      isThreadBusy = false;
       if (failure) warn(Object.assign(new Error(failure.message), { code: failure.code }));
       else checkpointIf(db, ({ log }) => log >= LONG_PAGES);
     });
     worker.on('error', warn);
     worker.on('exit', () => {
       thread = 'ended';
+      Atomics.store(busy, 0, 0);
       if (db.open) db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.default}`);
     });
     db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.withThread}`);
@@ -77,10 +96,11 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
     isPlanned = false;
     if (thread === 'ended') return checkpointIf(db, isDue);
     try {
-      if (isThreadBusy || !db.open || !isDue(logState(db))) return;
+      if (Atomics.load(busy, 0) === 1 || !db.open || !isDue(logState(db))) return;
       thread ??= startThread();
+      busyFlags.set(db, busy);
+      Atomics.store(busy, 0, 1);
       thread.postMessage(null);
-      isThreadBusy = true;
     } catch (error) {
       // The machine may allow no more threads.
       thread ??= 'ended';

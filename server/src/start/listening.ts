@@ -1,6 +1,7 @@
 import type { Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
+import { closeDb } from '#db/checkpoints.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
@@ -23,7 +24,7 @@ export function listen(server: Server, engine: Engine, settings: Settings, cliTo
     console.error(
       `[norvd] ${url} lässt sich nicht öffnen. ${causeOf(error)} Ein anderer Port: NORV_PORT=4400`,
     );
-    engine.store.db.close();
+    closeDb(engine.store.db);
     process.exit(1);
   };
   server.once('error', refused);

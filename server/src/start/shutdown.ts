@@ -1,5 +1,6 @@
 import type { Server } from 'node:http';
 import { attempt } from '#db/attempt.ts';
+import { closeDb } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { endHostProcesses } from '#runtime/host-place.ts';
 import { stopPackageChecks } from '#services/installation/package/upload.ts';
@@ -39,7 +40,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Seitenprüfung', () => engine.cfg.pageReviewer?.close?.()],
     ['HTTP-Server', () => server.close()],
     ['cli.token', () => removeCliToken(engine.cfg.dataDir)],
-    ['Datenbank', () => engine.store.db.close()],
+    ['Datenbank', () => closeDb(engine.store.db)],
   ]);
   process.exit(0);
 }

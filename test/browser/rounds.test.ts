@@ -145,6 +145,23 @@ test('the dialog keeps what was chosen while it is closed, and two people alone 
   await expect.poll(async () => (await chats()).some(({ purpose }) => purpose === 'dm')).toBe(true);
 });
 
+test('the sidebar shows where somebody is typing, until the person stops', async () => {
+  const peopleIds = [jonas.user.id];
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { memberIds: [paula.agent.id], peopleIds });
+  const direct = await norvd.ask<Chat>('POST', '/api/dms', { userId: jonas.user.id });
+  const page = await openPage(norvd.url);
+  const dots = page
+    .getByRole('navigation', { name: 'Norvd' })
+    .getByRole('img', { name: /Jonas Weber schreibt/ });
+  /** Reports the state each time, as a browser does, because it expires after some seconds. */
+  const dotsWhile = async (on: boolean) => {
+    for (const { id } of [round, direct]) await jonas.phone.api('POST', `/api/chats/${id}/typing`, { on });
+    return dots.count();
+  };
+  await expect.poll(() => dotsWhile(true)).toBe(2);
+  await expect.poll(() => dotsWhile(false)).toBe(0);
+});
+
 test('six of many agents are brought together by keyboard alone, and work only with a lead and a goal', async () => {
   const agents: Hired[] = [];
   for (let index = 0; index < 60; index++) {

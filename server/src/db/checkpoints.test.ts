@@ -51,6 +51,8 @@ test('a thread copies the write-ahead log, and constant writing does not make it
   written();
   await expect.poll(uncopied, { timeout: 20_000 }).toBe(0);
   expect(pragma).not.toHaveBeenCalledWith('wal_checkpoint(PASSIVE)');
+  // The thread's port would keep the process alive.
+  expect(process.getActiveResourcesInfo()).not.toContain('MessagePort');
 
   let longest = 0;
   for (let i = 0; i < 800; i++) {

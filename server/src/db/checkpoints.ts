@@ -78,7 +78,6 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
       execArgv: [],
       workerData: { driver, file: db.name, busy },
     });
-    worker.unref();
     worker.on('message', (failure: { code?: string; message: string } | null) => {
       if (failure) warn(Object.assign(new Error(failure.message), { code: failure.code }));
       else checkpointIf(db, ({ log }) => log >= LONG_PAGES);
@@ -89,6 +88,8 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
       Atomics.store(busy, 0, 0);
       if (db.open) db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.default}`);
     });
+    // Only now, because a listener for messages would let the thread keep the process alive again.
+    worker.unref();
     db.pragma(`wal_autocheckpoint = ${COMMIT_PAGES.withThread}`);
     return worker;
   };

@@ -211,7 +211,8 @@ async function withStandIn(more: Record<string, string> = {}) {
     const lines = existsSync(join(scratch, file))
       ? readFileSync(join(scratch, file), 'utf8').split('\n')
       : [];
-    return lines.filter(Boolean).map((line) => JSON.parse(line));
+    // The last line is empty, or the command line is still writing it.
+    return lines.slice(0, -1).map((line) => JSON.parse(line));
   };
   return {
     daemon,

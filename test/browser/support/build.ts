@@ -18,7 +18,7 @@ const ROOT = fileURLToPath(new URL('../../..', import.meta.url));
 /**
  * Builds the interface once per test run, into a separate folder, so that several test runs don't disturb each other.
  * Vitest's NODE_ENV selects React's development version. It costs about 6 % of the tests' time, and the tests in
- * `road/` count its warnings as faults.
+ * `journeys/` count its warnings as faults.
  */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const { installation, remove } = await oncePerRun('installation', () => makeInstallation(project));

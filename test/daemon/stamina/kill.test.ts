@@ -201,7 +201,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     }
   });
 
-  // Set up the locks by hand, because random kills hit these random too rarely in a short run.
+  // Set up the locks by hand, because random kills hit these moments too rarely in a short run.
   test.each([
     ['in a commit', ['index.lock', 'HEAD.lock', 'refs/heads/main.lock'], null],
     ['while it made the repository', ['config.lock'], 'anew'],
@@ -264,7 +264,7 @@ describe.runIf(process.platform === 'linux')('kill -9 with tasks', () => {
     expect(team.sent()).toEqual(['Karte']);
   });
 
-  test(`${TASK_KILLS} kills at random random lose no task and run no approved action twice`, {
+  test(`${TASK_KILLS} kills at random moments lose no task and run no approved action twice`, {
     timeout: TASK_KILLS * LIMIT_PER_KILL_MS,
   }, async () => {
     const team = await taskTeam();

@@ -171,7 +171,7 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
       }
       for (const service of services) await service.expectStored(daemon);
       resume();
-      // The agents of the page and the project are reported about the failure, and could try again.
+      // The agents of the page and the project are told about the failure, and could try again.
       await expect.poll(() => calls(`Nicht gespeichert: ${reason}.`)).toBeGreaterThanOrEqual(2);
       end();
 

@@ -33,7 +33,7 @@ export interface Target {
 
 export type Sample = (context: SampleContext) => unknown;
 
-/** What a sample may use: random choices, and the records of the person who sends it. */
+/** The random choices that a sample may use, and the records of the person who sends it. */
 export interface SampleContext {
   random: Random;
   /** A text that marks content which only the sender may read afterwards. */

@@ -15,6 +15,7 @@ import { toastError } from '../../widgets/toast-error.ts';
 import { formatDay, MemoryFactRow } from './fact-row.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
+import { hitText } from './memory-texts.ts';
 
 const MEMORY_HIT_REASON_LABELS: Partial<Record<string, string>> = {
   vector: 'Bedeutung',
@@ -75,7 +76,7 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
 }
 
 function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
-  const { chunkId, sourceType, heading, reasons, text, link } = hit;
+  const { chunkId, sourceType, heading, reasons, link } = hit;
 
   async function forget(): Promise<void> {
     try {
@@ -97,7 +98,7 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
             <Badge key={reason}>{MEMORY_HIT_REASON_LABELS[reason] ?? reason}</Badge>
           ))}
         </header>
-        <p className="line-clamp-4 text-ui wrap-anywhere whitespace-pre-line text-text-2">{text}</p>
+        <p className="line-clamp-4 text-ui wrap-anywhere whitespace-pre-line text-text-2">{hitText(hit)}</p>
         {isSafeLink(link) && (
           <a
             href={link}

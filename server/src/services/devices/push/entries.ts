@@ -6,6 +6,7 @@ import {
   cardBucket,
   cardSummary,
 } from '@norv/shared/messages/needs-you';
+import { plainText } from '@norv/shared/messages/plain-text';
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PushLevel } from '@norv/shared/records/devices';
@@ -78,7 +79,7 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
   const summary = cardSummary(message);
   // Only questions are written in Markdown. Titles are plain text, and the command on an approval card must not be
   // changed.
-  const title = card.type === 'question' ? plainText(summary) : plainMentions(summary);
+  const title = card.type === 'question' ? plainBeginning(summary) : plainMentions(summary);
   const prefix = card.type === 'approval' ? 'Freigabe: ' : card.type === 'question' ? 'Fragt: ' : '';
   const entry: Entry = {
     kind,
@@ -95,7 +96,7 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
 export function messageEntry(store: Store, message: Message, kind: 'message' | 'reply'): Entry {
   const chat = store.chat(message.chatId);
   const entry = entryWithoutText(store, message, chat, kind, kind);
-  const body = plainText(message.text);
+  const body = plainBeginning(message.text);
   const writer = chat?.type === 'group' && chat.purpose !== 'dm' ? writerOf(store, message) : null;
   entry.text = cutLine([writer, body].filter(Boolean).join(': '), TEXT_MAX);
   addFiles(entry, message.attachments);
@@ -183,14 +184,8 @@ function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
   }
 }
 
-/**
- * Removes the Markdown from the beginning of a message. Characters that belong to the text are kept, as in
- * "plan_2026.pdf", "Rechnung #12" and "A > B".
- */
-function plainText(text: string): string {
+/** Removes the Markdown from the beginning of a message. */
+function plainBeginning(text: string): string {
   const withoutCode = cut(text, 50 * READ_MAX).replace(/```[\s\S]*?(?:```|$)/g, '[Code]');
-  return plainMentions(cut(withoutCode, READ_MAX))
-    .replace(/!?\[([^\]\n]{0,200})\]\([^)\s]{0,1000}\)/g, '$1')
-    .replace(/^[^\S\n]*(?:#{1,6}|>+|\*)[^\S\n]+/gm, '')
-    .replace(/`|(?<! )\*+|\*+(?! )|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '');
+  return plainText(cut(withoutCode, READ_MAX));
 }

@@ -45,6 +45,15 @@ test("a task from outside gets the files of the message that caused it, and neve
   expect(inTask).toHaveBeenCalledOnce();
 });
 
+test('a project chat without a topic is named after its first task', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const inProject = store.newChat(agent.id, testProject(store, 'prj_a'), 'usr_owner');
+  for (const title of ['Hotels in Wien', 'Züge']) {
+    for (const { id } of [chat, inProject]) engine.tasks.create(agent, id, { title }, null, '', null, {});
+  }
+  expect([chat, inProject].map(({ id }) => store.chat(id)?.topic)).toEqual([null, 'Hotels in Wien']);
+});
+
 test('a task whose card cannot be stored does not exist', () => {
   const { store, create, events } = taskScene();
   vi.spyOn(store, 'addMessage').mockImplementation(() => {

@@ -10,6 +10,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
+import { oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
@@ -97,7 +98,8 @@ function delegatedHere(
 function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: WaitingPrompt): Task {
   const { store } = engine;
   const { agent, chatId, what, delegation } = request;
-  const chatProject = store.chat(chatId)?.projectId;
+  const chat = store.chat(chatId);
+  const chatProject = chat?.projectId;
   const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
   const task = store.createTask({
     workspaceId: agent.workspaceId,
@@ -112,6 +114,8 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   });
   const taskId = task.id;
   if (projectId) store.projectUsed(projectId);
+  // Name the chat after the task if nobody has written there yet. A person's words later lead to a better name.
+  if (chatProject && chat.type === 'direct') store.setTopic(chatId, oneLineShort(task.title));
   writeMarkers(store, taskId, request.flags, delegation?.origin);
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({

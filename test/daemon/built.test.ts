@@ -12,7 +12,6 @@ const CACHE_REPORTER = `
     }
   };`;
 
-// Only this test covers the compiled code: all others enable source maps, with which Node loads the script itself.
 test('the daemon starts from its compiled code, and finds the packages that it loads later', async () => {
   const reporter = `data:text/javascript,${encodeURIComponent(CACHE_REPORTER)}`;
   const daemon = await startDaemon({ args: ['--import', reporter, process.env.TEST_DAEMON ?? ''] });

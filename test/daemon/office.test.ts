@@ -68,7 +68,7 @@ test('an agent makes all three kinds of file in a chat, and reads why a wrong on
 
 describe.runIf(process.platform === 'linux')('a document that is too complex', () => {
   test('runs in a confined child, which ends at its time limit while the daemon answers', async () => {
-    const bench = await startWithAgent();
+    const bench = await startWithAgent(['--enable-source-maps', join(BUILD, 'main.mjs')]);
     const pid = await startHeavyJob(bench);
     const proc = (name: string) => readFileSync(`/proc/${pid}/${name}`, 'utf8');
     expect(proc('environ')).not.toMatch(/(^|\0)(HOME=|NORV_|CLAUDE_|FAKE_)/);

@@ -9,6 +9,7 @@ import type { Device } from '@norv/shared/records/devices';
 import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from './environment.ts';
 import { openSocket, type TestSocket } from './socket.ts';
+import { withSourcePositions } from './source-positions.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const START_LIMIT_MS = 100_000;
@@ -19,9 +20,7 @@ export const COMMAND_LINE_TOOL = join(dirname(process.env.TEST_DAEMON ?? ''), 'n
 /** Returns the script of the daemon that was built for this test run, so that no test uses an old build. */
 function builtForTests(): string[] {
   const { TEST_DAEMON } = process.env;
-  return TEST_DAEMON
-    ? ['--enable-source-maps', TEST_DAEMON]
-    : ['--conditions=norv-source', '--import', 'tsx', 'server/src/main.ts'];
+  return TEST_DAEMON ? [TEST_DAEMON] : ['--conditions=norv-source', '--import', 'tsx', 'server/src/main.ts'];
 }
 
 /**
@@ -214,7 +213,9 @@ async function answering(daemon: TestDaemon, listens: () => boolean, pollMs = 10
     await wait(pollMs);
   }
   const { exitCode } = daemon.process;
-  throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);
+  throw new Error(
+    `The daemon did not come up (exit code ${exitCode}). It printed:\n${withSourcePositions(daemon.log())}`,
+  );
 }
 
 /** Returns a caller that sends these headers with every request. */

@@ -47,7 +47,7 @@ const handlers = {
   },
 
   async startDaemon({ entry, port, env }: { entry: string; port: number; env: Record<string, string> }) {
-    const daemon = spawn(process.execPath, ['--enable-source-maps', entry], {
+    const daemon = spawn(process.execPath, [entry], {
       env: {
         ...process.env,
         NORV_ROOT: process.cwd(),

@@ -5,6 +5,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { expect, onTestFinished } from 'vitest';
 import { WebSocket } from 'ws';
 import { ok } from '../../requests.ts';
+import { withSourcePositions } from '../../source-positions.ts';
 import type { Random } from '../run-options.ts';
 import { type Reply, sendBytes, sendRequest } from './raw-requests.ts';
 import type { FlawScope, FuzzRequest, RequestBuilder } from './request-builder.ts';
@@ -165,7 +166,7 @@ export class Fuzzer {
       const isFault =
         (STACK_OR_WARNING.test(entry) || UNEXPECTED_ERROR.test(entry)) && !CHILD_OUT_OF_MEMORY.test(entry);
       const lines = entry.split('\n', 5).map((line) => line.slice(0, 300));
-      if (isFault) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, lines.join('\n'));
+      if (isFault) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, withSourcePositions(lines.join('\n')));
       if (entry.startsWith('stalled for ')) this.#fault('the event loop was blocked', entry);
       if ([owner, member].some(({ token }) => entry.includes(token))) this.#fault('log: a token', entry);
     }

@@ -3,9 +3,7 @@
  * It also prints a line whenever the event loop was blocked for a second of processor time.
  */
 import { subscribe } from 'node:diagnostics_channel';
-import { readdirSync, readFileSync, realpathSync } from 'node:fs';
-import { findSourceMap } from 'node:module';
-import { dirname, join } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
 
 const STALL_MS = 1000;
 
@@ -29,21 +27,11 @@ let lastTick = processorMs();
 
 subscribe('http.server.request.start', (message) => {
   const { request } = /** @type {{ request: import('node:http').IncomingMessage }} */ (message);
-  if (!lastRequest) parseSourceMap();
   checkStall();
   lastRequest = `${request.method} ${request.url?.split('?')[0]?.slice(0, 100)}`;
 });
 
 setInterval(checkStall, 20).unref();
-
-/**
- * Tests run the daemon with `--enable-source-maps`, which nobody else does. Node then parses the map of the whole
- * bundle when a stack is first read, and that blocks the event loop for about a second. So the map is parsed before the
- * first request counts.
- */
-function parseSourceMap() {
-  findSourceMap(join(realpathSync(dirname(process.argv[1] ?? '')), 'daemon.cjs'));
-}
 
 function checkStall() {
   const now = processorMs();

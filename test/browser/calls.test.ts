@@ -466,6 +466,24 @@ test(
   },
 );
 
+test('the call says for as long as it lasts that the agent hears nothing, and why', async () => {
+  const setup = await startCallSetup();
+  const refuse = (page: Page) =>
+    page.addInitScript(() => {
+      const refusal = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
+      navigator.mediaDevices.getUserMedia = refusal;
+    });
+  const { page } = await callAda(setup, { withModel: false, viewport: SIZES.phone, prepare: refuse });
+  await screenOf(page).getByText('hört dich nicht').waitFor();
+  await screenOf(page).getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nicht.').waitFor();
+  await page.getByRole('button', { name: 'Auflegen' }).click();
+
+  await setup.daemon.api('PUT', '/api/speech/key', { key: null });
+  const other = await callAda(setup, { withModel: false });
+  await screenOf(other.page).getByText('hört dich nicht').waitFor();
+  await screenOf(other.page).getByText('Für die Spracherkennung fehlt ein OpenAI-Key.').waitFor();
+});
+
 /** Runs in the page before its own scripts. */
 function withoutWebGl(): void {
   const { getContext } = HTMLCanvasElement.prototype;

@@ -39,6 +39,13 @@ export type MicrophoneEvent =
   /** `short`: too short to be words. */
   | { type: 'end'; durationMs: number; short: boolean };
 
+/** Words for the browser's refusals, whose own messages are in English. */
+const REFUSALS: ReadonlyMap<string, string> = new Map([
+  ['NotAllowedError', 'der Browser erlaubt es nicht'],
+  ['NotFoundError', 'es ist keins angeschlossen'],
+  ['NotReadableError', 'ein anderes Programm benutzt es'],
+]);
+
 /**
  * The microphone of a call. Reports utterances with their sound. An utterance is detected automatically, or begins
  * with `press` and ends with `releaseKey` while `hold` is set. Blocks are processed one after another.
@@ -76,9 +83,12 @@ export class MicrophoneCapture {
     void this.#loadModel();
     const devices: MediaDevices | undefined = navigator.mediaDevices;
     if (!devices) throw new Error('der Browser erlaubt es nur über https oder localhost');
-    const stream = await devices.getUserMedia({
-      audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
-    });
+    const stream = await devices
+      .getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } })
+      .catch((error: unknown) => {
+        const reason = error instanceof DOMException && REFUSALS.get(error.name);
+        throw reason ? new Error(reason, { cause: error }) : error;
+      });
     if (this.#stopped) {
       stopTracks(stream);
       return;

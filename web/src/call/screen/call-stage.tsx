@@ -38,12 +38,15 @@ export interface CallStageProps {
   detail: string | undefined;
   nods: number;
   readLevels: () => Levels;
+  /** Why the agent can't hear the person, or undefined if it can. */
+  deafness: string | undefined;
 }
 
 /** The agent's figure, in 3D if the browser supports it, and its current activity as text. */
-export function CallStage({ agent, state, detail, nods, readLevels }: CallStageProps) {
+export function CallStage({ agent, state, detail, nods, readLevels, deafness }: CallStageProps) {
   const [hasFailed, setHasFailed] = useState(false);
   const fail = useCallback(() => setHasFailed(true), []);
+  const isListening = state === 'idle' || state === 'listening';
   const hasDetail = detail && (state === 'working' || state === 'done');
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col items-center">
@@ -56,11 +59,12 @@ export function CallStage({ agent, state, detail, nods, readLevels }: CallStageP
       </div>
       <p className="flex max-w-full items-center gap-2 px-4 py-2 text-head text-(--call-muted)">
         <span className="truncate">
-          {CALL_STATE_LABELS[state]}
+          {deafness && isListening ? 'hört dich nicht' : CALL_STATE_LABELS[state]}
           {hasDetail && ` · ${detail}`}
         </span>
         {state === 'thinking' && <ThinkingDots />}
       </p>
+      {deafness && <p className="max-w-md px-4 pb-2 text-center text-ui text-pretty">{deafness}</p>}
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { mascotLook } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { replaceRoute } from '../../client/router.ts';
-import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
+import { selectAgent, selectDirectChat, useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { pageCovered } from '../../shell/covered.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -16,7 +16,7 @@ import { CallHeader } from './call-header.tsx';
 import { CallStage } from './call-stage.tsx';
 import { CallSubtitles } from './call-subtitles.tsx';
 import { subtitleLines } from './subtitles.ts';
-import { useCall } from './use-call.ts';
+import { type Call, useCall } from './use-call.ts';
 import { useCallCards } from './use-call-cards.ts';
 import { useHoldToTalk } from './use-hold-to-talk.ts';
 import { usePlayback } from './use-playback.ts';
@@ -93,6 +93,7 @@ function CallScreen({ agent }: { agent: Agent }) {
           detail={progress.detail}
           nods={progress.nods}
           readLevels={readLevels}
+          deafness={useDeafness(call)}
         />
         {hasCards && (
           <div className="flex flex-col gap-3 overflow-y-auto overscroll-contain px-4 py-2 max-md:max-h-[55%] md:w-96">
@@ -122,6 +123,17 @@ function CallScreen({ agent }: { agent: Agent }) {
       </footer>
     </section>
   );
+}
+
+/** Returns why the agent can't hear the person. The toasts that say so disappear while the call goes on. */
+function useDeafness({ microphoneError, progress }: Call): string | undefined {
+  const isOwner = useIsOwner();
+  const hasNoSpeech = useAppStore(({ app }) => app?.speech?.ready === false);
+  if (microphoneError) return `${microphoneError}.`;
+  if (!hasNoSpeech || progress.state === 'connecting') return undefined;
+  return isOwner
+    ? 'Für die Spracherkennung fehlt ein OpenAI-Key. Trag ihn unter Einstellungen › Sprachmemos ein.'
+    : 'Die Spracherkennung ist noch nicht eingerichtet. Das macht der Besitzer.';
 }
 
 /** The screen's colours, tinted with the agent's colour. */

@@ -22,6 +22,8 @@ export interface Call {
   chooseMode: (mode: CallMode) => void;
   isMuted: boolean;
   toggleMuted: () => void;
+  /** Says why the microphone couldn't be opened. Undefined while there is no such problem. */
+  microphoneError: string | undefined;
   /** Ends the call and shows its chat. */
   hangUp: () => void;
 }
@@ -35,6 +37,7 @@ export function useCall(agentId: string): Call {
   const [progress, dispatch] = useReducer(nextProgress, NEW_CALL);
   const [mode, setMode] = useState(readCallMode);
   const [isMuted, setIsMuted] = useState(false);
+  const [microphoneError, setMicrophoneError] = useState<string>();
   const echoes = useRef(0);
   const hasEnded = useRef(false);
 
@@ -79,7 +82,11 @@ export function useCall(agentId: string): Call {
       holdToTalk: readCallMode() === 'hold',
       onMessage: (message) => receive(message),
       onClose: ({ code }) => close(code),
-      onMicError: (error) => toast.error(`Kein Zugriff aufs Mikrofon: ${errorText(error)}`),
+      onMicError: (error) => {
+        const text = `Kein Zugriff aufs Mikrofon: ${errorText(error)}`;
+        setMicrophoneError(text);
+        toast.error(text);
+      },
       onSpeechStart: () => dispatch({ type: 'speech-started' }),
       onSpeechDiscarded: () => dispatch({ type: 'speech-discarded' }),
       onEcho: () => noteEcho(opened),
@@ -108,6 +115,7 @@ export function useCall(agentId: string): Call {
       if (client) client.mic.muted = !isMuted;
       setIsMuted(!isMuted);
     },
+    microphoneError,
     hangUp: () => leaveCall(agentId, progress.chatId),
   };
 }

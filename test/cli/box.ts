@@ -103,6 +103,8 @@ export interface Box {
   tool: string;
   /** The home folder, the same path inside and outside. Its content is visible only through the box. */
   home: string;
+  /** A shell pattern for the folders with all that the box has changed in `OVERLAYS`, and nothing of this machine. */
+  changed: string;
   /** Runs the tool and waits for its end. */
   norvd(args: string[], options?: CommandOptions): Promise<Result>;
   /** Runs any program. */
@@ -240,6 +242,7 @@ function boxOf(home: string, pid: string): Box {
 
   return {
     home,
+    changed: `${home}/.upper-*`,
     tool: join(TOOL_FOLDER, 'norvd.cjs'),
     start,
     run,

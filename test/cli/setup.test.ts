@@ -147,8 +147,9 @@ describe.runIf(canBox())('norvd setup', () => {
     const { out, err } = await setup('--tailscale-key', key, '--claude-token', token);
     expect(out).toContain('✓ Tailscale verbunden');
     expect(out + err).not.toMatch(/tskey|xxxx/);
-    const search = `grep -rlE '${key}|${token}' /opt /etc /var/lib/norv; ls -d /tmp/norv-setup-*`;
-    expect((await box.run(['sh', '-c', search])).out).toBe('');
+    // The search also has to find the file that has the settings.
+    const search = `grep -rlE '^NORV_TAILSCALE=on|${key}|${token}' ${box.changed}; ls -d /tmp/norv-setup-*`;
+    expect((await box.run(['sh', '-c', search])).out).toMatch(/^\S+\/norv\/norv\.env\n$/);
 
     box.calls();
     await setup();

@@ -52,6 +52,7 @@ import { recordOf, storeCall } from './record.ts';
 import { announce } from './speech.ts';
 import { reportWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
+  NO_SPEECH_KEY,
   type OpenUtterance,
   type PendingWords,
   speechDiscarded,
@@ -410,7 +411,7 @@ export class CallSession {
       hints.push('Kein Stimmen-Anbieter verbunden — es spricht die Browserstimme. Einstellungen › Stimmen.');
     }
     if (!this.engine.speech.status().ready) {
-      hints.push('Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen › Sprachmemos).');
+      hints.push(NO_SPEECH_KEY);
     }
     return hints.join(' ') || null;
   }

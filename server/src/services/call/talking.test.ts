@@ -137,6 +137,6 @@ it('lets the client speak when no provider is connected', async () => {
   const greeted = server.call();
   expect(await greeted.next('sentence')).toMatchObject({ turn: 0, browser: true });
   greeted.say('Hallo?');
-  expect((await greeted.next('error')).message).toBeTruthy();
+  expect((await greeted.next('error')).message).toContain('Kein OpenAI-Key für die Spracherkennung');
   expect(greeted.all('sound')).toEqual([]);
 });

@@ -1,6 +1,7 @@
 /** Handles an utterance from its beginning until its meaning is decided. */
 
 import type { Utterance } from '../voice/detection.ts';
+import type { Transcript } from '../voice/speech.ts';
 import { decideCard } from './approvals.ts';
 import {
   awaitWords,
@@ -20,6 +21,9 @@ import { classifyUtterance } from './utterance-meaning.ts';
 
 /** How long an unfinished sentence waits for its rest, and words without an answer for a new utterance. */
 const UNFINISHED_WAIT_MS = 1200;
+
+export const NO_SPEECH_KEY =
+  'Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen › Sprachmemos).';
 
 export interface OpenUtterance {
   sound: Utterance;
@@ -103,6 +107,12 @@ interface EndedUtterance {
   overFinishedAnswer: boolean;
 }
 
+/** Returns what to tell the person if nothing was recognised. The recogniser's hint about the key is for voice memos. */
+function failureText(transcript: Transcript): string | null {
+  if (transcript.status === 'ok') return null;
+  return transcript.status === 'missing' ? NO_SPEECH_KEY : transcript.hint;
+}
+
 async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const { durationMs, holdUntil } = ended;
   call.sttMs += durationMs;
@@ -111,7 +121,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const transcript = await ended.transcript;
   if (call.ended) return;
 
-  const failure = transcript.status === 'ok' ? null : transcript.hint;
+  const failure = failureText(transcript);
   const text = transcript.status === 'ok' ? transcript.text.trim() : '';
   const answer = runningAnswer(call);
   const pauseIsOpen = pause !== null && call.pause === pause;

@@ -460,7 +460,8 @@ test(
     await page.keyboard.press('Control+Shift+A');
     await page.getByText('Ja, gut sogar.', { exact: true }).first().waitFor();
     await page.goto(`${setup.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${setup.agent.id}`);
-    await page
+    // A toast outside the call's screen says the same for a while.
+    await screenOf(page)
       .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
       .waitFor();
   },

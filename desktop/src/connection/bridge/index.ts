@@ -28,6 +28,7 @@ import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { NorvNostrClient, NostrError } from '@norv/nostr/client';
 import type { RelayState } from '@norv/nostr/connection';
+import type { NostrResponse } from '@norv/nostr/messages';
 import { HttpError } from '@norv/server/base/http-error';
 import { safeEqual } from '@norv/server/base/safe-equal';
 import { readRaw } from '@norv/server/http/body';
@@ -156,6 +157,16 @@ export class Bridge {
     return safeEqual(cookieValue(request, COOKIE) ?? '', this.secret);
   }
 
+  /** Sends a request over the relay. A request without an answer lets the pages know sooner that the server is away. */
+  async request(...request: Parameters<NorvNostrClient['request']>): Promise<NostrResponse> {
+    try {
+      return await this.#relay.request(...request);
+    } catch (error) {
+      this.#live.missAnswer();
+      throw error;
+    }
+  }
+
   /** Sends a GET request over the relay. Refused after `stop`, because it would connect to the relay again. */
   async #call(path: string): Promise<unknown> {
     if (this.#isStopped) throw new Error('Verbindung beendet');
@@ -207,11 +218,11 @@ export class Bridge {
     if (this.#files?.serves(path)) {
       const content = await readRaw(request, CONTENT_MAX_BYTES);
       if (await this.#files.pass(request, response, path + search, content)) return;
-      await passOverRelay(this.#relay, request, response, path + search, content);
+      await passOverRelay(this, request, response, path + search, content);
     } else if (path.startsWith('/api/') || path === SIGN_IN_RETURN) {
       const content = await readRaw(request, CONTENT_MAX_BYTES);
       const target = path === SIGN_IN_RETURN ? `/api${path}` : path;
-      await passOverRelay(this.#relay, request, response, target + search, content);
+      await passOverRelay(this, request, response, target + search, content);
     } else if (path.startsWith('/computer/')) {
       const error =
         'Die Live-Ansicht des Agenten-Computers geht bei verborgenem Server noch nicht über den Relay (kommt mit dem Datei-Endpunkt, I2b).';

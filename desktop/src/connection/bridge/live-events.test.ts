@@ -67,6 +67,7 @@ test.each<[name: string, lose: (live: LiveEvents) => void]>([
 
 test.each<[name: string, ms: number, lose: (live: LiveEvents) => void]>([
   ['a server that answers no more', 80_000, () => {}],
+  ['a server that answers neither a request nor a greeting', 31_000, (live) => live.missAnswer()],
   ['a relay that stays away', 15_000, (live) => live.loseLink()],
 ])('%s closes the pages’ sockets until it answers again', (_name, ms, lose) => {
   const live = new LiveEvents(async () => null);

@@ -27,6 +27,8 @@ const SILENCE_MS = 45_000;
  * lost.
  */
 const AWAY_MS = 75_000;
+/** The same limit once a request has had no answer either. It leaves a greeting 5 s for its answer. */
+const AWAY_AFTER_REQUEST_MS = 35_000;
 /** The same limit while the relay can't be reached. A relay that only restarts is available again sooner. */
 const AWAY_WITHOUT_LINK_MS = 10_000;
 /** How long to wait for events that were sent just before an answer, and may arrive after it. */
@@ -94,6 +96,13 @@ export class LiveEvents {
   loseLink(): void {
     if (!this.#linkWasLost) this.#expectAnswerWithin(AWAY_WITHOUT_LINK_MS);
     this.#linkWasLost = true;
+  }
+
+  /** Call when a request has had no answer in time. */
+  missAnswer(): void {
+    if (!this.#isAway && !this.#linkWasLost) {
+      this.#expectAnswerWithin(Math.max(0, this.#greetedAt + AWAY_AFTER_REQUEST_MS - Date.now()));
+    }
   }
 
   /** Call when the server has answered a greeting. From then on it sends events to this device again. */

@@ -1,7 +1,8 @@
 import type { HarnessOrderState } from '@norv/shared/harness';
 import type { Chat } from '@norv/shared/records/chat';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, test } from 'vitest';
-import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { openPage, startWithPage } from './support/page.ts';
 import { openSettings } from './support/settings.ts';
 
@@ -133,4 +134,15 @@ test('without a model, the start screen and the settings say so and how to get o
   await dialog.getByText('installiere die Claude-CLI').waitFor();
   await dialog.getByText('nur zur Probe', { exact: true }).first().waitFor();
   expect(await dialog.getByText('bereit', { exact: true }).count()).toBe(0);
+
+  // A member can't install anything on the daemon's machine.
+  const { code } = (await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' })).body;
+  const { token } = await daemon.pair(code);
+  const headers = { ...FROM_OUTSIDE, authorization: `Bearer ${token}` };
+  const hers = await openSettings(
+    await openPage(daemon.url, { extraHTTPHeaders: headers }),
+    'Modelle & Anmeldung',
+  );
+  await hers.getByText('Das richtet der Besitzer ein.').waitFor();
+  expect(await hers.getByText('Claude-CLI').count()).toBe(0);
 });

@@ -36,9 +36,10 @@ export function ModelsSection() {
   );
 }
 
-/** Explains why the agents answer without a model, and how to give them one. */
+/** Explains why the agents answer without a model, and tells the owner how to give them one. */
 function MockNotice() {
   const machine = useMachineName();
+  const isOwner = useIsOwner();
   return (
     <Alert
       tone="waiting"
@@ -46,9 +47,15 @@ function MockNotice() {
       title="Deine Agenten antworten nur zur Probe"
       className="mb-4"
     >
-      Norvd läuft ohne Modell. Für echte Antworten installiere die Claude-CLI auf dem {machine}, melde sie an
-      und starte Norvd neu. Hast du <code className="font-mono text-label">NORV_RUNTIME=mock</code> gesetzt,
-      nimm es vorher heraus.
+      {isOwner ? (
+        <>
+          Norvd läuft ohne Modell. Für echte Antworten installiere die Claude-CLI auf dem {machine}, melde sie
+          an und starte Norvd neu. Hast du <code className="font-mono text-label">NORV_RUNTIME=mock</code>{' '}
+          gesetzt, nimm es vorher heraus.
+        </>
+      ) : (
+        'Norvd läuft ohne Modell. Das richtet der Besitzer ein.'
+      )}
     </Alert>
   );
 }

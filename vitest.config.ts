@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { findChromium } from './tools/chromium.mjs';
 
 /** Setup for tests that start daemons. */
@@ -8,13 +9,13 @@ const WITH_DAEMON = {
 };
 
 /**
- * Setup for tests that also open the interface in a browser. Each of them keeps about two cores busy, so they run after the
- * others and only a few at a time.
+ * Setup for tests that also open the interface in a browser. Each of them keeps more than one core busy, so they run after
+ * the others and fewer at a time.
  */
 const WITH_BROWSER = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
-  maxWorkers: 4,
+  maxWorkers: '75%',
   sequence: { groupOrder: 1 },
 };
 
@@ -39,12 +40,24 @@ function folderProject(name: string, setup: typeof WITH_DAEMON, timeoutMs: numbe
   };
 }
 
+/** The projects that run last, in the order of their longest files. */
+const LAST_PROJECTS = ['containers', 'desktop', 'browser'];
+
+/** Vitest sorts projects by name. This starts long files earlier, so that the last worker is not left alone with one. */
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const place = ({ project }: TestSpecification) => LAST_PROJECTS.indexOf(project.name);
+    return (await super.sort(files)).sort((a, b) => place(a) - place(b));
+  }
+}
+
 export default defineConfig({
   // Workspace packages come from their sources: no test needs a build.
   resolve: { conditions: ['norv-source'] },
   ssr: { resolve: { conditions: ['norv-source'], externalConditions: ['norv-source'] } },
   test: {
     pool: 'forks',
+    sequence: { sequencer: LongFilesFirst },
     reporters: ['default', './test/failed-tests.ts'],
     // All limits are generous, because tests are slow on a busy machine. Only a failing test waits until the limit.
     expect: { poll: { timeout: 60_000 } },

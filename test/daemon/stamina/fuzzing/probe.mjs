@@ -3,7 +3,7 @@
  * It also prints a line whenever the event loop was blocked for a second of processor time.
  */
 import { subscribe } from 'node:diagnostics_channel';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 const STALL_MS = 1000;
 
@@ -14,12 +14,29 @@ process.on('SIGUSR2', () => {
   const { heapUsed, external } = process.memoryUsage();
   const resources = {
     bytes: heapUsed + external,
-    files: readdirSync('/dev/fd').length,
+    files: countOpenFiles(),
     timers: process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length,
   };
   lastTick = processorMs();
   process.stdout.write(`resources ${JSON.stringify(resources)}\n`);
 });
+
+/**
+ * Counts the open files without those of the thread that copies the write-ahead log. It starts when the log first becomes
+ * long, which may be after the first count. Its event loop has four files, and SQLite keeps its handle of the database.
+ */
+function countOpenFiles() {
+  const files = readdirSync('/dev/fd').map((name) => {
+    try {
+      return readlinkSync(`/dev/fd/${name}`);
+    } catch {
+      // This is the list itself, which is closed by now.
+      return '';
+    }
+  });
+  const hasThread = files.filter((file) => file.endsWith('/norv.db')).length > 1;
+  return files.length - (hasThread ? 5 : 0);
+}
 
 /** The latest request. Empty during start-up, which may block the event loop for any time. */
 let lastRequest = '';

@@ -16,14 +16,19 @@ const WITH_BROWSER = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
   maxWorkers: '75%',
-  sequence: { groupOrder: 1 },
+  sequence: { groupOrder: 2 },
 };
 
-/** Setup for tests that also start real containers, each of which runs a whole desktop. */
+/**
+ * Setup for tests that also start real containers. Each of these runs a whole desktop and keeps two cores busy or more, so
+ * fewer tests run at a time.
+ */
 const WITH_CONTAINERS = {
   ...WITH_BROWSER,
   globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
   setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
+  maxWorkers: '50%',
+  sequence: { groupOrder: 1 },
 };
 
 /** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */
@@ -41,7 +46,7 @@ function folderProject(name: string, setup: typeof WITH_DAEMON, timeoutMs: numbe
 }
 
 /** The projects that run last, in the order of their longest files. */
-const LAST_PROJECTS = ['containers', 'desktop', 'browser'];
+const LAST_PROJECTS = ['desktop', 'browser'];
 
 /** Vitest sorts projects by name. This starts long files earlier, so that the last worker is not left alone with one. */
 class LongFilesFirst extends BaseSequencer {

@@ -9,25 +9,21 @@ const WITH_DAEMON = {
 };
 
 /**
- * Setup for tests that also open the interface in a browser. Each of them keeps more than one core busy, so they run after
- * the others and fewer at a time.
+ * Setup for tests that also open the interface in a browser. Each of them keeps about two cores busy, so they run after the
+ * others and fewer at a time.
  */
 const WITH_BROWSER = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
-  maxWorkers: '75%',
+  maxWorkers: '50%',
   sequence: { groupOrder: 2 },
 };
 
-/**
- * Setup for tests that also start real containers. Each of these runs a whole desktop and keeps two cores busy or more, so
- * fewer tests run at a time.
- */
+/** Setup for tests that also start real containers, each of which runs a whole desktop. */
 const WITH_CONTAINERS = {
   ...WITH_BROWSER,
   globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
   setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
-  maxWorkers: '50%',
   sequence: { groupOrder: 1 },
 };
 

@@ -60,7 +60,9 @@ async function scene(env: Record<string, string>) {
   const review = async (title: string, ...versions: string[]) => {
     for (let attempt = 1; ; attempt++) {
       const before = lines('pictures').length;
-      const answers = await save(...versions.map((content) => ({ title, content })));
+      // Unchanged content would not be reviewed again.
+      const contents = versions.map((content) => `${content}<!-- ${attempt} -->`);
+      const answers = await save(...contents.map((content) => ({ title, content })));
       const isCutOff = answers.some((answer) => answer.includes('Zeitlimit'));
       if (attempt === 5 || !isCutOff) return { answers, pictures: lines('pictures').slice(before) };
     }

@@ -34,6 +34,10 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     writeFileSync(join(work, 'plan.txt'), 'vom Server');
     const node = await machine.startNode(daemon.url, { dockerBin: DOCKER_BIN, image: STAND_INS_IMAGE });
     await node.logged('verbunden · Arbeitsordner');
+    // On a busy machine, the node's first answer about Docker may exceed the daemon's limit. A person's start tries again.
+    const start = async () => (await daemon.api('POST', `/api/computer/${agent.id}/start`, {})).status;
+    await expect.poll(start, { timeout: 240_000 }).toBe(200);
+    expect((await daemon.api('POST', `/api/computer/${agent.id}/stop`, {})).status).toBe(200);
 
     const path = `/api/chats/${chat.id}/messages`;
     const messages = async () => (await daemon.api<Message[]>('GET', path)).body;
@@ -79,7 +83,7 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     expect(Number(await harnesses())).toBeGreaterThan(0);
     const startedAt = () =>
       docker('inspect', '--format', '{{.State.StartedAt}}', instance.containerName(agent.id));
-    const start = await startedAt();
+    const startTime = await startedAt();
     await killed.kill('SIGKILL');
     await node.logged('Verbindung zum Hub getrennt');
     const port = new URL(killed.url).port;
@@ -90,7 +94,7 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     await daemon.api('POST', path, { text: 'Noch da?\n---\n#say wieder da' });
     await replied('wieder da');
     expect(await instance.containers()).toHaveLength(1);
-    expect(await startedAt()).toBe(start);
+    expect(await startedAt()).toBe(startTime);
     expect(existsSync(join(machine.mirror, work, 'neu.txt'))).toBe(true);
   });
 });

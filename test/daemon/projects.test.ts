@@ -135,7 +135,8 @@ test("a filter in a project's git settings never runs, and the project shows a w
   git(path('filter'), 'config', '--remove-section', 'filter.x');
   await saveMemory('prj_filter', '- Vier');
   await warned('prj_filter-teil', false);
-  expect(git(path('filter'), 'show', 'HEAD:MEMORY.md')).toBe('- Vier');
+  // Any successful git command clears the warning, so this commit may still be queued.
+  await expect.poll(() => git(path('filter'), 'show', 'HEAD:MEMORY.md')).toBe('- Vier');
 });
 
 test('an archived project holds its last change, and returns with its chats when it is moved back', async () => {

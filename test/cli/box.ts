@@ -141,7 +141,10 @@ export function canBox(): boolean {
 
 /** Whether the real Caddy and Docker Compose are here. */
 export function hasDeploymentPrograms(): boolean {
-  return met(deploymentProgramsFetched(), '`node tools/prepare.mjs test` fetches Caddy and Docker Compose');
+  return met(
+    deploymentProgramsFetched(),
+    '`node tools/prepare.mjs test` as root fetches Caddy and Docker Compose',
+  );
 }
 
 const open = new Set<() => Promise<void>>();

@@ -6,6 +6,7 @@ import { legacyVolumeName } from '#services/computers/keys.ts';
 import type { ComputerManager } from '#services/computers/manager/index.ts';
 import { type MemoryDocker, testManager } from '#services/computers/manager/testing.ts';
 import { oneTimeOnNode } from '#services/computers/run/one-time.ts';
+import { scratchFolder } from '../../../../../test/scratch-folder.ts';
 import { type DockerChannel, guardDocker } from './index.ts';
 
 const KEY = 'ada';
@@ -47,7 +48,7 @@ async function paste(manager: ComputerManager): Promise<void> {
 test("the guard accepts the hub's calls for starts, runs, pastes, resets and migrations", async () => {
   let role = 'Texte';
   const { manager, docker, root, restarted } = testManager({
-    ...{ image: IMAGE, hostGateway: true, projectsFolder: '/srv/hub/projects' },
+    ...{ image: IMAGE, hostGateway: true, projectsFolder: scratchFolder('norv-hub-') },
     identity: () => ({ name: 'Ada', role, color: '#123456' }),
   });
   const commands = guarded(docker);

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { hitText } from './memory-texts.ts';
 
-test('a search result reads as plain text, without the folders of a task', () => {
-  const text =
-    '## Angebote\n\n**Muster GmbH**: [Seite](https://muster.test), Preis * 2\n\nDateien: runs/task_1/plan_2026.pdf, a.md';
+test('a search result reads as plain text, without the folders of a task and the note for its agent', () => {
+  const note =
+    'Leg die Ergebnisdateien in deinem Auftrag ab und nenne sie in report_result (files) — Ada braucht sie danach.';
+  const text = `## Angebote\n\n${note}\n\n**Muster GmbH**: [Seite](https://muster.test), Preis * 2\n\nDateien: runs/task_1/plan_2026.pdf, a.md`;
   expect(hitText({ sourceType: 'task', text })).toBe(
     'Angebote\n\nMuster GmbH: Seite, Preis * 2\n\nDateien: plan_2026.pdf, a.md',
   );

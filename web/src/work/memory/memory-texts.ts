@@ -1,6 +1,7 @@
 import { thousands } from '@norv/shared/format';
 import { plainText } from '@norv/shared/messages/plain-text';
 import type { MemoryHit, MemoryStatus } from '@norv/shared/records/memory';
+import { readableDescription } from '@norv/shared/tasks';
 import { counted } from '../../widgets/format.ts';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
@@ -17,12 +18,13 @@ export function statusText(status: MemoryStatus | undefined): string {
 }
 
 /**
- * Returns the text of a hit for people: without Markdown, and with the names of a task's files instead of their paths,
- * which lead into the task's folder.
+ * Returns the text of a hit for people: without Markdown and, for a task, without the notes for its agent and the folders
+ * of its files. The archive keeps the whole text, because deleted pieces are recognised by its hash.
  */
 export function hitText({ sourceType, text }: Pick<MemoryHit, 'sourceType' | 'text'>): string {
-  const readable = sourceType === 'task' ? text.replace(/^Dateien: .*$/m, withFileNames) : text;
-  return plainText(readable);
+  if (sourceType !== 'task') return plainText(text);
+  const readable = readableDescription(text).replace(/\n{3,}/g, '\n\n');
+  return plainText(readable.replace(/^Dateien: .*$/m, withFileNames));
 }
 
 function withFileNames(line: string): string {

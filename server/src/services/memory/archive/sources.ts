@@ -7,7 +7,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { readableDescription } from '@norv/shared/tasks';
 import { agentLabel, speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, htmlToText } from '../text.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
@@ -85,7 +84,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const paths = card.files.map(({ path }) => path).join(', ');
   const text = [
     `Auftrag: ${title}`,
-    description && `Briefing: ${readableDescription(description)}`,
+    description && `Briefing: ${description}`,
     `Ergebnis: ${card.title}`,
     card.content,
     paths && `Dateien: ${paths}`,

@@ -162,7 +162,8 @@ export class Bridge {
     try {
       return await this.#relay.request(...request);
     } catch (error) {
-      this.#live.missAnswer();
+      // `stop` ends all requests too, and then no timer may start.
+      if (!this.#isStopped) this.#live.missAnswer();
       throw error;
     }
   }

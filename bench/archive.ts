@@ -12,8 +12,9 @@ import {
   normalizeVector,
   quantize,
 } from '../server/src/services/memory/vectors/quantize.ts';
+import { scaled } from './size.ts';
 
-export const CHUNKS = 100_000;
+export const CHUNKS = scaled(100_000);
 const CHUNK_LENGTH = 500;
 const VOCABULARY = 50_000;
 /** Skips the ranks of the function words, so that the commonest content word stands in a third of the chunks. */

@@ -7,14 +7,15 @@ import { id } from '../server/src/db/store/core.ts';
 import type { Store } from '../server/src/db/store/index.ts';
 import { serializeProjectMd } from '../server/src/services/projects/project-file.ts';
 import { briefingTemplate, memoryTemplate } from '../server/src/services/projects/templates.ts';
+import { scaled } from './size.ts';
 
 const SIZES = {
-  projects: 200,
-  connections: 50,
+  projects: scaled(200),
+  connections: scaled(50),
   toolsPerConnection: 10,
-  pages: 500,
-  livePages: 50,
-  routines: 200,
+  pages: scaled(500),
+  livePages: scaled(50),
+  routines: scaled(200),
 };
 
 /** The agent and the chat to which a live page or a routine belongs. */

@@ -7,17 +7,24 @@ import { openDb } from '../server/src/db/open.ts';
 import { id } from '../server/src/db/store/core.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { fillServices } from './fill-services.ts';
+import { scaled } from './size.ts';
 
 /** The number of rows of each table. */
-const SIZES = { agents: 200, chats: 1000, messages: 100_000, tasks: 5000, costs: 50_000 };
+const SIZES = {
+  agents: scaled(200),
+  chats: scaled(1000),
+  messages: scaled(100_000),
+  tasks: scaled(5000),
+  costs: scaled(50_000),
+};
 
 const MEMBERS = ['Mia', 'Jonas', 'Lea', 'Emre', 'Sofia', 'Paul', 'Nora', 'Finn', 'Ida'];
 /**
  * The number of shared agents. Every person has a chat with each of them. The other agents are private: two belong to
  * each member, and the rest to the owner.
  */
-const SHARED_AGENTS = 20;
-const ROUNDS = 100;
+const SHARED_AGENTS = scaled(20);
+const ROUNDS = scaled(100);
 /**
  * The number of turns. A turn writes two messages and one cost, and a turn that starts a task writes twice as many.
  */

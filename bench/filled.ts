@@ -16,8 +16,11 @@ import { Store } from '../server/src/db/store/index.ts';
 import { fillArchiveWithVectors } from './archive.ts';
 import { CACHE, scratchFolder, startBuilt } from './daemons.ts';
 import { type Contents, fill } from './fill.ts';
+import { SIZE } from './size.ts';
 
 const CONTENTS = 'bench.json';
+/** How the names of the cached folders of this size begin. */
+const FILLED = `filled-${SIZE}-`;
 
 /**
  * Returns a copy of a data folder with a busy year in it, for one benchmark. The original is created once and cached.
@@ -25,7 +28,7 @@ const CONTENTS = 'bench.json';
  * turn cost.
  */
 export async function filledFolder({ archive = false } = {}): Promise<Contents & { dataDir: string }> {
-  const plain = join(CACHE, `filled-${cacheVersion()}`);
+  const plain = join(CACHE, `${FILLED}${cacheVersion()}`);
   if (!existsSync(plain)) await make(plain);
   const original = archive ? `${plain}-archive` : plain;
   if (!existsSync(original)) addArchive(plain, original);
@@ -53,7 +56,7 @@ async function make(original: string): Promise<void> {
   console.error('Filling a data folder, once …');
   mkdirSync(CACHE, { recursive: true });
   for (const name of readdirSync(CACHE)) {
-    if (name.startsWith('filled-')) rmSync(join(CACHE, name), { recursive: true, force: true });
+    if (name.startsWith(FILLED)) rmSync(join(CACHE, name), { recursive: true, force: true });
   }
   const dataDir = scratchFolder();
   const contents = fill(dataDir);

@@ -1,4 +1,7 @@
-/** `npm run bench` runs all benchmarks, `npm run bench -- start lists` those with such a name. */
+/**
+ * `npm run bench` runs all benchmarks, `npm run bench -- start lists` those with such a name. `BENCH_SIZE` changes how
+ * much data there is (`size.ts`).
+ */
 
 import type { Benchmark, Reading } from './benchmark.ts';
 import { ceo } from './ceo.ts';

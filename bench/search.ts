@@ -13,7 +13,10 @@ import { CHUNKS, fillArchiveWithVectors, TextGenerator } from './archive.ts';
 import { alternate, type Benchmark } from './benchmark.ts';
 import { CACHE } from './daemons.ts';
 import { closeEngine, openEngine } from './engine.ts';
+import { SIZE } from './size.ts';
 
+/** How the names of the cached archives of this size begin. */
+const ARCHIVE = `archive-${SIZE}-`;
 const QUESTION_WORDS = [3, 6, 16];
 const QUESTIONS_PER_LENGTH = 15;
 
@@ -43,7 +46,12 @@ export const search: Benchmark = {
     const times = await alternate(questions.length, own, baseline);
     closeEngine(engine);
     return [
-      { name: 'search in 100,000 chunks', unit: 'ms', ...times, under: { ratio: 2 } },
+      {
+        name: `search in ${CHUNKS.toLocaleString('en-US')} chunks`,
+        unit: 'ms',
+        ...times,
+        under: { ratio: 2 },
+      },
       {
         name: 'longest block of the event loop per search',
         unit: 'ms',
@@ -95,13 +103,13 @@ function filledArchive(): string {
   const schema = new URL('../server/src/db/schema/', import.meta.url);
   const hash = createHash('sha256').update(readFileSync(new URL('archive.ts', import.meta.url)));
   for (const name of readdirSync(schema)) hash.update(readFileSync(new URL(name, schema)));
-  const folder = join(CACHE, `archive-${hash.digest('hex').slice(0, 12)}`);
+  const folder = join(CACHE, `${ARCHIVE}${hash.digest('hex').slice(0, 12)}`);
   if (existsSync(folder)) return folder;
 
   console.error(`Filling an archive with ${CHUNKS} chunks, once …`);
   mkdirSync(CACHE, { recursive: true });
   for (const name of readdirSync(CACHE)) {
-    if (name.startsWith('archive-')) rmSync(join(CACHE, name), { recursive: true, force: true });
+    if (name.startsWith(ARCHIVE)) rmSync(join(CACHE, name), { recursive: true, force: true });
   }
   const unfinished = join(CACHE, `unfinished-archive-${process.pid}`);
   const store = new Store(openDb(join(unfinished, 'norv.db')));

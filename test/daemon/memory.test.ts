@@ -156,6 +156,7 @@ test('the archive can be rebuilt while the daemon answers, also across a kill', 
   await rebuilding;
 
   const next = await startDaemon({ dataDir });
+  const started = performance.now();
   let slowest = 0;
   const measure = async () => {
     const begun = performance.now();
@@ -166,8 +167,8 @@ test('the archive can be rebuilt while the daemon answers, also across a kill', 
     await measure();
     return next.log().includes('rückwirkend ins Archiv übernommen');
   }, PATIENCE);
+  const rebuilt = performance.now() - started;
   expect((await find(next, 'b1999'))[0]).toContain('b1999');
-  // The limit is generous, because other tests run at the same time. Alone, the slowest answer takes well under 100
-  // ms.
-  expect(slowest).toBeLessThan(300);
+  // On a busy machine both times grow. A rebuild in one go would hold up an answer for nearly all of it.
+  expect(slowest).toBeLessThan(rebuilt / 5);
 });

@@ -46,6 +46,8 @@ interface Pending {
 
 const ANSWER_MS = 20_000;
 const HELLO_MS = 30_000;
+/** The first pause before an unanswered greeting is repeated. Each further pause is twice as long. */
+const REPEAT_HELLO_MS = 2_000;
 
 /** Connects a paired device with its daemon over a relay, for requests and live events. */
 export class NorvNostrClient {
@@ -53,6 +55,7 @@ export class NorvNostrClient {
   readonly #connection: RelayConnection;
   readonly #pending = new Map<string, Pending>();
   #helloTimer: NodeJS.Timeout | undefined;
+  #repeatTimer: NodeJS.Timeout | undefined;
 
   constructor(options: NorvNostrClientOptions) {
     this.#options = options;
@@ -68,7 +71,10 @@ export class NorvNostrClient {
       onMessage: (kind, _sender, payload) => {
         if (kind === 'response') this.#answer(payload);
         else if (kind === 'event' && isBatch(payload)) options.onEvents?.(payload);
-        else if (kind === 'hello' && isHello(payload)) options.onHello?.(payload);
+        else if (kind === 'hello' && isHello(payload)) {
+          clearTimeout(this.#repeatTimer);
+          options.onHello?.(payload);
+        }
       },
     });
   }
@@ -90,6 +96,7 @@ export class NorvNostrClient {
   stop(): void {
     clearInterval(this.#helloTimer);
     this.#helloTimer = undefined;
+    clearTimeout(this.#repeatTimer);
     for (const id of [...this.#pending.keys()]) {
       this.#take(id)?.reject(new NostrError(0, 'Verbindung beendet'));
     }
@@ -131,9 +138,17 @@ export class NorvNostrClient {
     throw refusal(answer, `HTTP ${answer.status}`);
   }
 
-  #greet(): void {
-    // A lost hello needs no handling, because the next one follows after 30 s.
+  /**
+   * Greets the daemon, and repeats that until it answers. An update restarts the relay and the daemon, and the relay is
+   * back first, so the first greeting gets lost.
+   */
+  #greet(pauseMs = REPEAT_HELLO_MS): void {
     this.hello().catch(() => {});
+    clearTimeout(this.#repeatTimer);
+    if (pauseMs >= HELLO_MS) return;
+    this.#repeatTimer = setTimeout(() => {
+      if (this.state === 'connected') this.#greet(pauseMs * 2);
+    }, pauseMs);
   }
 
   #answer(payload: unknown): void {

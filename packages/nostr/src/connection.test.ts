@@ -181,6 +181,24 @@ test('each request gets its own answer, and stopping the client rejects all pend
   await ended;
 });
 
+test('a daemon that starts later than its relay is greeted again within seconds', async () => {
+  const relay = await openRelay();
+  let greetings = 0;
+  const daemon = connect({
+    url: relay.url,
+    onMessage: (_kind, sender) => {
+      greetings += 1;
+      if (greetings > 1) void daemon.send('hello', sender, { version: '1', boot: 'a', seq: 0 });
+    },
+  }).connection;
+  await daemon.start();
+  const onHello = vi.fn();
+  const client = new NorvNostrClient({ relay: relay.url, sk: newSecretKey(), norvd: daemon.pub, onHello });
+  cleanUps.push(() => client.stop());
+  await client.start();
+  await expect.poll(() => onHello.mock.calls.length, { timeout: 15_000 }).toBe(1);
+});
+
 test('pairing needs a secret or a code, and ends its connection when the daemon stays silent', async () => {
   const relay = await openRelay();
   const device = { name: 'PC', platform: 'windows', pushToken: null, pubkey: pubkeyOf(newSecretKey()) };

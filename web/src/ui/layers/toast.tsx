@@ -26,4 +26,10 @@ export const toast = Object.assign(sayAs('message'), {
   success: sayAs('success'),
   error: sayAs('error'),
   loading: sayAs('loading'),
+  /** Removes a message that no longer applies. */
+  dismiss: (id: string | number) =>
+    void import('sonner').then(
+      ({ toast }) => toast.dismiss(id),
+      () => {},
+    ),
 });

@@ -21,11 +21,14 @@ const DNS = `
   socket.bind(53, '127.0.0.1', () => console.log('ready'));
 `;
 
-/** Plays Caddy, which refuses the first connection because the certificate is not ready yet. */
+/**
+ * Plays a restarted Caddy. It accepts connections only half a second after the setup's last call of Docker, and refuses
+ * the first one because the certificate is not ready yet.
+ */
 const CADDY = `
-  const { readFileSync } = require('node:fs');
+  const { existsSync, readFileSync } = require('node:fs');
   const { createSecureContext } = require('node:tls');
-  const [cert, key] = process.argv.slice(1).map((file) => readFileSync(file));
+  const [cert, key] = process.argv.slice(1, 3).map((file) => readFileSync(file));
   let visits = 0;
   const SNICallback = (name, answer) => {
     const isReady = name === '${DOMAIN}' && ++visits > 1;
@@ -34,7 +37,12 @@ const CADDY = `
   const site = require('node:https').createServer({ SNICallback }, (request, response) => {
     response.writeHead(404).end();
   });
-  site.listen(443, '${ADDRESS}', () => console.log('ready'));
+  const look = setInterval(() => {
+    if (!existsSync(process.argv[3])) return;
+    clearInterval(look);
+    setTimeout(() => site.listen(443, '${ADDRESS}'), 500);
+  }, 50);
+  console.log('ready');
 `;
 
 /** Stands in for the daemon's container, which Compose starts, restarts and removes. */
@@ -53,6 +61,7 @@ case "$*" in
   *" up -d "*) is_running || start ;;
   *" restart norvd") stop; start ;;
   *" down "*) stop ;;
+  *" ollama pull "*) touch ${home}/last-call ;;
 esac 2>/dev/null
 exec ${home}/bin/docker.log "$@"
 `;
@@ -119,17 +128,20 @@ describe.runIf(canBox())('norvd setup', () => {
     expect((await setup('--setup-code', 'kurz')).err).toBe('✗ --setup-code braucht mindestens 12 Zeichen.\n');
   });
 
-  test.runIf(hasPrograms('openssl'))('waits for the certificate before checking from outside', async () => {
-    const [cert, key] = [`${box.home}/cert.pem`, `${box.home}/key.pem`];
-    const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
-    const self = ['-x509', '-subj', '/CN=x', '-addext', `subjectAltName=DNS:${DOMAIN}`, '-out', cert];
-    await box.run(['openssl', 'req', ...newKey, ...self]);
-    const caddy = box.start([process.execPath, '-e', CADDY, cert, key]);
-    await new Promise((resolve) => caddy.stdout?.once('data', resolve));
-    const env = { NODE_EXTRA_CA_CERTS: cert };
-    const { out } = await box.norvd(['setup', '--yes', '--domain', DOMAIN], { env });
-    expect(out).toContain('✓ HTTPS-Zertifikat ist da\n✓ Von außen geprüft: nur /relay antwortet\n');
-  });
+  test.runIf(hasPrograms('openssl'))(
+    'waits for Caddy and its certificate before checking from outside',
+    async () => {
+      const [cert, key] = [`${box.home}/cert.pem`, `${box.home}/key.pem`];
+      const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
+      const self = ['-x509', '-subj', '/CN=x', '-addext', `subjectAltName=DNS:${DOMAIN}`, '-out', cert];
+      await box.run(['openssl', 'req', ...newKey, ...self]);
+      const caddy = box.start([process.execPath, '-e', CADDY, cert, key, `${box.home}/last-call`]);
+      await new Promise((resolve) => caddy.stdout?.once('data', resolve));
+      const env = { NODE_EXTRA_CA_CERTS: cert };
+      const { out } = await box.norvd(['setup', '--yes', '--domain', DOMAIN], { env });
+      expect(out).toContain('✓ HTTPS-Zertifikat ist da\n✓ Von außen geprüft: nur /relay antwortet\n');
+    },
+  );
 
   test("replaces a domain's web server by Tailscale, and reveals neither key nor token", async () => {
     const [key, token] = ['tskey-auth-secret', `sk-ant-oat01-${'x'.repeat(30)}`];

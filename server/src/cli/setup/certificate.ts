@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { errorCode } from '@norv/shared/errors';
 import { lacksCertificate } from '../doctor/domain.ts';
 import { exchange } from '../http.ts';
 import { wait } from './dialog.ts';
@@ -6,14 +7,30 @@ import { wait } from './dialog.ts';
 const ANSWER_MS = 5000;
 const LIMIT_MS = 30_000;
 const POLL_MS = 1000;
+/** How long a restarted Caddy may take until it accepts connections. */
+const START_MS = 5000;
 
-/** Waits until Caddy has obtained its first certificate. Without it, the checks that follow would report a failure. */
+/**
+ * Waits until Caddy, which the setup has just restarted, accepts connections and has its first certificate. Otherwise
+ * the checks that follow would report a failure.
+ */
 export async function waitForCertificate(domain: string): Promise<void> {
-  const isMissing = () =>
-    exchange(`https://${domain}/`, { timeoutMs: ANSWER_MS }).then(() => false, lacksCertificate);
-  if (!(await isMissing())) return;
+  const problem = () =>
+    exchange(`https://${domain}/`, { timeoutMs: ANSWER_MS }).then(
+      () => null,
+      (error: unknown) => error,
+    );
+  let found = await problem();
+  for (
+    const limit = Date.now() + START_MS;
+    errorCode(found) === 'ECONNREFUSED' && Date.now() < limit;
+    found = await problem()
+  ) {
+    await pause(POLL_MS / 4);
+  }
+  if (!lacksCertificate(found)) return;
   const work = async () => {
-    for (const limit = Date.now() + LIMIT_MS; await isMissing(); await pause(POLL_MS)) {
+    for (const limit = Date.now() + LIMIT_MS; lacksCertificate(await problem()); await pause(POLL_MS)) {
       if (Date.now() > limit) throw new Error();
     }
   };

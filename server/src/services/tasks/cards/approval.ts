@@ -1,6 +1,6 @@
 /** Decides an approval card of a task or a chat, for a person or for the CEO. */
 
-import { isRecord, parseJson } from '@norv/shared/json';
+import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -10,6 +10,8 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
+import { isTooLarge } from '#services/approval/policy/gate-order.ts';
+import { hasImpossiblePath } from '#services/approval/policy/harness-tools.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
@@ -23,6 +25,9 @@ import { decisionPrompt } from './texts.ts';
 
 const MASK_IN_EDIT =
   'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
+
+const PATH_TOO_LONG = 'Der Pfad in deiner Fassung ist zu lang (max. 4096 Zeichen).';
+const TOO_MANY_VALUES = 'Deine Fassung ist zu groß: Sie hat zu viele Werte.';
 
 export interface OpenApproval {
   message: Message;
@@ -41,7 +46,7 @@ export function decideApproval(
   const { message, card, approval } = open;
   const approve = decision.decision === 'approve';
   const input = by.kind === 'human' ? (decision.input ?? null) : null;
-  if (input !== null && !isRecord(input)) throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
+  if (input !== null) assertUsable(approval.tool, input);
   const changed = approve && input !== null && JSON.stringify(input) !== JSON.stringify(approval.input);
   if (changed && editLosesSecret(approval.tool, card.input, input)) throw new HttpError(400, MASK_IN_EDIT);
   const version = changed ? input : fieldsOf(approval.input);
@@ -116,6 +121,13 @@ function openApproval({ store }: Pick<Engine, 'store'>, messageId: string): Open
   const approval = store.approval(card.approvalId);
   if (!approval) throw new HttpError(404, 'Freigabe nicht gefunden');
   return { message, card, approval };
+}
+
+/** Refuses a person's version that the tool could not use, before anything else reads it. */
+function assertUsable(tool: string, input: unknown): asserts input is Fields {
+  if (!isRecord(input)) throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
+  if (isTooLarge(input)) throw new HttpError(400, TOO_MANY_VALUES);
+  if (hasImpossiblePath(tool, input)) throw new HttpError(400, PATH_TOO_LONG);
 }
 
 function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): GrantScope {

@@ -157,6 +157,24 @@ describe.runIf(canBox())('an update', () => {
     expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
   });
 
+  test('that a power cut has ended is not taken for a finished one', async () => {
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
+    publish('0.40.0');
+    const update = norvd('update');
+    await until(() => box.calls().includes('systemctl restart norvd'));
+    const { pid } = JSON.parse(box.read('/opt/norv/.update.lock'));
+    await box.run(['kill', '-KILL', String(pid)]);
+    await update;
+    box.write(ENV, `${box.read(ENV)}NORV_OWN=later\n`);
+
+    await onCall('systemctl', `"restart norvd") echo 0.40.0 > ${box.home}/running;;`);
+    const { out, err } = await norvd('update');
+    expect(out + err).toContain('Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n');
+    expect(out).toContain('✓ norvd 0.40.0 läuft\n');
+    expect(box.read(ENV)).toContain('NORV_OWN=later\n');
+    expect((await norvd('update')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
+  });
+
   test('lets the new release write the stack, and puts the old files back when it fails', async () => {
     box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nCOMPOSE_PROFILES=web\n');
     const files = { '/opt/norv/compose.yml': 'old stack', '/opt/norv/Caddyfile': 'old routes' };

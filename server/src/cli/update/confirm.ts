@@ -9,6 +9,8 @@ import { dockerBin } from '../programs.ts';
 const ANSWER_MS = 2000;
 const PAUSE_MS = 1500;
 const STEADY_MS = 10_000;
+/** How long a daemon may take until it answers after the machine has started. */
+const START_MS = 30_000;
 
 /** Resolves when the installation's service runs with this version, and rejects if it does not. */
 export async function confirmVersion(
@@ -20,19 +22,39 @@ export async function confirmVersion(
   await waitForVersion(installation, version, interrupted);
 }
 
+/** Whether the installation's service runs with this version. After a start of the machine, it may not answer yet. */
+export async function runsVersion(installation: Installation, version: string): Promise<boolean> {
+  if (installation.kind === 'relay') {
+    return confirmGuard(version).then(
+      () => true,
+      () => false,
+    );
+  }
+  for (const limit = Date.now() + START_MS; Date.now() < limit; await wait(PAUSE_MS)) {
+    const running = await runningVersion(installation);
+    if (running !== null) return running === version;
+  }
+  return false;
+}
+
 async function waitForVersion(
   installation: Installation,
   version: string,
   interrupted?: AbortSignal,
 ): Promise<void> {
   const seconds = installation.kind === 'server' ? 180 : 60;
-  const health = `${new Api(installation).base}/api/health`;
   for (const limit = Date.now() + seconds * 1000; Date.now() < limit; await wait(PAUSE_MS)) {
     interrupted?.throwIfAborted();
-    const answer = await exchange(health, { timeoutMs: ANSWER_MS }).catch(() => null);
-    if (answer?.status === 200 && fields(parseJson(answer.body)).version === version) return;
+    if ((await runningVersion(installation)) === version) return;
   }
   throw new Error(`norvd meldet sich nach ${seconds} s nicht mit ${version}`);
+}
+
+/** The version of the daemon that answers, or null. */
+async function runningVersion(installation: Installation): Promise<unknown> {
+  const health = `${new Api(installation).base}/api/health`;
+  const answer = await exchange(health, { timeoutMs: ANSWER_MS }).catch(() => null);
+  return answer?.status === 200 ? fields(parseJson(answer.body)).version : null;
 }
 
 /** Checks a server that has only the relay. It has no API, but its guard must keep running. */

@@ -7,7 +7,7 @@
  * - `norvd update` switches the link `package` in the base folder, and everything that starts Norvd goes through that
  *   link, so never write a resolved package path into a service.
  * - Whatever an update changes is kept by `keepState` and put back when the new version does not answer or somebody
- *   interrupts the update.
+ *   interrupts the update. After a power cut, the next `norvd update` goes back to the old version first.
  * - The new release writes the stack's files itself (`norvd refresh-stack`), because only it knows what its containers
  *   need.
  * - Before every command, `migrateInstallation` (`cli/legacy/`) looks for German names; on a current installation it
@@ -37,8 +37,9 @@ import { compose, ensureAcl } from '../programs.ts';
 import { controlService } from '../service.ts';
 import { bringUpStack } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
-import { confirmVersion } from './confirm.ts';
+import { confirmVersion, runsVersion } from './confirm.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
+import { forgetUpdate, noteUpdate, unfinishedUpdate } from './unfinished.ts';
 
 interface Change {
   /** The installation with its entries from before the update. */
@@ -49,11 +50,12 @@ interface Change {
 
 const REFRESH_MS = 10 * 60_000;
 
-export async function updateCommand(installation: Installation, args: Args): Promise<void> {
-  const { kind, base, dataDir, env: entries } = installation;
-  if (kind === 'source') {
+export async function updateCommand(found: Installation, args: Args): Promise<void> {
+  if (found.kind === 'source') {
     throw new CliError('Ein Checkout wird aus seinem Repository aktualisiert: git pull && npm install');
   }
+  const installation = await endInterruptedUpdate(found);
+  const { base, dataDir, env: entries } = installation;
   // Without a number after it, the option means the newest version, like no option.
   const wished = str(args, 'version');
   if (wished !== undefined && !isVersion(wished)) {
@@ -90,6 +92,40 @@ export async function updateCommand(installation: Installation, args: Args): Pro
   await syncServe(installation);
 }
 
+/**
+ * Goes back to the old version if a power cut has ended the last update before the new one was running. Returns the
+ * installation as it is afterwards.
+ */
+async function endInterruptedUpdate(installation: Installation): Promise<Installation> {
+  const { base, configFile } = installation;
+  if (!unfinishedUpdate(base)) return installation;
+  const unlock = lockUpdates(base);
+  try {
+    // Read the note again, because another update may have ended meanwhile.
+    const update = unfinishedUpdate(base);
+    if (update && !isClient(installation) && !(await runsVersion(installation, update.to))) {
+      warn(`Das Update auf ${update.to} wurde unterbrochen — erst einmal zurück auf ${update.from}`);
+      await goBack(installation, update.from);
+    }
+    forgetUpdate(base);
+    return { ...installation, env: readEnv(configFile) };
+  } finally {
+    unlock();
+  }
+}
+
+/** Starts an earlier version. Keeps all other settings, because they may have changed since the update. */
+async function goBack(installation: Installation, version: string): Promise<void> {
+  const { kind, base, configFile } = installation;
+  const folder = join(base, `package-${version}`);
+  if (existsSync(folder)) activatePackage(base, basename(folder));
+  writeVersion(installation, version);
+  const restored = { ...installation, env: readEnv(configFile) };
+  if (isStack(kind)) await writeStackFiles(restored, folder);
+  // If the old version doesn't start any more, a newer one may.
+  await restart(restored, false).catch((error: unknown) => warn(errorText(error)));
+}
+
 /** Takes the update lock, so that the nightly update can't run at the same time as another one. */
 function lockUpdates(base: string): () => void {
   const held = 'Es läuft schon ein Update.';
@@ -109,15 +145,18 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
 
   const folder = await loadPackage(env, base, to);
   const putBack = keepState(installation);
+  noteUpdate(base, change);
   // Delay an interruption. Otherwise a new version could stay installed that has never started successfully.
   const interruption = catchInterruption();
   try {
     activatePackage(base, basename(folder));
     ok(`Paket ${to} geladen und geprüft`);
     await moveTo(change, folder, interruption.signal);
+    forgetUpdate(base);
   } catch (error) {
     warn(`Start von ${to} fehlgeschlagen (${errorText(error)}) — zurück auf ${from}`);
     await putBack();
+    forgetUpdate(base);
     await restartOld(change, saved);
     throw new CliError(`Update auf ${to} zurückgerollt. Details: norvd logs`, 'D211');
   } finally {
@@ -131,9 +170,7 @@ async function moveTo(
   interrupted: AbortSignal,
 ): Promise<void> {
   const { kind, configFile } = installation;
-  const entries = readEnv(configFile);
-  const image = isStack(kind) ? undefined : pinnedImageUpdate(entries, to);
-  writeEnv(configFile, { ...entries, NORV_VERSION: to, ...(image ? { NORV_COMPUTER_IMAGE: image } : {}) });
+  writeVersion(installation, to);
   const updated = { ...installation, env: readEnv(configFile) };
   if (isClient(installation)) return ok(`norvd ${to} ist installiert`);
 
@@ -148,6 +185,13 @@ async function moveTo(
   await restart(updated, from === to);
   await confirmVersion(updated, to, interrupted);
   ok(`norvd ${to} läuft`);
+}
+
+function writeVersion({ kind, configFile }: Installation, version: string): void {
+  const entries = readEnv(configFile);
+  const image = isStack(kind) ? undefined : pinnedImageUpdate(entries, version);
+  const changed = { NORV_VERSION: version, ...(image ? { NORV_COMPUTER_IMAGE: image } : {}) };
+  writeEnv(configFile, { ...entries, ...changed });
 }
 
 /** Restarts the service. The old one ends first, so only the new one can answer afterwards. */

@@ -114,9 +114,14 @@ export const core = {
     return redactSignatures(text, this.ownSignature);
   },
 
-  /** Converts a value from an agent to JSON, and removes signatures and vault values from all its texts. */
+  /** Removes signatures and vault values from all texts of a JSON value from an agent. */
+  maskedValue(this: Store, value: unknown, person: string | null): unknown {
+    return maskTexts(value, (text) => this.mask(this.redactSignature(text), person));
+  },
+
+  /** Converts a value from an agent to JSON without signatures and vault values. */
   maskedJson(this: Store, value: unknown, person: string | null): string {
-    return JSON.stringify(maskTexts(value, (text) => this.mask(this.redactSignature(text), person)));
+    return JSON.stringify(this.maskedValue(value, person));
   },
 
   /** Creates workspace, main chat and owner if they are missing. */

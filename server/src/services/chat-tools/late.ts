@@ -43,20 +43,27 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
 
 export function continueAfterCard(engine: ChatToolsEngine, message: Message, prompt: string): void {
   skipDuringOutage(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
-  queueTurn(engine, message.id, prompt);
+  queueTurn(engine, message, prompt);
 }
 
 export function resumeAfterCards(engine: ChatToolsEngine): void {
   const { store } = engine;
   const stored = store.heartbeatKeys(PROMPT_KEY).map((key) => ({ key, entry: store.readHeartbeat(key) }));
   stored.sort((a, b) => (a.entry?.time ?? '').localeCompare(b.entry?.time ?? ''));
-  for (const { key, entry } of stored) queueTurn(engine, key.slice(PROMPT_KEY.length), entry?.value ?? '');
+  for (const { key, entry } of stored) {
+    const id = key.slice(PROMPT_KEY.length);
+    queueTurn(engine, { id, chatId: store.message(id)?.chatId ?? '' }, entry?.value ?? '');
+  }
 }
 
-function queueTurn(engine: ChatToolsEngine, messageId: string, prompt: string): void {
+function queueTurn(
+  engine: ChatToolsEngine,
+  { id, chatId }: Pick<Message, 'id' | 'chatId'>,
+  prompt: string,
+): void {
   const { store } = engine;
-  const forget = () => skipDuringOutage(() => store.deleteHeartbeat(PROMPT_KEY + messageId));
-  const chat = store.chat(store.message(messageId)?.chatId ?? '');
+  const forget = () => skipDuringOutage(() => store.deleteHeartbeat(PROMPT_KEY + id));
+  const chat = store.chat(chatId);
   if (!chat?.agentId || store.archived(chat.agentId)) {
     forget();
     return;

@@ -164,7 +164,7 @@ function describeChange(
   const { tool, taskId, agentId } = approval;
   const context = taskId ? tasks.classContext(agentId, taskId) : chatContext(engine, agentId, chatId);
   // Mask before classifying: a title cuts texts, and the store cannot recognise a part of a secret.
-  const shown = JSON.parse(store.maskedJson(version, store.maskUser({ taskId, chatId })));
+  const shown = store.maskedValue(version, store.maskUser({ taskId, chatId }));
   const classification = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
   const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;

@@ -144,7 +144,7 @@ function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: 
   if (name.startsWith(OWN_TOOLS)) return;
 
   // Mask before creating the title: a title cuts texts, and a part of a secret would not be recognised later.
-  const shown: unknown = JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ taskId })));
+  const shown = store.maskedValue(input ?? {}, store.maskUser({ taskId }));
   const { effect, title, blocked } = classify(name, shown, tasks.classContext(agentId, taskId));
   // Calls with another effect are recorded by the approval check. The harness runs reading calls without asking it.
   if (!blocked && (effect === 'read' || name === 'Bash')) {

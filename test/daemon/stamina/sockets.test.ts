@@ -214,7 +214,8 @@ testWithoutNetwork('over the relay, malformed requests reach only what their sen
       const [event] = keyring.pack('request', pubkey, { id: 'x', method: 'GET', path: '/api/state' });
       if (!event) throw new Error('unreachable');
       relay.repeat({ ...event, content: random.pick([event.content, invalid.text(), `${event.content}A`]) });
-      if (person) await expect.poll(() => replies.has(id), { interval: 1 }).toBe(true);
+      const message = `No reply to ${json.slice(0, 500)}`;
+      if (person) await expect.poll(() => replies.has(id), { interval: 1, message }).toBe(true);
       const reply = replies.get(id);
       if (reply) fuzzer.checkReply(person, fuzzRequest, reply);
     }

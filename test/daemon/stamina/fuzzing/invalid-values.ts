@@ -118,7 +118,9 @@ export class InvalidValues {
       const at = Math.floor(fraction() * (valid.length + 1));
       return JSON.stringify(valid.slice(0, at) + this.text() + valid.slice(at));
     }
-    const entries = typeof valid === 'object' && valid !== null ? Object.entries(valid) : [];
+    const members = typeof valid === 'object' && valid !== null ? Object.entries(valid) : [];
+    // Like `JSON.stringify`, leave out undefined members, because the text would not be JSON otherwise.
+    const entries = members.filter(([, value]) => value !== undefined);
     if (entries.length === 0 || fraction() < 0.1) return this.value();
     const [replaced] = pick(entries);
     const parts = entries.flatMap(([name, value]) => {

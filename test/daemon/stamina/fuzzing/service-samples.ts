@@ -210,7 +210,8 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
   'PUT /api/agents/:id/apps/:vid': () => ({ scope: 'read' }),
   'POST /api/skills/import/git': async ({ request }) => {
     const found = await request<GitCheck>('POST', '/api/skills/import/git/check', { url: SKILL_REPOSITORY });
-    return { token: found.token, paths: found.finds?.map(({ path }) => path) };
+    // The check refuses members, because the repository has no public address.
+    return { token: found.token ?? 'unbekannt', paths: found.finds?.map(({ path }) => path) ?? ['post'] };
   },
   'POST /api/skills/import/skills-sh': () => ({ id: 'acme/skills/post' }),
 };

@@ -17,7 +17,7 @@ import { type PeopleServer, startWithPeople } from '../../../../../test/fakes/pe
 import { type FakeRelay, startRelay, type Verdict } from '../../../../../test/fakes/services/relay.ts';
 import { NostrBridge, type NostrOptions } from './index.ts';
 import { mergeEvents } from './live-events.ts';
-import { isApiPath } from './requests.ts';
+import { answerRequest, isApiPath } from './requests.ts';
 
 interface Setup extends PeopleServer {
   relay: FakeRelay;
@@ -219,6 +219,28 @@ test('keeps its key while the vault cannot hand it out, and connects later', asy
   resolve.mockRestore();
   vi.advanceTimersByTime(60_000);
   await expect.poll(() => next.status()).toMatchObject({ pubkey: key, state: 'connected' });
+});
+
+test('a device gets an error for an answer that can’t be sent, and for a request that can’t be passed on', async () => {
+  const nested = `${'['.repeat(20_000)}${']'.repeat(20_000)}`;
+  const server = createServer((_request, response) => {
+    response.setHeader('content-type', 'application/json').end(nested);
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  const port = () => (server.address() as AddressInfo).port;
+  const { device, devices, engine, mia } = await setUp({ port });
+  const { client, id } = await device(mia.id);
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const error = 'Die Antwort lässt sich nicht über die Unterwegs-Verbindung senden.';
+  expect(await requestOf(client, '/api/files/file')).toMatchObject({ status: 502, body: { error } });
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('Antwort nicht gesendet'));
+  const request = { method: 'POST', path: '/api/chats', body: JSON.parse(nested) };
+  expect(
+    await answerRequest(engine, { host: '127.0.0.1', port }, devices.device(id), request, vi.fn()),
+  ).toEqual({
+    status: 400,
+    body: { error: 'Ungültige Anfrage' },
+  });
 });
 
 test('a device can’t fill the memory: its large answers take turns, and too many requests are refused', async () => {

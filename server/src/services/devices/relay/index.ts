@@ -68,6 +68,10 @@ const GUARD_EVERY_MS = 30 * 60_000;
 const KEY_RETRY_MS = 60_000;
 /** Requests of one device that are carried out at the same time. Their answers wait in memory for the relay. */
 const REQUESTS_MAX = 300;
+const NOT_SENDABLE: Answer = {
+  status: 502,
+  body: { error: 'Die Antwort lässt sich nicht über die Unterwegs-Verbindung senden.' },
+};
 const HEADING = '# Von norvd erzeugt aus relay/settings.yaml — Änderungen hier werden überschrieben.';
 
 /** The relay bridge. There is one per process, and it is started once. */
@@ -250,6 +254,8 @@ export class NostrBridge {
         });
     } catch (error) {
       console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
+      // The answer may be too large or too deeply nested, so the device gets this short one instead of none.
+      if (this.#state === 'connected') await send(NOT_SENDABLE).catch(() => {});
     }
   }
 

@@ -84,7 +84,13 @@ export async function internalCall(
 
 function bodyOf({ method, body, raw }: Omit<NostrRequest, 'id'>): Buffer | undefined {
   if (raw) return unb64(raw.b64);
-  return method === 'GET' || body === undefined ? undefined : Buffer.from(JSON.stringify(body));
+  if (method === 'GET' || body === undefined) return undefined;
+  try {
+    return Buffer.from(JSON.stringify(body));
+  } catch {
+    // A few thousand nested levels overflow the stack.
+    throw new HttpError(400, 'Ungültige Anfrage');
+  }
 }
 
 function readAnswer({ statusCode: status = 502, headers }: IncomingMessage, bytes: Buffer): Answer {

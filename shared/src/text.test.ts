@@ -5,6 +5,8 @@ import {
   escapeHtml,
   INVISIBLE,
   isSingleEmoji,
+  LINE_MAX,
+  singleLine,
   unescapeNewlines,
   unsafeName,
   visible,
@@ -21,6 +23,11 @@ test.each([
   ['abc', -1, ''],
 ])('%s cut to %d units is whole', (text, units, expected) => {
   expect(cut(text, units)).toBe(expected);
+});
+
+test('a text becomes one line, and one of megabytes is cut first', () => {
+  expect(singleLine(' a\n\tb  c ')).toBe('a b c');
+  expect(singleLine('- a\n'.repeat(750_000)).length).toBeLessThanOrEqual(LINE_MAX);
 });
 
 describe('names', () => {

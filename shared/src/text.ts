@@ -39,9 +39,12 @@ export function joinNames(names: readonly string[]): string {
   return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
 }
 
-/** Returns a text as one line with single spaces. */
+/** The maximum length of a line. Replacing the white space in millions of characters takes more than a second. */
+export const LINE_MAX = 100_000;
+
+/** Returns a text as one line with single spaces. Anything beyond `LINE_MAX` characters is cut off. */
 export function singleLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
+  return cut(text, LINE_MAX).replace(/\s+/g, ' ').trim();
 }
 
 /** Invisible characters that can disguise a name. The joiner U+200D is missing on purpose, because it joins emoji. */

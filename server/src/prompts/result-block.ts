@@ -2,7 +2,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { RESULT_NOTICE } from '@norv/shared/tasks';
-import { escapeRegExp, truncate } from '@norv/shared/text';
+import { cut, escapeRegExp, LINE_MAX, truncate } from '@norv/shared/text';
 
 const OWN_TAGS = /<(?=\/?(?:result|wake_up)\b)/gi;
 
@@ -31,12 +31,13 @@ const PLAIN_LINE = /^[^\s\u0085<>„“”"]+(?: [^\s\u0085<>„“”"]+)*$/;
 
 /**
  * Makes a short text safe for one line of a prompt, even between German quotation marks. It can't form a tag, end the
- * quotation or start a new line. Shorten a text only after this call.
+ * quotation or start a new line. Shorten a text only after this call. Anything beyond `LINE_MAX` characters is cut off.
  */
 export function inertLine(text: string): string {
+  const line = cut(text, LINE_MAX);
   // Every prompt passes hundreds of names and roles through this function, and nearly all need no change.
-  if (PLAIN_LINE.test(text)) return text;
-  return inertText(text)
+  if (PLAIN_LINE.test(line)) return line;
+  return inertText(line)
     .replace(/[\s\u0085]+/g, ' ')
     .trim()
     .replaceAll('„', '‚')

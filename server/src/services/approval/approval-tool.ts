@@ -14,6 +14,9 @@ export const REQUEST_APPROVAL_TEXT: ToolText = {
   ),
 };
 
+/** Longer than the name of any tool, together with that of its server. A card and the log would repeat the name. */
+const TOOL_NAME_MAX = 500;
+
 type Decision = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
 
 /** Creates the tool. `check` decides on a call and may wait for a person. */
@@ -23,7 +26,11 @@ export function approvalTool(
   return {
     ...REQUEST_APPROVAL_TEXT,
     handler: async ({ tool_name, input }, { signal }) => {
-      const decision = await check(asText(tool_name), input ?? {}, signal);
+      const tool = asText(tool_name);
+      const decision: Decision =
+        tool.length > TOOL_NAME_MAX
+          ? { behavior: 'deny', message: 'Nicht erlaubt: So ein Werkzeug gibt es nicht.' }
+          : await check(tool, input ?? {}, signal);
       // The harness accepts only these two formats.
       return JSON.stringify(
         decision.behavior === 'allow'

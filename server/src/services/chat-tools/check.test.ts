@@ -21,12 +21,14 @@ function decide({ engine, card }: WorkingChat, decision: ApprovalDecision) {
   return engine.tasks.decideApproval(card('approval').message.id, decision, OWNER);
 }
 
-it('refuses a call whose large number of values would block the daemon', async () => {
+it.each([
+  ['zu viele Werte', { to: Array.from({ length: 100_000 }, (_, n) => `kunde${n}@firma.de`) }],
+  ['zu lang für eine Karte', { body: 'a'.repeat(1_000_000) }],
+])('refuses a call that would block the daemon: %s', async (reason, part) => {
   const chat = mailer();
-  const to = Array.from({ length: 100_000 }, (_, n) => `kunde${n}@firma.de`);
-  const result = chat.check(SEND, { ...MAIL, to });
+  const result = chat.check(SEND, { ...MAIL, ...part });
   expect(chat.cards('approval')).toBe(0);
-  expect(await result).toEqual({ behavior: 'deny', message: expect.stringContaining('zu viele Werte') });
+  expect(await result).toEqual({ behavior: 'deny', message: expect.stringContaining(reason) });
 });
 
 describe('a call that needs an approval', () => {

@@ -16,8 +16,10 @@ import {
   filterScopes,
   firstDecision,
   isTooLarge,
+  isTooLongToAsk,
   type Rules,
   TOO_LARGE,
+  TOO_LONG_TO_ASK,
   versionToRun,
 } from '#services/approval/policy/gate-order.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
@@ -119,6 +121,7 @@ export async function check(
       return allow(gate, tool, input);
     }
   }
+  if (isTooLongToAsk(input)) return deny(TOO_LONG_TO_ASK);
   return askPerson(engine, gate, call, grant, decision.reason, signal);
 }
 
@@ -188,7 +191,7 @@ function approvedBefore(engine: ChatToolsEngine, gate: ChatGate, call: Call): Ch
 
 /** The input as the store keeps it, without secrets and link signatures. */
 function storedInput({ store }: ChatToolsEngine, { chatId }: ChatGate, input: unknown): unknown {
-  return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId })));
+  return store.maskedValue(input ?? {}, store.maskUser({ chatId }));
 }
 
 /** Runs an approved call. Call after the approval was marked as consumed. */

@@ -130,9 +130,7 @@ function comparable(line: string): string {
  * facts below it.
  */
 export function cleanFact(fact: string): string {
-  return fact
-    .replace(/\s+/g, ' ')
-    .trim()
+  return singleLine(fact)
     .replace(/^[-*](?: |$)/, '')
     .replaceAll('<!--', '<! --');
 }

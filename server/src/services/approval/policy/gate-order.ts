@@ -39,6 +39,17 @@ export function isTooLarge(input: unknown): boolean {
   return false;
 }
 
+/** The longest input that a card can show, as JSON. Storing and sending a card with more would block the daemon. */
+const CARD_INPUT_MAX = 1_000_000;
+
+export const TOO_LONG_TO_ASK =
+  'Nicht erlaubt: Der Aufruf braucht eine Freigabe und ist zu lang für eine Karte. Teile ihn in kleinere Aufrufe auf.';
+
+/** Whether an input is too long to ask a person about it. */
+export function isTooLongToAsk(input: unknown): boolean {
+  return (JSON.stringify(input) ?? '').length > CARD_INPUT_MAX;
+}
+
 /** The rule that applies to the tool. The person's own rule takes precedence over the tool's setting. */
 export function effectiveRule({ askRule, toolRule }: Rules): ToolRule | undefined {
   return askRule ? 'ask' : toolRule;

@@ -47,12 +47,8 @@ export function withoutTrailingSlashes(path: string): string {
 
 /** The last part of a path. */
 export function baseName(path: string): string {
-  return (
-    path
-      .split('/')
-      .filter((name) => name !== '')
-      .at(-1) ?? path
-  );
+  const end = withoutTrailingSlashes(path);
+  return end.slice(end.lastIndexOf('/') + 1) || path;
 }
 
 /** A preview that shows one text. */

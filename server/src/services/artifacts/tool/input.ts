@@ -105,8 +105,7 @@ function fileContent(
     throw new ToolAnswer(`Datei „${file}“ nicht in deinem Arbeitsordner gefunden oder größer als 2 MB.`);
   }
   if (!taskFolder) return null;
-  const [taskId = '', ...rest] = file.replace(/^\/+/, '').split('/');
-  const path = rest.join('/');
+  const [, taskId = '', path = ''] = /^\/*([^/]*)\/?(.*)$/s.exec(file) ?? [];
   const base = taskId ? taskFolder(taskId) : null;
   if (!base) throw new ToolAnswer(`Kein Auftrag „${taskId}“ von dir gefunden. Format: <task_id>/<path>.`);
   const content = readAgentFile(engine, agentId, resolve(base, path), base);

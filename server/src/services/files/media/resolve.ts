@@ -16,6 +16,9 @@ export interface PathBases {
   taskFolder?: (taskId: string) => string | null;
 }
 
+/** The longest path that Linux opens, in bytes. */
+const PATH_MAX = 4096;
+
 /** The result for a link that leads out of the allowed folders. */
 export const OUTSIDE = 'outside';
 
@@ -24,6 +27,7 @@ export const OUTSIDE = 'outside';
  * root stays as given, so that its mount root is still found when the data folder lies behind a link.
  */
 export function resolvePath(raw: string, root: string, bases: PathBases): string | null {
+  if (raw.length > PATH_MAX) return null;
   const { folder, runDir, roots = [] } = bases;
   const inTask = taskCandidate(raw, bases);
   // The run folder is a separate root, because a project on a device has it beside the project folder.

@@ -25,6 +25,9 @@ export const KICKOFF_MAX = 2000;
 const RATIONALE_MAX = 300;
 const FOLDER_MAX = 300;
 
+/** How much of a given text is cleaned, in characters. The limits above are far lower. */
+const TEXT_READ_MAX = 100_000;
+
 /** The most projects that the tool's description names. */
 const LISTED_PROJECTS_MAX = 40;
 
@@ -262,7 +265,7 @@ function refuseFolder({ projects }: ProposalsEngine, folder: string, parent: Pro
  * first message is then sent in their name, so nothing may be hidden in it.
  */
 function cleanText(value: unknown): string {
-  return unescapeNewlines(asText(value))
+  return unescapeNewlines(cut(asText(value), TEXT_READ_MAX))
     .split(/\r?\n/)
     .map((line) => cleanName(line.replaceAll('\t', '  ')))
     .join('\n')

@@ -17,7 +17,13 @@
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
-import { effectiveRule, isTooLarge, TOO_LARGE } from '#services/approval/policy/gate-order.ts';
+import {
+  effectiveRule,
+  isTooLarge,
+  isTooLongToAsk,
+  TOO_LARGE,
+  TOO_LONG_TO_ASK,
+} from '#services/approval/policy/gate-order.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
@@ -65,6 +71,7 @@ export async function check(
       const result = step(engine, call);
       if (result) return result;
     }
+    if (isTooLongToAsk(call.input)) return deny(TOO_LONG_TO_ASK);
     return await askPerson(engine, call, signal);
   } catch (error) {
     if (error instanceof StorageError) return deny(error.message);

@@ -5,7 +5,7 @@
 
 import { join } from 'node:path';
 import { sizeText } from '@norv/shared/format';
-import { unescapeNewlines } from '@norv/shared/text';
+import { cut, unescapeNewlines } from '@norv/shared/text';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -23,6 +23,9 @@ import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 import { asText } from '#services/text.ts';
 import type { OfficeRun } from '../types.ts';
 import { DOCUMENT_TEXT, PDF_TEXT, PRESENTATION_TEXT, SPREADSHEET_TEXT } from './office-texts.ts';
+
+/** How much of a given file name is read, in characters. The stored name is far shorter. */
+const NAME_READ_MAX = 1000;
 
 /** One call of an office tool. Do not copy `run`, because its fields may be getters. */
 interface OfficeCall {
@@ -155,7 +158,7 @@ function pdfRoots({ engine, run, project }: OfficeCall): string[] {
 }
 
 function baseName({ args, kind }: OfficeCall): string {
-  const name = asText(args.name).normalize('NFC').trim().replace(kind.family, '').trim();
+  const name = cut(asText(args.name), NAME_READ_MAX).normalize('NFC').trim().replace(kind.family, '').trim();
   if (!name) throw new Refusal('name fehlt.');
   return name;
 }

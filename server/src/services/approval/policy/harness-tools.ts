@@ -35,15 +35,6 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
 /** The arguments that contain a path. If several are given, all are checked. */
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
-/** The longest path that Linux opens, in bytes. */
-const PATH_MAX = 4096;
-
-/** Whether a call of a file tool names a path that no file can have. */
-export function hasImpossiblePath(tool: string, input: Fields): boolean {
-  const judge = HARNESS_TOOLS.get(tool);
-  return (judge === reads || judge === writes) && givenPaths(input).some((path) => path.length > PATH_MAX);
-}
-
 function reads(tool: string, input: Fields, ctx: ClassificationContext): Classification {
   const path = firstText(input, ...PATH_FIELDS, 'pattern');
   const reason = readReason(tool, input, ctx);

@@ -10,8 +10,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
-import { isTooLarge } from '#services/approval/policy/gate-order.ts';
-import { hasImpossiblePath } from '#services/approval/policy/harness-tools.ts';
+import { isTooLarge, isTooLongToAsk } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
@@ -26,8 +25,7 @@ import { decisionPrompt } from './texts.ts';
 const MASK_IN_EDIT =
   'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
 
-const PATH_TOO_LONG = 'Der Pfad in deiner Fassung ist zu lang (max. 4096 Zeichen).';
-const TOO_MANY_VALUES = 'Deine Fassung ist zu groß: Sie hat zu viele Werte.';
+const TOO_LONG = 'Deine Fassung ist zu lang für eine Karte. Kürze sie oder gib die Aktion unverändert frei.';
 
 export interface OpenApproval {
   message: Message;
@@ -46,7 +44,7 @@ export function decideApproval(
   const { message, card, approval } = open;
   const approve = decision.decision === 'approve';
   const input = by.kind === 'human' ? (decision.input ?? null) : null;
-  if (input !== null) assertUsable(approval.tool, input);
+  if (input !== null) assertFitsCard(input);
   const changed = approve && input !== null && JSON.stringify(input) !== JSON.stringify(approval.input);
   if (changed && editLosesSecret(approval.tool, card.input, input)) throw new HttpError(400, MASK_IN_EDIT);
   const version = changed ? input : fieldsOf(approval.input);
@@ -123,11 +121,10 @@ function openApproval({ store }: Pick<Engine, 'store'>, messageId: string): Open
   return { message, card, approval };
 }
 
-/** Refuses a person's version that the tool could not use, before anything else reads it. */
-function assertUsable(tool: string, input: unknown): asserts input is Fields {
+/** Refuses a person's version that an agent could not have asked for either. Call before anything else reads it. */
+function assertFitsCard(input: unknown): asserts input is Fields {
   if (!isRecord(input)) throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
-  if (isTooLarge(input)) throw new HttpError(400, TOO_MANY_VALUES);
-  if (hasImpossiblePath(tool, input)) throw new HttpError(400, PATH_TOO_LONG);
+  if (isTooLarge(input) || isTooLongToAsk(input)) throw new HttpError(400, TOO_LONG);
 }
 
 function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): GrantScope {

@@ -21,7 +21,7 @@ function start(options: Parameters<typeof testEngine>[0] = {}) {
     store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
   const wait = (messageId: string) => waits.awaitCard(messageId, new AbortController().signal);
   const approval = (values: Partial<CardOf<'approval'>> = {}) => {
-    const { tool = 'mcp__apps__notion__create_page' } = values;
+    const tool = 'mcp__apps__notion__create_page';
     const input = { title: 'Plan' };
     const approvalId = store.createApproval({
       runId: null,
@@ -76,18 +76,15 @@ test('a decision goes to the waiting call or to a new turn, and a second one is 
 });
 
 test.each([
-  ['Write', ['x'], 'nicht lesbar'],
-  ['Write', { file_path: 'x'.repeat(4097) }, 'Der Pfad in deiner Fassung ist zu lang'],
-  ['mcp__apps__notion__create_page', { tags: Array(20_000).fill('x') }, 'zu groß'],
-] as const)(
-  'a version for %s that the tool cannot use is refused, and the card stays open',
-  (tool, input, reason) => {
-    const { approval, decide, store } = start();
-    const { id } = approval({ tool });
-    expect(() => decide(id, { decision: 'approve', input })).toThrow(reason);
-    expect(store.message(id)?.card).toMatchObject({ status: 'open' });
-  },
-);
+  [['x'], 'nicht lesbar'],
+  [{ content: 'x'.repeat(1_000_000) }, 'zu lang'],
+  [{ tags: Array(20_000).fill('x') }, 'zu lang'],
+])('a changed version that fits on no card is refused, and the card stays open (%#)', (input, reason) => {
+  const { approval, decide, store } = start();
+  const { id } = approval();
+  expect(() => decide(id, { decision: 'approve', input })).toThrow(reason);
+  expect(store.message(id)?.card).toMatchObject({ status: 'open' });
+});
 
 test.each([
   [{ scope: 'always' }, 'always', true],

@@ -172,10 +172,15 @@ describe.runIf(canBox())('backups', () => {
     // The machine may start the daemon anyway, for example after a power cut.
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).not.toBe(pubkey);
+    const keyFinding = async () => /^. D501 .*/m.exec((await box.norvd(['doctor'])).out)?.[0];
+    expect(await keyFinding()).toContain('✗ D501  Ein gespeicherter Zugang gehört zu einem anderen');
     await daemon.stop();
+    box.write(`${DATA}/master.key`, key.slice(0, 40), 0o600);
+    expect(await keyFinding()).toContain(`✗ D501  Der Master-Key in ${DATA}/master.key ist ungültig`);
     box.write(`${DATA}/master.key`, key, 0o600);
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).toBe(pubkey);
+    expect(await keyFinding()).toMatch(/^[✓!] /);
     await daemon.stop();
   }, 120_000);
 

@@ -289,6 +289,21 @@ function boxOf(home: string, pid: string): Box {
   };
 }
 
+/** Plays a daemon that answers every request on the usual port. Returns a function that ends it. */
+export async function playDaemon(box: Box): Promise<() => Promise<void>> {
+  const script = `
+    const server = require('node:http').createServer((request, response) => response.end('{}'));
+    server.listen(4317, '127.0.0.1', () => console.log('ready'));
+    process.stdin.resume().on('end', () => process.exit());
+  `;
+  const daemon = box.start([process.execPath, '-e', script]);
+  await new Promise((resolve) => daemon.stdout?.once('data', resolve));
+  return async () => {
+    daemon.stdin?.end();
+    await once(daemon, 'close');
+  };
+}
+
 /** Waits until `look` returns a value. Throws after a minute. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
   for (const limit = Date.now() + 60_000; Date.now() < limit; await wait(50)) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { type Box, canBox, openBox } from './box.ts';
+import { type Box, canBox, openBox, playDaemon } from './box.ts';
 
 const LABEL = 'io.ostrel.norvd';
 
@@ -41,6 +41,7 @@ describe.runIf(canBox())('the service', () => {
     const env = { NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}` };
     const agent = `${box.home}/Library/LaunchAgents/${LABEL}.plist`;
     const print = `launchctl print gui/0/${LABEL}`;
+    const endDaemon = await playDaemon(box);
 
     // At the first check, the old daemon is still ending.
     box.answer([{ call: '^launchctl print', code: 113, from: 2 }]);
@@ -57,6 +58,11 @@ describe.runIf(canBox())('the service', () => {
     expect((await box.norvd(['start'], { env })).out).toBe('✓ norvd läuft\n');
     box.answer([refused, { call: '^launchctl print', code: 113 }]);
     expect((await box.norvd(['start'], { env })).err).toBe('✗ launchctl: Bootstrap failed: 37\n');
+
+    // Launchd has started a daemon that has ended again.
+    await endDaemon();
+    box.answer([]);
+    expect((await box.norvd(['start'], { env })).err).toContain('✗ norvd antwortet noch nicht.');
   });
 
   test('uninstalling keeps the data folder below the base, and the settings in it', async () => {

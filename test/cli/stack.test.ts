@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { composeYml } from '../../server/src/cli/templates/compose.ts';
 import { hasPrograms } from '../programs.ts';
-import { type Box, canBox, hasDeploymentPrograms, openBox } from './box.ts';
+import { type Box, canBox, hasDeploymentPrograms, openBox, playDaemon } from './box.ts';
 import { giveDocker } from './docker.ts';
 
 const SETTINGS = `NORV_MODE=server
@@ -38,6 +38,8 @@ describe.runIf(canBox() && hasDeploymentPrograms() && hasPrograms('podman', '/us
     const relayUrl = async () => (await environment()).find((line) => line.startsWith('NORV_RELAY_URL='));
 
     test('changing the visibility changes what runs, and nothing that was written by hand', async () => {
+      // The daemon's container only sleeps.
+      await playDaemon(box);
       expect(await box.norvd(['start'])).toMatchObject({
         code: 0,
         out: expect.stringContaining('✓ norvd läuft'),

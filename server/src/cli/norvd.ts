@@ -112,7 +112,7 @@ async function main(argv: readonly string[]): Promise<void> {
 function service(action: ServiceAction): Handler {
   return {
     root: true,
-    run: async (found) => (await import('./service.ts')).controlService(found, action),
+    run: async (found) => (await import('./service.ts')).serviceCommand(found, action),
   };
 }
 

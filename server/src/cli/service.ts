@@ -1,8 +1,10 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 
+import { setTimeout as pause } from 'node:timers/promises';
 import { run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { stopAgentContainers } from './agent-containers.ts';
+import { Api } from './api.ts';
 import { loadLaunchAgent, unloadLaunchAgent } from './launchd.ts';
 import { CliError, ok } from './output.ts';
 import { compose } from './programs.ts';
@@ -17,8 +19,35 @@ const DONE: Record<ServiceAction, string> = {
   restart: 'norvd neu gestartet',
 };
 
+const START_MS = 30_000;
+const POLL_MS = 500;
+
+/**
+ * The commands `norvd start`, `stop` and `restart`. A service manager reports success even if the daemon ends at once, so
+ * this waits until it answers.
+ */
+export async function serviceCommand(installation: Installation, action: ServiceAction): Promise<void> {
+  await changeService(installation, action);
+  if (action !== 'stop' && installation.kind !== 'relay') await waitForAnswer(installation);
+  ok(DONE[action]);
+}
+
 /** Rejects if the service does not reach the desired state. Stopping it also stops the agents' containers. */
 export async function controlService(installation: Installation, action: ServiceAction): Promise<void> {
+  await changeService(installation, action);
+  ok(DONE[action]);
+}
+
+async function waitForAnswer(installation: Installation): Promise<void> {
+  const api = new Api(installation);
+  for (const limit = Date.now() + START_MS; !(await api.isRunning()); await pause(POLL_MS)) {
+    if (Date.now() > limit) {
+      throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
+    }
+  }
+}
+
+async function changeService(installation: Installation, action: ServiceAction): Promise<void> {
   switch (installation.kind) {
     case 'server':
     case 'relay':
@@ -41,7 +70,6 @@ export async function controlService(installation: Installation, action: Service
   }
   // Stop the containers after the daemon: it would start the container of a working agent again.
   if (action === 'stop') await stopAgentContainers(installation);
-  ok(DONE[action]);
 }
 
 async function controlStack(installation: Installation, action: ServiceAction): Promise<void> {

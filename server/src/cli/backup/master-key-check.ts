@@ -28,6 +28,35 @@ export function assertKeyFits(installation: Installation): void {
   );
 }
 
+/**
+ * Tells what is wrong with the daemon's master key, for example that it can't open the values of a backup from another
+ * server. Null if it opens all stored values, or if that can't be determined.
+ */
+export function describeWrongKey(installation: Installation): string | null {
+  const { exists, key, place } = daemonKey(installation);
+  if (exists && !key) return `Der Master-Key in ${place} ist ungültig. Vergleich ihn mit dem gesicherten.`;
+  const count = key ? unreadableValues(join(installation.dataDir, 'norv.db'), keyId(key)) : 0;
+  if (count === 0) return null;
+  const values = count === 1 ? 'Ein gespeicherter Zugang gehört' : `${count} gespeicherte Zugänge gehören`;
+  return `${values} zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${place}, dann: norvd restart`;
+}
+
+function unreadableValues(file: string, present: string): number {
+  try {
+    const db = new Database(file, { readonly: true });
+    try {
+      const query = `SELECT count(*) FROM secrets s
+        JOIN secret_versions v ON v.secret_id = s.id AND v.version = s.current_version
+        WHERE s.deleted IS NULL AND json_extract(v.material, '$.keyId') <> ?`;
+      return Number(db.prepare(query).pluck().get(present));
+    } finally {
+      db.close();
+    }
+  } catch {
+    return 0;
+  }
+}
+
 /** Whether the daemon will find a master key. */
 export function hasMasterKey(installation: Installation): boolean {
   return daemonKey(installation).exists;

@@ -11,6 +11,7 @@ import { run } from '#base/processes/run-program.ts';
 import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
 import { isStack } from '#services/installation/record.ts';
 import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
+import { describeWrongKey } from '../backup/master-key-check.ts';
 import { exchange } from '../http.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
 import { safeLine } from '../output.ts';
@@ -152,6 +153,8 @@ const checkClock: Check = async () => {
 
 const checkMasterKey: Check = ({ installation, health }) => {
   const { dataDir } = installation;
+  const problem = describeWrongKey(installation);
+  if (problem) return finding('D501', 'error', problem);
   if (!existsSync(join(dataDir, 'master.key'))) {
     return health ? finding('D501', 'ok', 'Master-Key aus der Umgebung') : [];
   }

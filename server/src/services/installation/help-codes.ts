@@ -228,6 +228,7 @@ export const ERROR_CODES = [
       'Der Tresor (Zugänge, OAuth-Tokens) ist mit dem Master-Key verschlüsselt. Ohne Sicherung sind die Zugänge nach einem Serververlust weg.',
     solution: [
       '`sudo norvd backup --key` zeigt den Schlüssel (Text und QR) — ausdrucken oder in einen Passwort-Manager legen.',
+      'Gehören Zugänge nach einem Umzug oder einem eingespielten Backup zu einem anderen Master-Key, braucht norvd den Schlüssel des alten Servers. Schreib ihn in die Datei, die `norvd doctor` nennt, und starte norvd neu: `sudo norvd restart`.',
     ],
   },
   {

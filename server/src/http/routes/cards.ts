@@ -5,6 +5,7 @@ import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import { isSingleEmoji } from '@norv/shared/text';
+import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
@@ -221,6 +222,8 @@ function onlyTexts(values: unknown): Record<string, string> {
 
 /** Checks the lengths before any agent is created, so that a refused card stays open and changes nothing. */
 function assertProposalFits(proposal: unknown): void {
+  // Both become part of the header of the agent's file.
+  for (const name of ['name', 'role']) assertTextFits(proposal, name, HEADER_MAX);
   assertTextFits(proposal, 'description', INSTRUCTIONS_MAX);
   assertTextFits(proposal, 'firstMessage', MESSAGE_MAX);
 }

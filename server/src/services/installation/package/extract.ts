@@ -19,7 +19,11 @@ export interface ExtractResult {
 }
 
 const FOLDER_MODE = 0o755;
-const ANY_EXECUTE_BIT = 0o111;
+/**
+ * Only the owner's bit says whether a file is executable. The group's bit is also set for every file to which agents'
+ * containers have access through an access control list.
+ */
+const OWNER_EXECUTE_BIT = 0o100;
 const CHANGED = 'Paket hat sich während des Entpackens geändert';
 
 /**
@@ -126,7 +130,7 @@ class TargetFolder {
   }
 
   #createFile(name: string, path: string, { mode = 0, size }: TarEntry): EntrySink {
-    const ownMode = mode & ANY_EXECUTE_BIT ? 0o755 : 0o644;
+    const ownMode = mode & OWNER_EXECUTE_BIT ? 0o755 : 0o644;
     const file = openSync(path, 'wx', name === 'master.key' ? 0o600 : ownMode);
     this.#files.set(nameKey(name), name);
     let written = 0;

@@ -182,6 +182,7 @@ test('files get plain modes, and skipped links and repositories are not created'
     DB,
     { name: 'run.sh', mode: 0o4744, content: 'run' },
     { name: 'text', mode: 0o640, content: 'text' },
+    { name: 'shared', mode: 0o674, content: 'text' },
     { name: 'master.key', mode: 0o777, content: 'key' },
     { name: 'new/folder/hard', flag: '1', link: './text' },
     { name: 'new/soft', flag: '2', link: '../text' },
@@ -190,8 +191,9 @@ test('files get plain modes, and skipped links and repositories are not created'
   ]);
   const { skippedLinks, ignoredNote } = await extractTarGz(file, dest);
   const modeOf = (name: string) => (statSync(join(dest, name)).mode & 0o7777).toString(8);
-  expect(readdirSync(dest).sort()).toEqual(['master.key', 'new', 'norv.db', 'run.sh', 'text']);
-  expect(['run.sh', 'text', 'master.key', 'new'].map(modeOf)).toEqual(['755', '644', '600', '755']);
+  expect(readdirSync(dest).sort()).toEqual(['master.key', 'new', 'norv.db', 'run.sh', 'shared', 'text']);
+  const modes = { 'run.sh': '755', text: '644', shared: '644', 'master.key': '600', new: '755' };
+  expect(Object.fromEntries(Object.keys(modes).map((name) => [name, modeOf(name)]))).toEqual(modes);
   expect(statSync(join(dest, 'new/folder/hard')).ino).toBe(statSync(join(dest, 'text')).ino);
   expect(readlinkSync(join(dest, 'new/soft'))).toBe('../text');
   expect(skippedLinks).toEqual([{ name: 'bad', target: '/etc/passwd', reason: 'absolutes Ziel' }]);

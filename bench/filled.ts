@@ -60,8 +60,8 @@ async function make(original: string): Promise<void> {
   }
   const dataDir = scratchFolder();
   const contents = fill(dataDir);
-  // The daemon's first start creates the agents' folders and commits them.
-  const daemon = await startBuilt({ dataDir });
+  // The daemon's first start creates the agents' folders and commits them, which takes minutes for a large folder.
+  const daemon = await startBuilt({ dataDir, limitMs: 1_800_000 });
   await daemon.kill();
 
   // The folder gets its final name once it is complete, so an interrupted run leaves no partial one.

@@ -66,6 +66,8 @@ export interface StartOptions {
   spawned?: (child: ChildProcess) => void;
   /** The pause between two checks of whether the daemon answers. */
   pollMs?: number;
+  /** How long the start may take. */
+  limitMs?: number;
 }
 
 interface Answer<T> {
@@ -184,7 +186,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     },
   });
   // With a given port, another program may answer there. So also wait for the daemon's own line in the log.
-  await answering(daemon, () => !options.env?.NORV_PORT || log.includes('läuft auf'), options.pollMs);
+  await answering(daemon, () => !options.env?.NORV_PORT || log.includes('läuft auf'), options);
   daemon.startMs = performance.now() - begun;
   return daemon;
 }
@@ -205,8 +207,12 @@ process.on('exit', () => {
   for (const { daemon } of running) daemon.process.kill('SIGKILL');
 });
 
-async function answering(daemon: TestDaemon, listens: () => boolean, pollMs = 10): Promise<void> {
-  const limit = Date.now() + START_LIMIT_MS;
+async function answering(
+  daemon: TestDaemon,
+  listens: () => boolean,
+  { pollMs = 10, limitMs = START_LIMIT_MS }: StartOptions,
+): Promise<void> {
+  const limit = Date.now() + limitMs;
   while (daemon.process.exitCode === null && daemon.process.signalCode === null && Date.now() < limit) {
     const answer = await fetch(`${daemon.url}/api/health`).catch(() => null);
     if (answer?.ok && listens()) return;

@@ -157,6 +157,13 @@ describe.runIf(canBox())('backups', () => {
     expect((await box.norvd(['restore', `${box.home}/saved.tar.gz`])).err).toMatch(/^✗ norvd läuft noch/);
     await daemon.stop();
 
+    const newer = `cd $(mktemp -d) && tar -xzf ${box.home}/saved.tar.gz &&
+      sed -i 's/"version": .*,/"version": "99.0.0",/' BACKUP.json && tar -czf ${box.home}/newer.tar.gz *`;
+    await box.run(['sh', '-c', newer]);
+    expect((await box.norvd(['restore', `${box.home}/newer.tar.gz`])).err).toMatch(
+      /^✗ Das Backup ist von Norvd 99\.0\.0, .*: norvd update\n$/,
+    );
+
     // A new server has made a key of its own.
     wipe();
     await (await box.startDaemon()).stop();

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
+import { VERSION } from '@norv/shared/version';
 import { acquireLock } from '#base/processes/lock.ts';
 import { endLeftovers } from '#runtime/leftovers.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
@@ -13,6 +14,7 @@ import {
   importPending,
   lastImport,
   stageLocalPackage,
+  versionAllowed,
 } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -40,6 +42,11 @@ export async function restoreBackup(
   if (!existsSync(path)) throw new CliError(`${path} nicht gefunden`);
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const info = await inspectPackage(path, LOCAL_FILE_LIMITS);
+  if (!versionAllowed(info.version, VERSION)) {
+    throw new CliError(
+      `Das Backup ist von Norvd ${info.version}, hier läuft ${VERSION}. Erst Norvd aktualisieren: norvd update`,
+    );
+  }
   assertSpaceForUnpack(dataDir, info.unpackedBytes);
   if (importPending(dataDir)) {
     throw new CliError(
@@ -104,7 +111,7 @@ function reportOutcome(installation: Installation, outcome: ImportOutcome, { wit
       );
     case 'failed':
       throw new CliError(
-        `${last?.error ?? 'Einspielen gescheitert'} — der vorherige Stand wurde wiederhergestellt.`,
+        `${last?.error ?? 'Einspielen gescheitert'} — der vorherige Stand wurde wiederhergestellt. norvd ist noch angehalten: norvd start`,
       );
     case 'applied':
   }

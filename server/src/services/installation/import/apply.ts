@@ -3,6 +3,7 @@ import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
+import Database from 'better-sqlite3';
 import { flushFile } from '#base/files/durable-file.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
 import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../package/index.ts';
@@ -76,6 +77,20 @@ export async function applyPendingImport(
       );
   }
   return application.run();
+}
+
+/** Throws unless the data folder has a database of Norvd. */
+function assertDatabase(dataDir: string): void {
+  const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
+  try {
+    // The second name is that of earlier releases.
+    const query = "SELECT 1 FROM sqlite_master WHERE name IN ('_migrations', '_migrationen')";
+    if (db.prepare(query).get()) return;
+  } catch {
+  } finally {
+    db.close();
+  }
+  throw new Error('norv.db im Paket ist beschädigt oder nicht von Norvd');
 }
 
 /** Throws unless the data folder has a master key that can be used. */
@@ -153,6 +168,7 @@ class Application {
         );
       },
     });
+    assertDatabase(this.#dataDir);
     registerImportingDevice(join(this.#dataDir, 'norv.db'), this.#marker);
     const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;
     if (withKey || hasKey) assertMasterKeyFile(this.#dataDir);

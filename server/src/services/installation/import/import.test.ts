@@ -81,6 +81,8 @@ test.each<[error: string, files: Record<string, string | Buffer>]>([
     { 'norv.db': newDatabase(), 'master.key': 'x' },
   ],
   ['Das ist kein Norvd-Paket (norv.db fehlt).', { a: 'x' }],
+  ['norv.db im Paket ist beschädigt oder nicht von Norvd', { 'norv.db': 'x' }],
+  ['norv.db im Paket ist beschädigt oder nicht von Norvd', { 'norv.db': '' }],
 ])('the previous state comes back: %s', async (error, files) => {
   writeFiles(dataDir, { 'norv.db': 'old', 'master.key': newMasterKey(), 'agents/a': 'x' });
   const before = filesIn(dataDir);

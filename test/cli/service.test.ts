@@ -104,4 +104,17 @@ describe.runIf(canBox())('the service', () => {
     const { out, err } = await box.norvd(['uninstall', '--yes'], { env: person });
     expect([out, err, box.exists(data)]).toEqual(['✓ Norvd entfernt.\n', '', false]);
   });
+
+  test('says at a start that an interrupted restore was reverted', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_MODE=local\n');
+    const result = '/var/lib/norv/import-pending/last.json';
+    box.write(result, '');
+    // Plays the daemon, which reverts the restore before it answers.
+    const systemctl = `${box.home}/bin/systemctl`;
+    await box.run(['rm', systemctl]);
+    box.write(systemctl, `#!/bin/sh\necho '{"id":"imp_1","error":"Unterbrochen"}' > ${result}\n`, 0o755);
+    await playDaemon(box);
+    expect((await box.norvd(['start'])).out).toBe('✓ norvd läuft\n! Unterbrochen\n');
+    expect((await box.norvd(['start'])).out).toBe('✓ norvd läuft\n');
+  });
 });

@@ -2,11 +2,12 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { run } from '#base/processes/run-program.ts';
+import { lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { stopAgentContainers } from './agent-containers.ts';
 import { Api } from './api.ts';
 import { loadLaunchAgent, unloadLaunchAgent } from './launchd.ts';
-import { CliError, ok } from './output.ts';
+import { CliError, ok, warn } from './output.ts';
 import { compose } from './programs.ts';
 import { bringUpStack, stopStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
@@ -27,9 +28,14 @@ const POLL_MS = 500;
  * this waits until it answers.
  */
 export async function serviceCommand(installation: Installation, action: ServiceAction): Promise<void> {
+  const { kind, dataDir } = installation;
+  const before = lastImport(dataDir)?.id;
   await changeService(installation, action);
-  if (action !== 'stop' && installation.kind !== 'relay') await waitForAnswer(installation);
+  if (action !== 'stop' && kind !== 'relay') await waitForAnswer(installation);
   ok(DONE[action]);
+  // The start has reverted a restore that was interrupted, for example by a lost connection to the server.
+  const last = lastImport(dataDir);
+  if (last?.error && last.id !== before) warn(last.error);
 }
 
 /** Rejects if the service does not reach the desired state. Stopping it also stops the agents' containers. */

@@ -244,6 +244,9 @@ describe.runIf(canBox())('backups', () => {
       const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
       const { out } = await box.run(['restic', 'snapshots', '--json'], { env });
       expect(JSON.parse(out)).toHaveLength(1);
+
+      box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=falsch\n`);
+      expect((await box.norvd(['backup'])).out).toContain('! restic: NORV_BACKUP_PASSWORD gehört nicht zu');
     },
     60_000,
   );

@@ -34,9 +34,16 @@ export async function resticBackup({ env }: Installation, file: string, silent: 
   if (!hasRepository) await run('restic', ['init'], options);
   const { code, err } = await run('restic', ['backup', '--tag', TAG, file], options);
   if (code !== 0) {
-    warn(`restic: ${err.trim().split('\n').at(-1)}`);
+    warn(`restic: ${reasonIn(err)}`);
     return;
   }
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
   if (!silent) ok(`Außer Haus gesichert (${target})`);
+}
+
+/** The reason in restic's error output. Hints may follow it, such as the address of a missing repository. */
+function reasonIn(err: string): string {
+  if (err.includes('wrong password')) return 'NORV_BACKUP_PASSWORD gehört nicht zu diesem Ziel.';
+  const lines = err.trim().split('\n');
+  return lines.find((line) => line.startsWith('Fatal:')) ?? lines.at(-1) ?? '';
 }

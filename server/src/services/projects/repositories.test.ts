@@ -53,6 +53,23 @@ test('a commit of selected files contains only the changed ones of the sub-proje
   expect(readdirSync(own.folder)).toEqual(['.norv']);
 });
 
+test('only a few repositories commit at the same time, and a failed commit lets the next one start', async () => {
+  const { projects, add } = testProjects();
+  let [running, most] = [0, 0];
+  const commit = vi.spyOn(ProjectRepository.prototype, 'commit').mockImplementation(async () => {
+    most = Math.max(most, ++running);
+    await new Promise(setImmediate);
+    running--;
+    throw new Error('Voll');
+  });
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const ids = Array.from({ length: 12 }, (_, i) => add(`p${i}`));
+  await Promise.all(ids.map((id) => projects.commit(id, 'norv', 'Umbenannt')));
+  expect([commit.mock.calls.length, most]).toEqual([12, 4]);
+  commit.mockRestore();
+  warn.mockRestore();
+});
+
 test('git never recreates a deleted project folder, and its private copy is removed', async () => {
   const { projects, add, write, path, idle } = testProjects();
   await projects.commit(add('a'), 'norv', 'Start');

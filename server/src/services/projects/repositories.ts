@@ -10,6 +10,7 @@ import { join, posix } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
+import { Slots } from '#base/child-run/slots.ts';
 import {
   FolderMissing,
   Git,
@@ -30,6 +31,12 @@ import { PROJECT_GITIGNORE } from './templates.ts';
 /** The folder in the data folder that holds the private copy of each repository. */
 const PRIVATE_COPIES = 'project-git';
 
+/**
+ * How many commits run at the same time. Each starts about ten processes, which blocks the event loop for some
+ * milliseconds each time, and renaming an agent adds one commit for each of its projects.
+ */
+const COMMITS_MAX = 4;
+
 interface Commit {
   author: string;
   message: string;
@@ -40,6 +47,7 @@ export class Repositories {
   readonly #projects: Projects;
   /** All git work, by root folder. */
   readonly #queues = new KeyedQueue();
+  readonly #commitSlots = new Slots(COMMITS_MAX);
   /** How many of the daemon's own commits have not begun yet, by root folder. Without entries for 0. */
   readonly #waitingCommits = new Map<string, number>();
   /** The last refusal of each root's git settings. */
@@ -64,12 +72,17 @@ export class Repositories {
     const paths = files?.map((file) => posix.join(subPath, file));
     this.#countWaiting(rootSlug, 1);
     return this.#queues
-      .run(rootSlug, () => {
-        this.#countWaiting(rootSlug, -1);
-        // Git takes no NUL, and both texts may hold an agent's words.
-        const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
-        const commit = { author: name, message: text, paths };
-        return this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
+      .run(rootSlug, async () => {
+        if (!this.#commitSlots.tryTake()) await this.#commitSlots.wait();
+        try {
+          this.#countWaiting(rootSlug, -1);
+          // Git takes no NUL, and both texts may hold an agent's words.
+          const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
+          const commit = { author: name, message: text, paths };
+          return await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
+        } finally {
+          this.#commitSlots.release();
+        }
       })
       .catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
   }

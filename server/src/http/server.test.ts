@@ -1,4 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { connect } from 'node:net';
+import { setTimeout } from 'node:timers/promises';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { raw } from './testing.ts';
 
@@ -53,6 +55,23 @@ test('no spelling of an address bypasses a stage', async () => {
     expect([path, (await raw(server, path, outside)).status]).toEqual([path, status]);
   }
   expect(await raw(server, '/file/api/health')).toMatchObject({ status: 404, body: '' });
+});
+
+test('an idle connection stays open for longer than the client is told to use it', async () => {
+  const { server, url } = await startWithPeople();
+  server.keepAliveTimeout = 100;
+  // This client ignores the announced time.
+  const connection = connect(Number(new URL(url).port), '127.0.0.1');
+  onTestFinished(() => void connection.destroy());
+  for (const path of ['/api/health', '/mcp/x']) {
+    let received = '';
+    connection.on('data', (data) => (received += data));
+    connection.write(`GET ${path} HTTP/1.1\r\nhost: 127.0.0.1\r\n\r\n`);
+    await expect.poll(() => received.toLowerCase()).toContain('\r\nkeep-alive: timeout=5\r\n');
+    // Node adds a second to its limit.
+    await setTimeout(1300);
+    expect(connection.readyState).toBe('open');
+  }
 });
 
 test('a failure is logged with its request, but without the secrets in its address', async () => {

@@ -1,4 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { keepIdleConnection } from '#base/idle-connection.ts';
 import type { Engine } from '#engine/index.ts';
 import { Addresses } from './access/addresses.ts';
 import { accessDecisions } from './access/index.ts';
@@ -82,6 +83,7 @@ async function answer(
   stages: Stage[],
   signedFiles?: SignedFiles,
 ): Promise<void> {
+  keepIdleConnection(response);
   const exchange = { request, response, path: '' };
   try {
     const signed = signedFiles?.rewriteFile(request);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, request } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
+import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -20,7 +20,7 @@ async function start(handlers: Record<string, McpToolDef['handler']>, info: Regi
     handler,
   }));
   const run = endpoint.register(tools, { userId: 'usr_1', ...info });
-  const server = createServer({ keepAliveTimeout: 100 }, (req, res) => {
+  const server = createServer((req, res) => {
     void endpoint.handle(req, res, run.token);
   });
   server.listen(0, '127.0.0.1');
@@ -267,30 +267,6 @@ test('a long call sends progress notifications if the harness supports them', as
   ] as const) {
     const plain = await post(toolCall(1, name, {}, given), headers);
     expect(plain.headers.get('content-type')).toBe('application/json');
-  }
-});
-
-test('an idle connection stays open for longer than the harness is told to use it', async () => {
-  const { url } = await start(
-    { antwortet: async () => 'sofort', dauert: () => setTimeout(30, 'gedauert') },
-    { progress: { afterMs: 5, everyMs: 5 } },
-  );
-  // This client ignores the announced time.
-  const connection = connect(Number(new URL(url).port), '127.0.0.1');
-  onTestFinished(() => void connection.destroy());
-  let received = '';
-  connection.on('data', (data) => (received += data));
-  for (const name of ['antwortet', 'dauert']) {
-    received = '';
-    const body = JSON.stringify(toolCall(1, name, {}, { progressToken: 'p1' }));
-    connection.write(
-      `POST / HTTP/1.1\r\nhost: x\r\naccept: text/event-stream\r\ncontent-length: ${body.length}\r\n\r\n${body}`,
-    );
-    await expect.poll(() => received).toContain('"result"');
-    expect(received.toLowerCase()).toContain('\r\nkeep-alive: timeout=5\r\n');
-    // Node adds a second to its limit.
-    await setTimeout(1300);
-    expect(connection.readyState).toBe('open');
   }
 });
 

@@ -10,7 +10,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields } from '@norv/shared/json';
-import { keepIdleConnection } from '#base/idle-connection.ts';
 import { parseJsonBody, readText } from '#base/request-body.ts';
 import { event, ProgressStream } from './progress.ts';
 import type { Redact } from './redact.ts';
@@ -76,7 +75,6 @@ export class McpEndpoint {
   }
 
   async handle(request: IncomingMessage, response: ServerResponse, token: string): Promise<void> {
-    keepIdleConnection(response);
     const registration = this.#registrations.get(token);
     if (!registration) return unknownRun(response);
     if (request.method !== 'POST') return refuseMethod(request, response);

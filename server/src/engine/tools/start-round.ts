@@ -1,4 +1,5 @@
 import { listOf } from '@norv/shared/json';
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { type Agent, LEVELS } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
@@ -46,6 +47,7 @@ export function startRound(
   }
   const message = asText(args.message).trim();
   if (!message) return refused('message fehlt — womit soll die Runde starten?');
+  if (message.length > MESSAGE_MAX) return refused(`message ist zu lang (max. ${MESSAGE_MAX} Zeichen).`);
 
   let round: Chat;
   try {

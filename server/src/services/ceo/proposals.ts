@@ -4,6 +4,7 @@
  */
 
 import { type Fields, isRecord, listOf, parseJson } from '@norv/shared/json';
+import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import { type AgentProposal, type DepartmentProposal, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
@@ -187,10 +188,10 @@ function readProposal(
   return {
     name: cut(item.name.trim(), 40),
     role: cut(item.role.trim(), 120),
-    description: asText(item.description).trim(),
+    description: cut(asText(item.description).trim(), INSTRUCTIONS_MAX),
     level: LEVELS.find((known) => known === item.level) ?? 'L1',
     monthlyBudgetEur: 0,
-    firstMessage: asText(item[messageField]).trim(),
+    firstMessage: cut(asText(item[messageField]).trim(), MESSAGE_MAX),
     ...(harness && { harness }),
     ...(voiceWish && { voiceWish }),
     ...(department && { department }),

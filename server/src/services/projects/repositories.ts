@@ -32,7 +32,7 @@ import { PROJECT_GITIGNORE } from './templates.ts';
 const PRIVATE_COPIES = 'project-git';
 
 /**
- * How many commits run at the same time. Each starts about ten processes, which blocks the event loop for some
+ * How many commits run at the same time. Each starts a dozen processes, which blocks the event loop for some
  * milliseconds each time, and renaming an agent adds one commit for each of its projects.
  */
 const COMMITS_MAX = 4;

@@ -49,9 +49,8 @@ export function replaceFormerNames(projects: Projects): void {
     if (members.some((member) => current(member) !== member)) patch.members = members.map(current);
     if (Object.keys(patch).length === 0) continue;
     if (tryWriteMeta(file, patchHeader(parsed.raw, patch))) {
-      void projects.commit(project.id, 'norv', `${project.name}: umbenannte Agenten eingetragen`, [
-        PROJECT_MD,
-      ]);
+      const message = `${project.name}: umbenannte Agenten eingetragen`;
+      void projects.commit(project.id, 'norv', message, [PROJECT_MD], { inBackground: true });
     }
   }
   for (const key of keys) store.deleteHeartbeat(key);

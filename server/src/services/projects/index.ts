@@ -56,7 +56,7 @@ import { addToMemory, noteTool } from './note.ts';
 import * as page from './page.ts';
 import * as paths from './paths.ts';
 import { protectedReason } from './protected.ts';
-import { Repositories } from './repositories.ts';
+import { type CommitOptions, Repositories } from './repositories.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
 import {
   type ArchiveOptions,
@@ -217,10 +217,11 @@ export class Projects {
     author: string,
     message: string,
     files?: readonly string[],
+    options?: CommitOptions,
   ): Promise<string | null> {
     const project = lookup.activeProject(this, projectId);
     return project?.location === 'norv'
-      ? this.repositories.commit(project.path, author, message, files)
+      ? this.repositories.commit(project.path, author, message, files, options)
       : null;
   }
 

@@ -53,7 +53,7 @@ test('a commit of selected files contains only the changed ones of the sub-proje
   expect(readdirSync(own.folder)).toEqual(['.norv']);
 });
 
-test('only a few repositories commit at the same time, and a failed commit lets the next one start', async () => {
+test('only a few background commits run at the same time, and a failed one lets the next start', async () => {
   const { projects, add } = testProjects();
   let [running, most] = [0, 0];
   const commit = vi.spyOn(ProjectRepository.prototype, 'commit').mockImplementation(async () => {
@@ -64,7 +64,9 @@ test('only a few repositories commit at the same time, and a failed commit lets 
   });
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const ids = Array.from({ length: 12 }, (_, i) => add(`p${i}`));
-  await Promise.all(ids.map((id) => projects.commit(id, 'norv', 'Umbenannt')));
+  await Promise.all(
+    ids.map((id) => projects.commit(id, 'norv', 'Umbenannt', undefined, { inBackground: true })),
+  );
   expect([commit.mock.calls.length, most]).toEqual([12, 4]);
   commit.mockRestore();
   warn.mockRestore();

@@ -32,10 +32,15 @@ import { PROJECT_GITIGNORE } from './templates.ts';
 const PRIVATE_COPIES = 'project-git';
 
 /**
- * How many commits run at the same time. Each starts a dozen processes, which blocks the event loop for some
- * milliseconds each time, and renaming an agent adds one commit for each of its projects.
+ * How many background commits run at the same time. Each starts a dozen processes, which blocks the event loop for some
+ * milliseconds each time.
  */
-const COMMITS_MAX = 4;
+const BACKGROUND_COMMITS_MAX = 4;
+
+export interface CommitOptions {
+  /** Whether to wait while some other background commits are running. For changes to many projects at once. */
+  inBackground?: boolean;
+}
 
 interface Commit {
   author: string;
@@ -47,7 +52,7 @@ export class Repositories {
   readonly #projects: Projects;
   /** All git work, by root folder. */
   readonly #queues = new KeyedQueue();
-  readonly #commitSlots = new Slots(COMMITS_MAX);
+  readonly #backgroundSlots = new Slots(BACKGROUND_COMMITS_MAX);
   /** How many of the daemon's own commits have not begun yet, by root folder. Without entries for 0. */
   readonly #waitingCommits = new Map<string, number>();
   /** The last refusal of each root's git settings. */
@@ -66,14 +71,21 @@ export class Repositories {
    * Queues a commit in the repository that holds the project folder at `path`: of all its changes, or only of `files`,
    * which are relative to that folder. Resolves to the hash, or to null if nothing was committed. Never rejects.
    */
-  commit(path: string, author: string, message: string, files?: readonly string[]): Promise<string | null> {
+  commit(
+    path: string,
+    author: string,
+    message: string,
+    files?: readonly string[],
+    { inBackground = false }: CommitOptions = {},
+  ): Promise<string | null> {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
     const paths = files?.map((file) => posix.join(subPath, file));
     this.#countWaiting(rootSlug, 1);
     return this.#queues
       .run(rootSlug, async () => {
-        if (!this.#commitSlots.tryTake()) await this.#commitSlots.wait();
+        const slots = inBackground ? this.#backgroundSlots : null;
+        if (slots?.tryTake() === false) await slots.wait();
         try {
           this.#countWaiting(rootSlug, -1);
           // Git takes no NUL, and both texts may hold an agent's words.
@@ -81,7 +93,7 @@ export class Repositories {
           const commit = { author: name, message: text, paths };
           return await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
         } finally {
-          this.#commitSlots.release();
+          slots?.release();
         }
       })
       .catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));

@@ -8,7 +8,7 @@ import { RequestBuilder } from './fuzzing/request-builder.ts';
 import { SERVICE_SAMPLES } from './fuzzing/service-samples.ts';
 import { createSetup, firstId } from './fuzzing/setup.ts';
 import { allTargets, type Target } from './fuzzing/targets.ts';
-import { approveAllCards, restartWithClaude, toolsOfRun } from './fuzzing/tools.ts';
+import { approveAllCards, restartWithClaude, toolsOfOtherRuns, toolsOfRun } from './fuzzing/tools.ts';
 import { LONG_RUN, seededRandom } from './run-options.ts';
 
 /** The number of waves. In each wave, every address gets requests. */
@@ -52,14 +52,21 @@ testWithoutNetwork(
     const { owner, member } = setup;
     await restartWithClaude(setup);
     const fuzzer = new Fuzzer(setup, random);
-    await fuzzer.openEventSocket(owner);
-    approveAllCards(setup, member, await fuzzer.openEventSocket(member));
+    for (const person of [owner, member]) {
+      approveAllCards(setup, person, await fuzzer.openEventSocket(person));
+    }
 
     const chat = firstId(member.changeableIds[0]?.chats);
     const tools = await toolsOfRun(setup, member, chat);
-    await fuzzer.sendWave(new RequestBuilder(setup, member, 0, random), tools, LONG_RUN ? 600 : 80);
-    expect(fuzzer.faults()).toEqual({});
-    expect(unaccepted(fuzzer, tools)).toEqual([]);
+    const waves = [
+      ...(await toolsOfOtherRuns(setup, tools)).map((other) => ({ ...other, repeats: LONG_RUN ? 100 : 5 })),
+      { person: member, tools, repeats: LONG_RUN ? 600 : 80 },
+    ];
+    for (const { person, tools, repeats } of waves) {
+      await fuzzer.sendWave(new RequestBuilder(setup, person, 0, random), tools, repeats);
+      expect(fuzzer.faults()).toEqual({});
+      expect(unaccepted(fuzzer, tools)).toEqual([]);
+    }
     // The agent's run, and with it the address of its tools, still works.
     await ok(setup.daemon, 'POST', firstId(tools.map(({ path }) => path)), { id: 1, method: 'ping' });
 

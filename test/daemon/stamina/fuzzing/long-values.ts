@@ -109,7 +109,9 @@ async function fieldPaths(builder: RequestBuilder, target: Target): Promise<Fiel
     const { request } = await builder.build(target, 'none');
     paths.push(...textAndListPaths(parseJson(String(request.body))));
   }
-  return [...new Map(paths.map((path) => [path.join('.'), path])).values()];
+  // Every tool call has the same protocol around its arguments, and that has a target of its own.
+  const own = target.envelope ? paths.filter(([, second]) => second === 'arguments') : paths;
+  return [...new Map(own.map((path) => [path.join('.'), path])).values()];
 }
 
 function textAndListPaths(value: unknown, path: FieldPath = []): FieldPath[] {

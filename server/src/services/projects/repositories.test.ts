@@ -67,7 +67,7 @@ test('only a few background commits run at the same time, and a failed one lets 
   await Promise.all(
     ids.map((id) => projects.commit(id, 'norv', 'Umbenannt', undefined, { inBackground: true })),
   );
-  expect([commit.mock.calls.length, most]).toEqual([12, 4]);
+  expect([commit.mock.calls.length, most]).toEqual([12, 2]);
   commit.mockRestore();
   warn.mockRestore();
 });

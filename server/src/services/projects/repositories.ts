@@ -35,7 +35,7 @@ const PRIVATE_COPIES = 'project-git';
  * How many background commits run at the same time. Each starts a dozen processes, which blocks the event loop for some
  * milliseconds each time.
  */
-const BACKGROUND_COMMITS_MAX = 4;
+const BACKGROUND_COMMITS_MAX = 2;
 
 export interface CommitOptions {
   /** Whether to wait while some other background commits are running. For changes to many projects at once. */

@@ -303,12 +303,18 @@ async function routines(installation: Installation, daemon: TestDaemon, chatId: 
           `calls of ${body}`,
         ).toHaveLength(paths.length);
       }
-      const [served] = installation.column(
-        `SELECT count(*) FROM routine_runs WHERE status = 'ok' AND routine_id = ?`,
-        clock,
+      // The daemon keeps only a routine's last 200 times.
+      const [served, first = ''] = ['count(*)', 'min(started)'].flatMap((value) =>
+        installation.column(
+          `SELECT ${value} FROM routine_runs WHERE status = 'ok' AND routine_id = ?`,
+          clock,
+        ),
       );
       expect(
-        installation.column("SELECT count(*) FROM messages WHERE text = 'Takt'"),
+        installation.column(
+          "SELECT count(*) FROM messages WHERE text = 'Takt' AND created >= ?",
+          first ?? '',
+        ),
         'served times',
       ).toEqual([served]);
       const [stored] = installation.column('SELECT title FROM routines WHERE id = ?', clock);

@@ -4,20 +4,22 @@
  */
 import { spawn } from 'node:child_process';
 import {
-  appendFileSync,
+  constants,
   existsSync,
-  mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
 
 const [, , state = '', command = '', ...args] = process.argv;
 const folders = { container: join(state, 'containers'), volume: join(state, 'volumes') };
-for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
-appendFileSync(join(state, 'log'), `${[command, ...args].join(' ')}\n`);
+// A command may still be starting while its test removes the folder, so the log is opened without creating it.
+const log = openSync(join(state, 'log'), constants.O_WRONLY | constants.O_APPEND);
+writeSync(log, `${[command, ...args].join(' ')}\n`);
 
 /** @param {string} text */
 function fail(text) {

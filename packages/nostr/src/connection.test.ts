@@ -148,7 +148,7 @@ test('each request gets its own answer, and stopping the client rejects all pend
       if (path === '/api/silent') return;
       const status = path === '/api/none' ? 404 : 200;
       const body = status === 404 ? { error: 'Gibt es nicht' } : { path };
-      void daemon.send('response', sender, { id, status, body });
+      daemon.send('response', sender, { id, status, body }).catch(() => {});
     },
   }).connection;
   await daemon.start();
@@ -188,7 +188,8 @@ test('a daemon that starts later than its relay is greeted again within seconds'
     url: relay.url,
     onMessage: (_kind, sender) => {
       greetings += 1;
-      if (greetings > 1) void daemon.send('hello', sender, { version: '1', boot: 'a', seq: 0 });
+      // `send` rejects if the test ends before the relay has confirmed the message.
+      if (greetings > 1) daemon.send('hello', sender, { version: '1', boot: 'a', seq: 0 }).catch(() => {});
     },
   }).connection;
   await daemon.start();

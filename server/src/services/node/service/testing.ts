@@ -44,6 +44,7 @@ class DockerFiles {
     this.folder = folder;
     this.bin = join(folder, 'docker');
     for (const kind of ['containers', 'volumes']) mkdirSync(join(folder, kind), { recursive: true });
+    writeFileSync(join(folder, 'log'), '');
     const command = [process.execPath, FAKE_DOCKER, folder].map((part) => `"${part}"`).join(' ');
     writeFileSync(this.bin, `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 });
   }

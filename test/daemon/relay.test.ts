@@ -117,6 +117,7 @@ test('a file of 12 MB goes up and comes back unchanged, while the daemon answers
     return client.request('POST', path, undefined, raw, 60_000);
   };
   const slowest = watchHealth(daemon);
+  const begun = performance.now();
   const sent = await upload(FILE_MAX);
   expect(sent).toMatchObject({ status: 200, body: { name: 'Plan.bin', size: FILE_MAX } });
   const { id: file } = sent.body as Attachment;
@@ -126,8 +127,8 @@ test('a file of 12 MB goes up and comes back unchanged, while the daemon answers
     file: { headers: { 'x-content-type-options': 'nosniff', 'content-security-policy': expect.any(String) } },
   });
   expect(Buffer.from(back.file?.b64 ?? '', 'base64').equals(bytes.subarray(0, FILE_MAX))).toBe(true);
-  // The limit is generous, because other tests run at the same time. Measured alone, the time is below 100 ms.
-  expect(await slowest()).toBeLessThan(1500);
+  // The limit is a share of the transfer's time, because a busy machine slows down both.
+  expect(await slowest()).toBeLessThan((performance.now() - begun) / 10);
   expect(await upload(FILE_MAX + 1)).toMatchObject({ status: 413 });
 
   // Larger files go directly to the one address that a hidden server has, signed for a single request.

@@ -281,6 +281,8 @@ async function routines(installation: Installation, daemon: TestDaemon, chatId: 
   };
   const paths = [await hookOf(await setUp('Lieferung', message)), await hookOf(await setUp('Wecker', agent))];
   const accepted: string[] = [];
+  /** The ids of all times at which the clock's routine ran. The daemon keeps only the last 200. */
+  const served = new Set<string>();
   let title = 0;
   return {
     name: 'routines',
@@ -303,20 +305,12 @@ async function routines(installation: Installation, daemon: TestDaemon, chatId: 
           `calls of ${body}`,
         ).toHaveLength(paths.length);
       }
-      // The daemon keeps only a routine's last 200 times.
-      const [served, first = ''] = ['count(*)', 'min(started)'].flatMap((value) =>
-        installation.column(
-          `SELECT ${value} FROM routine_runs WHERE status = 'ok' AND routine_id = ?`,
-          clock,
-        ),
-      );
+      const ended = "SELECT id FROM routine_runs WHERE status = 'ok' AND routine_id = ?";
+      for (const id of installation.column(ended, clock)) served.add(id);
       expect(
-        installation.column(
-          "SELECT count(*) FROM messages WHERE text = 'Takt' AND created >= ?",
-          first ?? '',
-        ),
+        installation.column("SELECT count(*) FROM messages WHERE text = 'Takt'"),
         'served times',
-      ).toEqual([served]);
+      ).toEqual([served.size]);
       const [stored] = installation.column('SELECT title FROM routines WHERE id = ?', clock);
       expectNotBefore(stored, title);
     },

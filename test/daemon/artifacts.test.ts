@@ -45,8 +45,10 @@ test('a report that is too complex is quoted, and the daemon answers all the whi
     slowestMs = Math.max(slowestMs, performance.now() - asked);
     await sleep(50);
   }
-  expect(performance.now() - begun).toBeGreaterThan(5000);
-  expect(slowestMs).toBeLessThan(1000);
+  const tookMs = performance.now() - begun;
+  expect(tookMs).toBeGreaterThan(5000);
+  // A conversion in the daemon itself would hold up a request for most of this time, however busy the machine is.
+  expect(slowestMs).toBeLessThan(tookMs / 3);
   const page = await daemon.api<string>('GET', `/api/artifacts/${(await cards())[0]?.artifactId}/raw`);
   expect(page.body).toContain('<pre>*a *a ');
   expect(await notices()).toEqual([

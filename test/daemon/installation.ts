@@ -1,7 +1,8 @@
 /** An installation that outlives its daemons: its folders, its people and agents, and a look into its database. */
 
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
@@ -43,8 +44,9 @@ export class Installation {
     for (const folder of [this.temporary, join(this.root, 'sessions')]) mkdirSync(folder);
     onTestFinished(async () => {
       await stopDaemons();
-      // A command line may outlive its daemon by a moment.
-      rmSync(this.root, { recursive: true, force: true, maxRetries: 10 });
+      // A command line may outlive its daemon by a moment and write new files, which `rmSync` would not remove when it
+      // tries again.
+      await rm(this.root, { recursive: true, force: true, maxRetries: 10 });
     });
   }
 

@@ -116,7 +116,8 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       // Kill after a number of events, so that a slow machine gets as far as a fast one. Much work is half done right
       // after an event.
       const due = random.between(1, 180);
-      const reached = expect.poll(() => events.messages.length, { interval: 2 }).toBeGreaterThan(due);
+      const limit = { interval: 2, timeout: 4 * LIMIT_PER_KILL_MS };
+      const reached = expect.poll(() => events.messages.length, limit).toBeGreaterThan(due);
       await Promise.race([load, reached]);
       await sleep(random.pick([0, random.between(1, 80)]));
       await killNow(daemon.process, random.pick(['alone', 'with its children']));

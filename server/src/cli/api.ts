@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Caller, Method } from '@norv/shared/api/index';
 import { readArgs } from '@norv/shared/api/path';
 import { errorCode } from '@norv/shared/errors';
@@ -11,6 +12,7 @@ import { CliError } from './output.ts';
 
 const TIMEOUT_MS = 30_000;
 const HEALTH_MS = 2000;
+const POLL_MS = 500;
 
 /**
  * The API of the running daemon on this machine. The daemon accepts a request as the owner's if it contains the token
@@ -45,6 +47,14 @@ export class Api {
     } catch {
       return false;
     }
+  }
+
+  /** Waits until the daemon answers, for at most `limitMs`. Returns whether it does. */
+  async waitUntilRunning(limitMs: number): Promise<boolean> {
+    for (const limit = Date.now() + limitMs; !(await this.isRunning()); await pause(POLL_MS)) {
+      if (Date.now() > limit) return false;
+    }
+    return true;
   }
 
   #caller<M extends Method>(method: M): Caller<M> {

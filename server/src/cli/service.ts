@@ -1,6 +1,5 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 
-import { setTimeout as pause } from 'node:timers/promises';
 import { run } from '#base/processes/run-program.ts';
 import { lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -21,7 +20,6 @@ const DONE: Record<ServiceAction, string> = {
 };
 
 const START_MS = 30_000;
-const POLL_MS = 500;
 
 /**
  * The commands `norvd start`, `stop` and `restart`. A service manager reports success even if the daemon ends at once, so
@@ -31,7 +29,10 @@ export async function serviceCommand(installation: Installation, action: Service
   const { kind, dataDir } = installation;
   const before = lastImport(dataDir)?.id;
   await changeService(installation, action);
-  if (action !== 'stop' && kind !== 'relay') await waitForAnswer(installation);
+  const answers = action !== 'stop' && kind !== 'relay';
+  if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {
+    throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
+  }
   ok(DONE[action]);
   // The start has reverted a restore that was interrupted, for example by a lost connection to the server.
   const last = lastImport(dataDir);
@@ -42,15 +43,6 @@ export async function serviceCommand(installation: Installation, action: Service
 export async function controlService(installation: Installation, action: ServiceAction): Promise<void> {
   await changeService(installation, action);
   ok(DONE[action]);
-}
-
-async function waitForAnswer(installation: Installation): Promise<void> {
-  const api = new Api(installation);
-  for (const limit = Date.now() + START_MS; !(await api.isRunning()); await pause(POLL_MS)) {
-    if (Date.now() > limit) {
-      throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
-    }
-  }
 }
 
 async function changeService(installation: Installation, action: ServiceAction): Promise<void> {

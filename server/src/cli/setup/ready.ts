@@ -1,11 +1,9 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
 import { CliError } from '../output.ts';
 import { wait } from './dialog.ts';
 
 const LIMIT_MS = 120_000;
-const POLL_MS = 1500;
 
 /** Waits until the daemon answers. */
 export async function waitUntilReady(installation: Installation): Promise<void> {
@@ -13,11 +11,8 @@ export async function waitUntilReady(installation: Installation): Promise<void> 
   await wait(
     'Warte auf norvd',
     async () => {
-      for (const limit = Date.now() + LIMIT_MS; !(await api.isRunning()); await pause(POLL_MS)) {
-        if (Date.now() > limit) {
-          throw new CliError('norvd ist nach 2 Minuten nicht erreichbar — norvd logs', 'D201');
-        }
-      }
+      if (await api.waitUntilRunning(LIMIT_MS)) return;
+      throw new CliError('norvd ist nach 2 Minuten nicht erreichbar — norvd logs', 'D201');
     },
     { done: 'norvd antwortet', failed: 'norvd antwortet nicht' },
   );

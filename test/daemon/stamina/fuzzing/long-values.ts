@@ -80,7 +80,8 @@ async function sendTexts(texts: typeof TEXTS, send: (text: string) => Promise<Re
     for (const text of texts) {
       const reply = await send(text(length));
       if (UNREAD_STATUSES.includes(reply.status)) return;
-      isTooLong = reply.status !== 200 && /zu lang|zu groß/i.test(reply.text);
+      const isRefused = reply.status !== 200 || reply.text.includes('"isError":true');
+      isTooLong = isRefused && /zu lang|zu groß/i.test(reply.text);
       if (isTooLong) break;
     }
     if (!isTooLong) return;

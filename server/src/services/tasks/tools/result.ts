@@ -18,6 +18,9 @@ const SHORT_TASK_STEPS = 6;
 /** The maximum number of files, and of links, in one result. Opening each file briefly blocks the event loop. */
 const LIST_MAX = 200;
 
+/** The longest result with its links, as JSON. Storing and sending a longer one would block the event loop. */
+const RESULT_MAX = 1_000_000;
+
 export function reportResultTool(engine: TasksEngine, run: RunContext): McpToolDef {
   return {
     name: 'report_result',
@@ -53,6 +56,11 @@ async function reportResult(
   const task = tasks.mustTask(run.taskId);
   const noteBefore = tasks.takeSupplements(run, signal);
   if (noteBefore) return resultHeldBack(engine, run, noteBefore);
+  if (JSON.stringify(args).length > RESULT_MAX) {
+    throw new Error(
+      'Das Ergebnis ist zu lang für den Chat. Schreib es in eine Datei, nenn sie unter files und fass es hier zusammen.',
+    );
+  }
 
   const title = asText(args.title).trim() || task.title;
   const content = unescapeNewlines(asText(args.content));

@@ -63,6 +63,14 @@ describe('report_result', () => {
     expect(store.task(taskId)?.status).toBe('done');
   });
 
+  it('refuses a result whose length would block the daemon', async () => {
+    const { engine, begin } = await taskBench();
+    const { run, taskId } = await begin();
+    const links = [{ url: `https://example.com/${'a'.repeat(1_000_000)}` }];
+    expect(await run.call('report_result', { ...RESULT, links })).toMatch(/zu lang für den Chat/);
+    expect(engine.store.resultCard(taskId)).toBeNull();
+  });
+
   it('holds the result back for new words of the person, and when the check before delivery finds faults', async () => {
     const { engine, begin, supplement, steps } = await taskBench();
     const { run, taskId } = await begin();

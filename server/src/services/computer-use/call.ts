@@ -31,6 +31,9 @@ import { waitForDevice } from './wait.ts';
 /** The largest number of access cards per call. A script can use several apps. */
 const MAX_ACCESS_CARDS = 6;
 
+/** The longest app name and folder, in characters. A Mac has no longer ones, and cards and the log would repeat them. */
+const TARGET_MAX = 1000;
+
 /** Longer than the helper's own limit of 120 s for commands, scripts and waiting until the person pauses. */
 const LONG_CALL_MS = 150_000;
 const SHORT_CALL_MS = 60_000;
@@ -53,6 +56,7 @@ interface ToolCall {
 type End = string | McpResult;
 
 const STEPS: readonly ((call: ToolCall) => End | null | Promise<End | null>)[] = [
+  refuseLongTarget,
   normalizeScript,
   requestAccess,
   checkScriptAccess,
@@ -72,6 +76,11 @@ export async function runToolCall(
     if (end !== null) return end;
   }
   return operate(call);
+}
+
+function refuseLongTarget({ input }: ToolCall): End | null {
+  const isLong = [input.app, input.cwd].some((name) => typeof name === 'string' && name.length > TARGET_MAX);
+  return isLong ? refuse('Der Name der App oder des Ordners ist zu lang.') : null;
 }
 
 /** Normalises a script. Cards show and the helper runs exactly this form. */

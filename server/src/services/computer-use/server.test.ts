@@ -78,6 +78,15 @@ test.each([
   expect([scene.checks, scene.helper.calls]).toEqual([[], []]);
 });
 
+test('nobody is asked about a name that no app can have', async () => {
+  const scene = await serverScene({ level: 'operate', apps: [], dirs: [] });
+  expect(await scene.call('click', { app: 'x'.repeat(1001), x: 1, y: 1 })).toEqual([
+    'Der Name der App oder des Ordners ist zu lang.',
+    true,
+  ]);
+  expect(scene.needs).toEqual([]);
+});
+
 test('after a card for an outward effect, the call is repeated once and only for that target', async () => {
   const scene = await serverScene();
   scene.helper.stopBefore(SEND);

@@ -73,7 +73,9 @@ async function askQuestion(
   const screenId = isRecord(args.screen) ? await tasks.screenFor(run, args.screen).catch(() => null) : null;
   if (signal.aborted) return ABORTED;
 
-  const options = Array.isArray(args.options) ? args.options.slice(0, 4).map(asText) : [];
+  const options = Array.isArray(args.options)
+    ? args.options.slice(0, 4).map((option) => cut(asText(option), 500))
+    : [];
   const card: CardOf<'question'> = {
     type: 'question',
     taskId,

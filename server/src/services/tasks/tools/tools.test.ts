@@ -116,6 +116,7 @@ describe('report_result', () => {
 describe('ask_question', () => {
   it.each([
     [{ options: [1, 2, 3, 4, 5, 6] }, { options: ['1', '2', '3', '4'], freeText: true }],
+    [{ options: ['x'.repeat(501)] }, { options: ['x'.repeat(500)], freeText: true }],
     [{ options: ['A'], freeText: false }, { freeText: false }],
     [{ freeText: false }, { options: [], freeText: true }],
   ])('with %j gets the answer in the same call', async (args, card) => {

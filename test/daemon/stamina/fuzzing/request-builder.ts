@@ -66,7 +66,9 @@ export class RequestBuilder {
       }
     }
     if (person !== owner) this.#foreignIds.vault = owner.changeableIds.flatMap(({ vault = [] }) => vault);
-    const some = (recordIds: RecordIds) => Object.values(recordIds).flatMap((ids) => ids.slice(0, 3));
+    // Leave out people: a request that names one may invite them to a round, which they may then read.
+    const some = ({ users, ...recordIds }: RecordIds) =>
+      Object.values(recordIds).flatMap((ids) => ids.slice(0, 3));
     this.#invalid = new InvalidValues(
       random,
       [...some(this.#ownIds), ...some(this.#foreignIds)],

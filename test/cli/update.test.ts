@@ -175,6 +175,23 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
   });
 
+  test('that was interrupted is reverted only if nothing was installed since, and then the old version answers', async () => {
+    const restarted = `rm -f ${box.home}/running; (sleep 1; echo 0.39.0 > ${box.home}/running) >/dev/null 2>&1 &`;
+    await onCall('systemctl', `"restart norvd") ${restarted};`);
+    publish('0.39.0');
+    const isCurrent = '✓ Norvd ist aktuell (0.39.0, Kanal stable).\n';
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
+    box.write('/opt/norv/.update.json', '{"from":"0.37.0","to":"0.38.0"}');
+    expect((await norvd('update')).out).toBe(isCurrent);
+
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.40.0\n');
+    box.write('/opt/norv/.update.json', '{"from":"0.39.0","to":"0.40.0"}');
+    expect((await norvd('update')).out).toBe(
+      `! Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n✓ norvd neu gestartet\n${isCurrent}`,
+    );
+    expect(box.read(`${box.home}/running`)).toBe('0.39.0\n');
+  });
+
   test('lets the new release write the stack, and puts the old files back when it fails', async () => {
     box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nCOMPOSE_PROFILES=web\n');
     const files = { '/opt/norv/compose.yml': 'old stack', '/opt/norv/Caddyfile': 'old routes' };

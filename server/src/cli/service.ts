@@ -10,6 +10,7 @@ import { CliError, ok, warn } from './output.ts';
 import { compose } from './programs.ts';
 import { bringUpStack, stopStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
+import { unfinishedUpdate } from './update/unfinished.ts';
 
 export type ServiceAction = 'start' | 'stop' | 'restart';
 
@@ -31,6 +32,12 @@ export async function serviceCommand(installation: Installation, action: Service
   await changeService(installation, action);
   const answers = action !== 'stop' && kind !== 'relay';
   if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {
+    const update = unfinishedUpdate(installation);
+    if (update) {
+      throw new CliError(
+        `norvd antwortet nicht, und das Update auf ${update.to} wurde unterbrochen. Zurück auf ${update.from}: norvd update`,
+      );
+    }
     throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
   }
   ok(DONE[action]);

@@ -1,6 +1,7 @@
 import type { NostrStatus } from '@norv/shared/records/pairing';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { API_VERSION, VERSION, versionGap } from '@norv/shared/version';
+import { lastImport } from '#services/installation/import/index.ts';
 import { domainOf, type Installation, type InstallKind } from '#services/installation/record.ts';
 import { recordedUpdate } from '#services/installation/update-hint.ts';
 import { Api } from './api.ts';
@@ -17,6 +18,8 @@ const KIND_LABELS: Record<InstallKind, string> = {
 };
 
 const NOT_RUNNING = 3;
+/** How long the status mentions a failed restore. */
+const DAY_MS = 24 * 60 * 60_000;
 const LABEL_WIDTH = 13;
 
 type Row = [label: string, value: string];
@@ -46,6 +49,8 @@ export async function status(installation: Installation, args: Args): Promise<vo
   const gap = versionGap({ api: API_VERSION }, { api: running.api });
   const domain = domainOf(installation.env);
   const update = (await recordedUpdate(installation.dataDir))?.available;
+  const restored = lastImport(installation.dataDir);
+  const restoreFailed = restored?.error && Date.now() - Date.parse(restored.at) < DAY_MS;
   const paired = devices.filter(({ revoked }) => !revoked).length;
   printRows(`norvd ${running.version}`, installation, [
     ['Modus', `${running.mode}${server ? ` · Sichtbarkeit ${running.visibility}` : ''}`],
@@ -62,6 +67,8 @@ export async function status(installation: Installation, args: Args): Promise<vo
     ['Geräte', `${paired} gekoppelt${nostr ? ` · ${nostr.devicesOnline} online` : ''}`],
     ['Agenten', String(state?.agents.length ?? 0)],
     ['Aufträge', `${tasks('running')} laufen · ${tasks('waiting', 'blocked')} warten`],
+    // After a power cut during a restore, the machine starts the daemon by itself, and nobody has seen the result.
+    ...optional(restoreFailed && ['Einspielen', yellow(safeLine(restored.error ?? ''))]),
     ...optional(update && ['Update', yellow(`${safeLine(update)} verfügbar — norvd update`)]),
   ]);
 }
@@ -93,7 +100,7 @@ function printRows(title: string, { kind }: Installation, rows: Row[]): void {
   for (const [label, value] of rows) print(`  ${gray(label.padEnd(LABEL_WIDTH))}${value}`);
 }
 
-function optional(row: Row | null | '' | undefined): Row[] {
+function optional(row: Row | false | null | '' | undefined): Row[] {
   return row ? [row] : [];
 }
 

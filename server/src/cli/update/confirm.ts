@@ -4,6 +4,7 @@ import { run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
 import { exchange } from '../http.ts';
+import { info } from '../output.ts';
 import { dockerBin } from '../programs.ts';
 
 const ANSWER_MS = 2000;
@@ -43,6 +44,8 @@ async function waitForVersion(
   interrupted?: AbortSignal,
 ): Promise<void> {
   const seconds = installation.kind === 'server' ? 180 : 60;
+  if ((await runningVersion(installation)) === version) return;
+  info(`Warte auf norvd ${version}, höchstens ${seconds} s …`);
   for (const limit = Date.now() + seconds * 1000; Date.now() < limit; await wait(PAUSE_MS)) {
     interrupted?.throwIfAborted();
     if ((await runningVersion(installation)) === version) return;

@@ -98,11 +98,11 @@ export async function updateCommand(found: Installation, args: Args): Promise<vo
  */
 async function endInterruptedUpdate(installation: Installation): Promise<Installation> {
   const { base, configFile } = installation;
-  if (!unfinishedUpdate(base)) return installation;
+  if (!unfinishedUpdate(installation)) return installation;
   const unlock = lockUpdates(base);
   try {
     // Read the note again, because another update may have ended meanwhile.
-    const update = unfinishedUpdate(base);
+    const update = unfinishedUpdate(installation);
     if (update && !isClient(installation) && !(await runsVersion(installation, update.to))) {
       warn(`Das Update auf ${update.to} wurde unterbrochen — erst einmal zurück auf ${update.from}`);
       await goBack(installation, update.from);
@@ -124,6 +124,9 @@ async function goBack(installation: Installation, version: string): Promise<void
   if (isStack(kind)) await writeStackFiles(restored, folder);
   // If the old version doesn't start any more, a newer one may.
   await restart(restored, false).catch((error: unknown) => warn(errorText(error)));
+  if (!(await runsVersion(restored, version))) {
+    warn(`norvd ${version} antwortet noch nicht. Woran es liegt, zeigt: norvd logs`);
+  }
 }
 
 /** Takes the update lock, so that the nightly update can't run at the same time as another one. */

@@ -5,6 +5,9 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields, parseJson, textOf } from '@norv/shared/json';
+import { VERSION } from '@norv/shared/version';
+import { readEnv } from '#services/installation/env-file.ts';
+import type { Installation } from '#services/installation/record.ts';
 import { replaceText } from '../places.ts';
 
 interface Unfinished {
@@ -23,8 +26,10 @@ export function forgetUpdate(base: string): void {
   rmSync(fileIn(base), { force: true });
 }
 
-export function unfinishedUpdate(base: string): Unfinished | null {
+/** Returns null if the installer has installed another version since that update. */
+export function unfinishedUpdate({ base, configFile }: Installation): Unfinished | null {
   if (!existsSync(fileIn(base))) return null;
-  const { from, to } = fields(parseJson(readFileSync(fileIn(base), 'utf8')));
-  return { from: textOf(from), to: textOf(to) };
+  const note = fields(parseJson(readFileSync(fileIn(base), 'utf8')));
+  const [from, to] = [textOf(note.from), textOf(note.to)];
+  return [from, to].includes(readEnv(configFile).NORV_VERSION || VERSION) ? { from, to } : null;
 }

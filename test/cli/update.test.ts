@@ -177,7 +177,7 @@ describe.runIf(canBox())('an update', () => {
 
   test('that was interrupted is reverted only if nothing was installed since, and then the old version answers', async () => {
     const restarted = `rm -f ${box.home}/running; (sleep 1; echo 0.39.0 > ${box.home}/running) >/dev/null 2>&1 &`;
-    await onCall('systemctl', `"restart norvd") ${restarted};`);
+    await onCall('systemctl', `"restart norvd") ${restarted} ;;`);
     publish('0.39.0');
     const isCurrent = '✓ Norvd ist aktuell (0.39.0, Kanal stable).\n';
     box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');

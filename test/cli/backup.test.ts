@@ -21,7 +21,7 @@ import { isolatedEnv } from '../daemon/environment.ts';
 import { COMMAND_LINE_TOOL } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
 import { scratchFolder } from '../scratch-folder.ts';
-import { type Box, canBox, openBox, until } from './box.ts';
+import { type Box, canBox, openBox, playDaemon, until } from './box.ts';
 
 const DATA = '/var/lib/norv';
 const ENV = '/opt/norv/norv.env';
@@ -125,7 +125,11 @@ describe.runIf(canBox())('backups', () => {
     wipe();
     box.write(`${DATA}/master.key`, key, 0o600);
     box.calls();
+    const endDaemon = await playDaemon(box, 'systemctl start norvd');
     const restored = await box.norvd(['restore', `${box.home}/saved.tar.gz`]);
+    // The service runs when the command says so.
+    expect((await box.ask(`${DAEMON}/api/health`)).status).toBe(200);
+    await endDaemon();
     expect([restored.code, restored.err]).toEqual([0, '']);
     expect(restored.out).toContain(
       '! Verknüpfung nicht übernommen: projects/p/outside -> /etc/passwd (absolutes Ziel)\n',
@@ -276,15 +280,14 @@ describe.runIf(canBox())('backups', () => {
       'sudo',
       `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`,
     );
-    box.write(
-      `${box.home}/other/norv.env`,
-      `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\nNORV_PORT=4999\n`,
-    );
+    box.write(`${box.home}/other/norv.env`, `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\n`);
     const move = () => box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
     expect((await move()).err).toMatch(/^✗ Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n$/);
     expect(box.exists(`${box.home}/log`)).toBe(false);
     rmSync(data('work/Readme'));
+    const endDaemon = await playDaemon(box, 'systemctl start norvd');
     const { code, out } = await move();
+    await endDaemon();
     expect([code, out]).toEqual([
       0,
       expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),

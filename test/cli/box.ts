@@ -289,14 +289,27 @@ function boxOf(home: string, pid: string): Box {
   };
 }
 
-/** Plays a daemon that answers every request on the usual port. Returns a function that ends it. */
-export async function playDaemon(box: Box): Promise<() => Promise<void>> {
+/**
+ * Plays a daemon that answers every request on the usual port, or only from a second after the stand-ins' call
+ * `after` on. Returns a function that ends it.
+ */
+export async function playDaemon(box: Box, after = ''): Promise<() => Promise<void>> {
   const script = `
     const server = require('node:http').createServer((request, response) => response.end('{}'));
-    server.listen(4317, '127.0.0.1', () => console.log('ready'));
+    const listen = (done) => server.listen(4317, '127.0.0.1', done);
+    const [calls, after] = process.argv.slice(1);
+    const ready = () => console.log('ready');
+    if (after) {
+      ready();
+      const look = setInterval(() => {
+        if (!require('node:fs').readFileSync(calls, 'utf8').includes(after)) return;
+        clearInterval(look);
+        setTimeout(listen, 1000);
+      }, 50);
+    } else listen(ready);
     process.stdin.resume().on('end', () => process.exit());
   `;
-  const daemon = box.start([process.execPath, '-e', script]);
+  const daemon = box.start([process.execPath, '-e', script, `${box.home}/calls.jsonl`, after]);
   await new Promise((resolve) => daemon.stdout?.once('data', resolve));
   return async () => {
     daemon.stdin?.end();

@@ -20,7 +20,7 @@ import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/i
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
 import { CliError, gray, ok, printText, safeLine, warn } from '../output.ts';
-import { controlService } from '../service.ts';
+import { controlService, serviceCommand } from '../service.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
 export interface RestoreOptions {
@@ -58,7 +58,7 @@ export async function restoreBackup(
   await assertStopped(installation);
   await replaceData(installation, path, info);
   assertKeyFits(installation);
-  if (!noStart && kind !== 'source') await controlService(installation, 'start');
+  if (!noStart && kind !== 'source') await serviceCommand(installation, 'start');
 }
 
 /**

@@ -79,13 +79,16 @@ export async function applyPendingImport(
   return application.run();
 }
 
-/** Throws unless the data folder has a database of Norvd. */
+/** Throws unless the data folder has an undamaged database of Norvd. */
 function assertDatabase(dataDir: string): void {
   const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
   try {
     // The second name is that of earlier releases.
     const query = "SELECT 1 FROM sqlite_master WHERE name IN ('_migrations', '_migrationen')";
-    if (db.prepare(query).get()) return;
+    const isNorvd = db.prepare(query).get() !== undefined;
+    // Damaged pages are listed below this heading. Norvd can work with a database that has other findings.
+    const findings = String(db.pragma('quick_check(1)', { simple: true }));
+    if (isNorvd && !findings.startsWith('*** in database')) return;
   } catch {
   } finally {
     db.close();

@@ -33,6 +33,9 @@ const MARKER: ImportMarker = {
   state: 'staged',
 };
 
+/** The size of a page in SQLite's files. */
+const PAGE_BYTES = 4096;
+
 function stage(files: Record<string, string | Buffer>): void {
   writeMarker(dataDir, MARKER);
   const parts = Object.entries(files).map(([name, content]) => ({ name, content }));
@@ -83,6 +86,10 @@ test.each<[error: string, files: Record<string, string | Buffer>]>([
   ['Das ist kein Norvd-Paket (norv.db fehlt).', { a: 'x' }],
   ['norv.db im Paket ist beschädigt oder nicht von Norvd', { 'norv.db': 'x' }],
   ['norv.db im Paket ist beschädigt oder nicht von Norvd', { 'norv.db': '' }],
+  [
+    'norv.db im Paket ist beschädigt oder nicht von Norvd',
+    { 'norv.db': newDatabase().fill('x', 9 * PAGE_BYTES, 10 * PAGE_BYTES) },
+  ],
 ])('the previous state comes back: %s', async (error, files) => {
   writeFiles(dataDir, { 'norv.db': 'old', 'master.key': newMasterKey(), 'agents/a': 'x' });
   const before = filesIn(dataDir);

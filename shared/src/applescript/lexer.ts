@@ -30,11 +30,19 @@ const AS_OPERATORS: ReadonlySet<string> = new Set(['≠', '≤', '≥', '÷']);
 type Chars = readonly string[];
 type Match = [kind: AsTokenKind, end: number];
 
+/** The latest script with its tokens. One call of a tool checks its script about ten times. */
+let latest: { script: string; tokens: readonly AsToken[] } = { script: '', tokens: [] };
+
 /**
  * Splits a script into tokens. Never throws: errors become `bad` and `unclosed` tokens. The gaps between tokens contain
  * only spaces and tabs.
  */
-export function tokenizeAppleScript(script: string): AsToken[] {
+export function tokenizeAppleScript(script: string): readonly AsToken[] {
+  if (latest.script !== script) latest = { script, tokens: tokenize(script) };
+  return latest.tokens;
+}
+
+function tokenize(script: string): AsToken[] {
   const chars = Array.from(script);
   const tokens: AsToken[] = [];
   let position = 0;

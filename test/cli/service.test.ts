@@ -109,10 +109,17 @@ describe.runIf(canBox())('the service', () => {
     box.write('/opt/norv/norv.env', 'NORV_MODE=local\n');
     const result = '/var/lib/norv/import-pending/last.json';
     box.write(result, '');
+    // The restore was killed a moment ago, and a daemon would still wait for its end.
+    const running = '/var/lib/norv/import-pending/running';
+    box.write(running, '');
     // Plays the daemon, which reverts the restore before it answers.
     const systemctl = `${box.home}/bin/systemctl`;
     await box.run(['rm', systemctl]);
-    box.write(systemctl, `#!/bin/sh\necho '{"id":"imp_1","error":"Unterbrochen"}' > ${result}\n`, 0o755);
+    box.write(
+      systemctl,
+      `#!/bin/sh\n[ -e ${running} ] || echo '{"id":"imp_1","error":"Unterbrochen"}' > ${result}\n`,
+      0o755,
+    );
     await playDaemon(box);
     expect((await box.norvd(['start'])).out).toBe('✓ norvd läuft\n! Unterbrochen\n');
     expect((await box.norvd(['start'])).out).toBe('✓ norvd läuft\n');

@@ -1,7 +1,7 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 
 import { run } from '#base/processes/run-program.ts';
-import { lastImport } from '#services/installation/import/index.ts';
+import { endKilledImport, isImportRunning, lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { stopAgentContainers } from './agent-containers.ts';
 import { Api } from './api.ts';
@@ -29,6 +29,14 @@ const START_MS = 30_000;
 export async function serviceCommand(installation: Installation, action: ServiceAction): Promise<void> {
   const { kind, dataDir } = installation;
   const before = lastImport(dataDir)?.id;
+  if (action !== 'stop') {
+    endKilledImport(dataDir);
+    if (isImportRunning(dataDir)) {
+      throw new CliError(
+        'Gerade wird ein Paket eingespielt (norvd import oder restore). Warte, bis das fertig ist.',
+      );
+    }
+  }
   await changeService(installation, action);
   const answers = action !== 'stop' && kind !== 'relay';
   if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {

@@ -30,5 +30,5 @@ export {
   stagePackage,
   versionAllowed,
 } from './receive.ts';
-export { announceImport, isImportRunning } from './running.ts';
+export { announceImport, endKilledImport, isImportRunning } from './running.ts';
 export { hasUserData, usageCounts } from './usage.ts';

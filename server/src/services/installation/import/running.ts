@@ -5,6 +5,8 @@
 import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
+import { isLockHeld } from '#base/processes/lock.ts';
 import { importDir } from './marker.ts';
 
 const TOUCH_MS = 5000;
@@ -40,6 +42,14 @@ export function announceImport(dataDir: string): () => Promise<void> {
     await worker.terminate();
     rmSync(file, { force: true });
   };
+}
+
+/**
+ * Lets daemons start at once after the command line was killed during an import, instead of half a minute later. Call it
+ * outside of containers, where the process id in the lock is valid.
+ */
+export function endKilledImport(dataDir: string): void {
+  if (!isLockHeld(join(dataDir, DAEMON_LOCK))) rmSync(fileOf(dataDir), { force: true });
 }
 
 function fileOf(dataDir: string): string {

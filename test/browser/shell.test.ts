@@ -77,15 +77,24 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
   await phone.api('POST', `/api/devices/requests/${request?.id}`, { approve: true });
   await rowOf(page, 'Marta').waitFor();
 
-  // The question about a further device goes away as soon as another device has answered it.
-  const { body } = await phone.api<PairingCode>('POST', '/api/devices/pairing-code');
-  const tablet = { code: body.code, platform: 'ios', deviceName: 'Tablet' };
-  await daemon.api('POST', '/api/devices/pair', tablet);
-  const question = page.getByText('„Tablet“ möchte sich verbinden');
-  await question.waitFor();
-  const [open] = (await phone.api<PairingRequest[]>('GET', '/api/devices/requests')).body;
-  await phone.api('POST', `/api/devices/requests/${open?.id}`, { approve: false });
-  await question.waitFor({ state: 'detached', timeout: 20_000 });
+  // The question about a further device goes away as soon as another device has answered it, also if that happens while
+  // the page has no connection.
+  const proxy = await startRecordingProxy(daemon.url);
+  await page.goto(proxy.url);
+  // Events reach the page once its socket has said hello.
+  await expect.poll(() => proxy.frames().join('')).toContain('hello');
+  for (const isConnected of [true, false]) {
+    const { body } = await phone.api<PairingCode>('POST', '/api/devices/pairing-code');
+    const tablet = { code: body.code, platform: 'ios', deviceName: 'Tablet' };
+    await daemon.api('POST', '/api/devices/pair', tablet);
+    const question = page.getByText('„Tablet“ möchte sich verbinden');
+    await question.waitFor();
+    if (!isConnected) await proxy.disconnect();
+    const [open] = (await phone.api<PairingRequest[]>('GET', '/api/devices/requests')).body;
+    await phone.api('POST', `/api/devices/requests/${open?.id}`, { approve: false });
+    if (!isConnected) await proxy.reconnect();
+    await question.waitFor({ state: 'detached', timeout: 20_000 });
+  }
 });
 
 test('the page says that the daemon is gone, stays usable, and is right again once it is back', async () => {

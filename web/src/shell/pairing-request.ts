@@ -10,12 +10,15 @@ const shown = new Set<string>();
 
 /** A listener for `onServerEvent`: asks the person when a new device wants to connect. */
 export function showPairingRequest(event: ServerEvent): void {
-  if (event.type === 'devices.updated' && shown.size > 0) void removeDecided().catch(() => {});
+  // The daemon says hello after each interruption of the connection, during which its events were missed.
+  if (event.type === 'devices.updated' || event.type === 'hello') void removeDecided();
   if (event.type !== 'devices.request') return;
-  const { id, name } = event.request;
+  const { id, name, expires } = event.request;
   const decide = (approve: boolean) => api.decidePairingRequest(id, approve);
   const forget = () => void shown.delete(id);
   shown.add(id);
+  // A message does not time out while the window is hidden, so the request may expire first.
+  setTimeout(removeDecided, Date.parse(expires) - Date.now());
   toast(`„${name}“ möchte sich verbinden`, {
     id: `pairing/${id}`,
     duration: SHOWN_MS,
@@ -27,8 +30,13 @@ export function showPairingRequest(event: ServerEvent): void {
   });
 }
 
-/** Removes the messages of requests that were decided in the settings, on another device or in a terminal. */
+/** Removes the messages of requests that have expired or were decided in the settings, elsewhere or in a terminal. */
 async function removeDecided(): Promise<void> {
-  const open = new Set((await api.pairingRequests()).map(({ id }) => id));
-  for (const id of shown) if (!open.has(id)) toast.dismiss(`pairing/${id}`);
+  // A request that arrives meanwhile may be missing in the answer.
+  const asked = [...shown];
+  if (asked.length === 0) return;
+  const requests = await api.pairingRequests().catch(() => null);
+  if (!requests) return;
+  const open = new Set(requests.map(({ id }) => id));
+  for (const id of asked) if (!open.has(id)) toast.dismiss(`pairing/${id}`);
 }

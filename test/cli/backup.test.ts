@@ -192,6 +192,11 @@ describe.runIf(canBox())('backups', () => {
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).toBe(pubkey);
     expect(await keyFinding()).toMatch(/^[✓!] /);
+
+    // After a power cut during a restore, the daemon has started by itself.
+    const reverted = { id: 'imp_1', at: new Date().toISOString(), error: 'Unterbrochen' };
+    box.write(`${DATA}/import-pending/last.json`, JSON.stringify(reverted));
+    expect((await box.norvd(['status'])).out).toMatch(/\n {2}Einspielen +Unterbrochen\n/);
     await daemon.stop();
   }, 120_000);
 

@@ -153,7 +153,10 @@ describe.runIf(canBox())('an update', () => {
     const { pid } = JSON.parse(box.read('/opt/norv/.update.lock'));
     await box.run(['kill', '-HUP', String(pid)]);
     const { code, out } = await update;
-    expect([code, out]).toEqual([1, expect.stringContaining('(abgebrochen) — zurück auf 0.39.0')]);
+    expect([code, out]).toEqual([
+      1,
+      expect.stringMatching(/· Warte auf norvd 0\.40\.0, .*\n.*\(abgebrochen\) — zurück auf 0\.39\.0/),
+    ]);
     expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
   });
 

@@ -45,10 +45,16 @@ export function selectDirectChat({ app }: ClientState, agentId: Id): Chat | unde
   return app && agentId ? directChats(app.chats).get(agentId) : undefined;
 }
 
-/** Returns the open card of an agent's project task that waits for the person. */
-export function selectProjectCard({ app, needsYou }: ClientState, agentId: Id): Message | undefined {
+/** Returns an agent's project task if it waits. */
+export function selectWaitingProjectTask({ app }: ClientState, agentId: Id): Task | undefined {
   const task = app && agentId ? activeProjectTask(agentId, app.tasks, app.projects)?.task : undefined;
-  return task?.status === 'waiting' ? taskDecisionMessage(needsYou, task.id) : undefined;
+  return task?.status === 'waiting' ? task : undefined;
+}
+
+/** Returns the open card of an agent's project task that waits for the person. */
+export function selectProjectCard(state: ClientState, agentId: Id): Message | undefined {
+  const task = selectWaitingProjectTask(state, agentId);
+  return task && taskDecisionMessage(state.needsYou, task.id);
 }
 
 /** Whether cost limits are switched on. */

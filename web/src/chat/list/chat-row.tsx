@@ -4,7 +4,12 @@ import { memo, type ReactNode } from 'react';
 import { previewText } from '../../client/format.ts';
 import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
-import { selectProject, selectProjectCard, useMyUserId } from '../../client/selectors.ts';
+import {
+  selectProject,
+  selectProjectCard,
+  selectWaitingProjectTask,
+  useMyUserId,
+} from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
@@ -27,13 +32,15 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const { projectId } = chat;
   const isIdle = projectId && !activity;
   // The row may say that the agent waits in a project. An empty chat shows nothing about it, so its row then opens
-  // the project's chat at the waiting card.
-  const card = useAppStore((state) =>
-    activity || projectId || chat.lastMessage ? undefined : selectProjectCard(state, agent?.id),
+  // the project's chat at the waiting card. The card may arrive a moment after the task.
+  const opensTask = !activity && !projectId && !chat.lastMessage;
+  const taskChat = useAppStore((state) =>
+    opensTask ? selectWaitingProjectTask(state, agent?.id)?.chatId : undefined,
   );
+  const card = useAppStore((state) => (opensTask ? selectProjectCard(state, agent?.id) : undefined));
   return (
     <Row
-      to={{ section: 'chats', id: card?.chatId ?? chat.id }}
+      to={{ section: 'chats', id: taskChat ?? chat.id }}
       onOpen={card && (() => showMessage(card))}
       level={level}
       figure={

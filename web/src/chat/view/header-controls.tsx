@@ -115,7 +115,12 @@ function ProjectTaskPill({ agent }: OpenChat) {
       title={`${work.title} — im Projekt öffnen`}
       onClick={() => {
         if (card) showMessage(card);
-        navigate(card ? { section: 'chats', id: card.chatId } : { section: 'projects', id: project.id });
+        // The card may arrive a moment after the task, and stands in the task's chat.
+        navigate(
+          waits && work.chatId
+            ? { section: 'chats', id: work.chatId }
+            : { section: 'projects', id: project.id },
+        );
       }}
       className="mr-1 min-w-0 shrink rounded-full"
     >

@@ -16,7 +16,7 @@ import {
   filterScopes,
   firstDecision,
   isTooLarge,
-  isTooLongToAsk,
+  isTooLongForCard,
   type Rules,
   TOO_LARGE,
   TOO_LONG_TO_ASK,
@@ -121,7 +121,7 @@ export async function check(
       return allow(gate, tool, input);
     }
   }
-  if (isTooLongToAsk(input)) return deny(TOO_LONG_TO_ASK);
+  if (isTooLongForCard(input)) return deny(TOO_LONG_TO_ASK);
   return askPerson(engine, gate, call, grant, decision.reason, signal);
 }
 

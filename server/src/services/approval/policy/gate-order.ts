@@ -45,8 +45,8 @@ const CARD_INPUT_MAX = 1_000_000;
 export const TOO_LONG_TO_ASK =
   'Nicht erlaubt: Der Aufruf braucht eine Freigabe und ist zu lang für eine Karte. Teile ihn in kleinere Aufrufe auf.';
 
-/** Whether an input is too long to ask a person about it. */
-export function isTooLongToAsk(input: unknown): boolean {
+/** Whether a card can't show a tool's input, because it is too long. */
+export function isTooLongForCard(input: unknown): boolean {
   return (JSON.stringify(input) ?? '').length > CARD_INPUT_MAX;
 }
 

@@ -10,7 +10,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
-import { isTooLarge, isTooLongToAsk } from '#services/approval/policy/gate-order.ts';
+import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
@@ -124,7 +124,7 @@ function openApproval({ store }: Pick<Engine, 'store'>, messageId: string): Open
 /** Refuses a person's version that an agent could not have asked for either. Call before anything else reads it. */
 function assertFitsCard(input: unknown): asserts input is Fields {
   if (!isRecord(input)) throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
-  if (isTooLarge(input) || isTooLongToAsk(input)) throw new HttpError(400, TOO_LONG);
+  if (isTooLarge(input) || isTooLongForCard(input)) throw new HttpError(400, TOO_LONG);
 }
 
 function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): GrantScope {

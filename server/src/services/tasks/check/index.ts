@@ -20,7 +20,7 @@ import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import {
   effectiveRule,
   isTooLarge,
-  isTooLongToAsk,
+  isTooLongForCard,
   TOO_LARGE,
   TOO_LONG_TO_ASK,
 } from '#services/approval/policy/gate-order.ts';
@@ -71,7 +71,7 @@ export async function check(
       const result = step(engine, call);
       if (result) return result;
     }
-    if (isTooLongToAsk(call.input)) return deny(TOO_LONG_TO_ASK);
+    if (isTooLongForCard(call.input)) return deny(TOO_LONG_TO_ASK);
     return await askPerson(engine, call, signal);
   } catch (error) {
     if (error instanceof StorageError) return deny(error.message);

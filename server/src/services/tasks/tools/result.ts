@@ -6,6 +6,7 @@ import { cut, unescapeNewlines } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
+import { isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { asText } from '#services/text.ts';
 import { resultPath } from '../files.ts';
@@ -17,9 +18,6 @@ const SHORT_TASK_STEPS = 6;
 
 /** The maximum number of files, and of links, in one result. Opening each file briefly blocks the event loop. */
 const LIST_MAX = 200;
-
-/** The longest result with its links, as JSON. Storing and sending a longer one would block the event loop. */
-const RESULT_MAX = 1_000_000;
 
 export function reportResultTool(engine: TasksEngine, run: RunContext): McpToolDef {
   return {
@@ -56,7 +54,7 @@ async function reportResult(
   const task = tasks.mustTask(run.taskId);
   const noteBefore = tasks.takeSupplements(run, signal);
   if (noteBefore) return resultHeldBack(engine, run, noteBefore);
-  if (JSON.stringify(args).length > RESULT_MAX) {
+  if (isTooLongForCard(args)) {
     throw new Error(
       'Das Ergebnis ist zu lang für den Chat. Schreib es in eine Datei, nenn sie unter files und fass es hier zusammen.',
     );

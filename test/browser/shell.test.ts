@@ -97,6 +97,27 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
   }
 });
 
+test('the question about a new device goes away when the request expires, also if the clock of this device is wrong', async () => {
+  const setupCode = 'K7Q0-ZM4A-9XSB';
+  const daemon = await startWithPage({ env: { NORV_MODE: 'server', NORV_SETUP_CODE: setupCode } });
+  const phone = await daemon.pair({ code: setupCode });
+  const proxy = await startRecordingProxy(daemon.url, { authorization: `Bearer ${phone.token}` });
+  const page = await blankPage();
+  await page.clock.install({ time: Date.now() + 5 * 60_000 });
+  await page.goto(proxy.url);
+  await expect.poll(() => proxy.frames().join('')).toContain('hello');
+  const { body } = await phone.api<PairingCode>('POST', '/api/devices/pairing-code');
+  await daemon.api('POST', '/api/devices/pair', { code: body.code, platform: 'ios', deviceName: 'Tablet' });
+  const question = page.getByText('„Tablet“ möchte sich verbinden');
+  // The message doesn't time out below the pointer.
+  await question.hover();
+  await page.clock.fastForward(6 * 60_000);
+  expect(await question.count()).toBe(1);
+  await page.route('**/api/devices/requests', (route) => route.fulfill({ json: [] }));
+  await page.clock.fastForward(4 * 60_000);
+  await question.waitFor({ state: 'detached', timeout: 20_000 });
+});
+
 test('the page says that the daemon is gone, stays usable, and is right again once it is back', async () => {
   const old = await propose('Mail an Weber');
   const proxy = await startRecordingProxy(norvd.url);

@@ -13,12 +13,13 @@ export function showPairingRequest(event: ServerEvent): void {
   // The daemon says hello after each interruption of the connection, during which its events were missed.
   if (event.type === 'devices.updated' || event.type === 'hello') void removeDecided();
   if (event.type !== 'devices.request') return;
-  const { id, name, expires } = event.request;
+  const { id, name, created, expires } = event.request;
   const decide = (approve: boolean) => api.decidePairingRequest(id, approve);
   const forget = () => void shown.delete(id);
   shown.add(id);
-  // A message does not time out while the window is hidden, so the request may expire first.
-  setTimeout(removeDecided, Date.parse(expires) - Date.now());
+  // A message does not time out while the window is hidden, so the request may expire first. Both times are the
+  // daemon's, because this device's clock may be wrong.
+  setTimeout(removeDecided, Date.parse(expires) - Date.parse(created));
   toast(`„${name}“ möchte sich verbinden`, {
     id: `pairing/${id}`,
     duration: SHOWN_MS,

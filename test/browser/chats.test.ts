@@ -317,7 +317,7 @@ test('the list shows an agent that waits for an approval as waiting, although it
 test('on a phone, an agent that waits in a project leads to its card, from the list and from its own chat', async () => {
   const { chat } = await norvd.hire('Silke');
   const { agent } = await norvd.hire('Tina');
-  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'angebote' });
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'angebote-herbstmesse' });
   const values = { agentId: agent.id };
   const work = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, values);
   const brief = ownToolStep('ask_question', { question: 'Netto?', options: ['Ja'] });
@@ -329,7 +329,12 @@ test('on a phone, an agent that waits in a project leads to its card, from the l
   await question.waitFor();
 
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
-  await page.getByRole('button', { name: 'angebote' }).tap();
+  const pill = page.getByRole('button', { name: 'angebote' });
+  await pill.waitFor();
+  // The name of the project leaves room for the agent's.
+  const name = await page.getByRole('heading', { name: 'Silke' }).first().boundingBox();
+  expect(name?.width).toBeGreaterThan(40);
+  await pill.tap();
   await question.waitFor();
 });
 

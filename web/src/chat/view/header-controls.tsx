@@ -76,7 +76,7 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
     Entry: ({ chat, agent }) => agent && <RoundFromChatEntry chat={chat} agent={agent} />,
   },
   { key: 'call', when: hasAgent, Control: CallButton },
-  { key: 'computer', when: hasAgent, Control: ComputerButton },
+  { key: 'computer', when: hasAgent, Control: ComputerButton, Entry: ComputerEntry },
   {
     key: 'panel',
     when: (view) => view.panels.beside && (view.kind === 'round' || hasAgent(view)),
@@ -125,7 +125,8 @@ function ProjectTaskPill({ agent }: OpenChat) {
       className="mr-1 min-w-0 shrink rounded-full"
     >
       <StatusDot tone={waits ? 'waiting' : 'working'} pulse={!waits} size="sm" />
-      <span className="max-w-40 truncate">
+      {/* On a phone, a long name of a project would leave no room for the agent's. */}
+      <span className="max-w-40 truncate max-sm:max-w-14">
         <span className="max-sm:hidden">{waits ? 'wartet in ' : 'arbeitet in '}</span>
         {project.name}
       </span>
@@ -196,6 +197,18 @@ function ComputerButton({ agent }: OpenChat) {
     >
       <MonitorIcon aria-hidden />
     </IconButton>
+  );
+}
+
+function ComputerEntry({ agent }: OpenChat) {
+  if (!agent) return null;
+  return (
+    <MenuItem
+      icon={<MonitorIcon aria-hidden />}
+      onSelect={() => navigate({ section: 'computer', id: agent.id })}
+    >
+      {agent.name}s Computer
+    </MenuItem>
   );
 }
 

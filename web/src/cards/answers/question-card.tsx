@@ -81,7 +81,7 @@ function Answers({ message, card }: MessageCardProps<'question'>) {
               key={option}
               disabled={busy}
               onClick={() => send(option)}
-              className="rounded-full text-left wrap-anywhere"
+              className="rounded-[1.25rem] py-2 text-left wrap-anywhere"
             >
               {option}
             </Button>

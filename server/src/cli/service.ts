@@ -29,14 +29,7 @@ const START_MS = 30_000;
 export async function serviceCommand(installation: Installation, action: ServiceAction): Promise<void> {
   const { kind, dataDir } = installation;
   const before = lastImport(dataDir)?.id;
-  if (action !== 'stop') {
-    endKilledImport(dataDir);
-    if (isImportRunning(dataDir)) {
-      throw new CliError(
-        'Gerade wird ein Paket eingespielt (norvd import oder restore). Warte, bis das fertig ist.',
-      );
-    }
-  }
+  if (action !== 'stop') assertNoImport(dataDir);
   await changeService(installation, action);
   const answers = action !== 'stop' && kind !== 'relay';
   if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {
@@ -49,9 +42,20 @@ export async function serviceCommand(installation: Installation, action: Service
     throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
   }
   ok(DONE[action]);
-  // The start has reverted a restore that was interrupted, for example by a lost connection to the server.
+  // The start has reverted or completed a restore that was interrupted, for example by a lost connection to the server.
   const last = lastImport(dataDir);
-  if (last?.error && last.id !== before) warn(last.error);
+  if (!last || last.id === before) return;
+  if (last.error) warn(last.error);
+  else ok(`Eingespielt. Vorheriger Stand: ${last.archive}`);
+}
+
+/** Throws while the command line replaces the data. */
+export function assertNoImport(dataDir: string): void {
+  endKilledImport(dataDir);
+  if (!isImportRunning(dataDir)) return;
+  throw new CliError(
+    'Gerade wird ein Paket eingespielt (norvd import oder restore). Warte, bis das fertig ist.',
+  );
 }
 
 /** Rejects if the service does not reach the desired state. Stopping it also stops the agents' containers. */

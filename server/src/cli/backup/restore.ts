@@ -20,7 +20,7 @@ import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/i
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
 import { CliError, gray, ok, printText, safeLine, warn } from '../output.ts';
-import { controlService, serviceCommand } from '../service.ts';
+import { assertNoImport, controlService, serviceCommand } from '../service.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
 export interface RestoreOptions {
@@ -48,6 +48,7 @@ export async function restoreBackup(
     );
   }
   assertSpaceForUnpack(dataDir, info.unpackedBytes);
+  assertNoImport(dataDir);
   if (importPending(dataDir)) {
     throw new CliError(
       `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,

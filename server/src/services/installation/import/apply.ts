@@ -150,10 +150,12 @@ class Application {
 
   /** Exchanges the content of the data folder, and keeps the latest recorded step in `progress`. */
   async #exchange(progress: { swap?: SwapState }): Promise<SwapState> {
-    const { id, withKey } = this.#marker;
+    const { id, withKey, packageFile } = this.#marker;
+    // If somebody interrupts the command line while it reads a large package, the next start must not apply it.
+    if (packageFile) this.#write({ state: 'applying' });
     cleanupLeftovers(this.#dataDir);
     const file = this.#packageFile();
-    const limits = this.#marker.packageFile ? LOCAL_FILE_LIMITS : DEFAULT_TAR_LIMITS;
+    const limits = packageFile ? LOCAL_FILE_LIMITS : DEFAULT_TAR_LIMITS;
     const { unpackedBytes } = await inspectPackage(file, limits);
     assertSpaceForUnpack(this.#dataDir, unpackedBytes);
     this.#log(`Datenimport ${id}: spiele Paket ein…`);

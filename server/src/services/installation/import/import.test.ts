@@ -14,7 +14,7 @@ import {
 } from './index.ts';
 import { type ImportMarker, readMarker, writeMarker } from './marker.ts';
 import { relocateStoredPaths } from './stored-paths.ts';
-import { filesIn, newDatabase, newMasterKey, writeFiles } from './testing.ts';
+import { filesIn, newDatabase, newMasterKey, packageWith, writeFiles } from './testing.ts';
 
 let dataDir = '';
 beforeEach(() => {
@@ -101,6 +101,18 @@ test.each<[error: string, files: Record<string, string | Buffer>]>([
   expect(readdirSync(join(dataDir, 'import-pending')).sort()).toEqual(['last.json', 'marker.json']);
   // A failed import is not tried again.
   expect(await applyPendingImport(dataDir)).toBe('none');
+});
+
+test('a package named on the command line is not applied by a later start if the command was killed while reading it', async () => {
+  const file = join(dataDir, 'import-pending/saved.tar.gz');
+  writeMarker(dataDir, { ...MARKER, device: null, by: 'cli', packageFile: file });
+  packageWith(file, { 'norv.db': newDatabase() });
+  const applied = applyPendingImport(dataDir, () => {}, new Date(0));
+  const whileReading = readMarker(dataDir);
+  expect(await applied).toBe('applied');
+
+  if (whileReading) writeMarker(dataDir, whileReading);
+  expect(await applyPendingImport(dataDir)).toBe('failed');
 });
 
 test('after a failed rollback no start changes the folder until the marker is removed', async () => {

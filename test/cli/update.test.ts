@@ -193,6 +193,12 @@ describe.runIf(canBox())('an update', () => {
       `! Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n✓ norvd neu gestartet\n${isCurrent}`,
     );
     expect(box.read(`${box.home}/running`)).toBe('0.39.0\n');
+
+    // `install.sh --package-only` leaves the settings unchanged.
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.40.0\n');
+    box.write('/opt/norv/.update.json', '{"from":"0.39.0","to":"0.40.0"}');
+    await box.run(['ln', '-sfn', 'package-0.41.0', '/opt/norv/package']);
+    expect((await norvd('update')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
   });
 
   test('lets the new release write the stack, and puts the old files back when it fails', async () => {

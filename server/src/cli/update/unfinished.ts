@@ -9,6 +9,7 @@ import { VERSION } from '@norv/shared/version';
 import { readEnv } from '#services/installation/env-file.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { replaceText } from '../places.ts';
+import { activePackage } from './packages.ts';
 
 interface Unfinished {
   from: string;
@@ -31,5 +32,8 @@ export function unfinishedUpdate({ base, configFile }: Installation): Unfinished
   if (!existsSync(fileIn(base))) return null;
   const note = fields(parseJson(readFileSync(fileIn(base), 'utf8')));
   const [from, to] = [textOf(note.from), textOf(note.to)];
-  return [from, to].includes(readEnv(configFile).NORV_VERSION || VERSION) ? { from, to } : null;
+  // With `--package-only`, the installer changes only the active package and not the settings.
+  const active = activePackage(base)?.match(/^package-(.+)$/)?.[1];
+  const installed = [readEnv(configFile).NORV_VERSION || VERSION, active ?? to];
+  return installed.every((version) => [from, to].includes(version)) ? { from, to } : null;
 }

@@ -190,7 +190,7 @@ describe.runIf(canBox())('an update', () => {
     box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.40.0\n');
     box.write('/opt/norv/.update.json', '{"from":"0.39.0","to":"0.40.0"}');
     expect((await norvd('update')).out).toBe(
-      `! Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n✓ norvd neu gestartet\n${isCurrent}`,
+      `! Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n✓ norvd neu gestartet\n· Warte auf norvd, höchstens 30 s …\n${isCurrent}`,
     );
     expect(box.read(`${box.home}/running`)).toBe('0.39.0\n');
 

@@ -31,11 +31,13 @@ export async function runsVersion(installation: Installation, version: string): 
       () => false,
     );
   }
-  for (const limit = Date.now() + START_MS; Date.now() < limit; await wait(PAUSE_MS)) {
-    const running = await runningVersion(installation);
-    if (running !== null) return running === version;
+  let running = await runningVersion(installation);
+  if (running === null) info(`Warte auf norvd, höchstens ${START_MS / 1000} s …`);
+  for (const limit = Date.now() + START_MS; running === null && Date.now() < limit; ) {
+    await wait(PAUSE_MS);
+    running = await runningVersion(installation);
   }
-  return false;
+  return running === version;
 }
 
 async function waitForVersion(

@@ -170,6 +170,10 @@ describe.runIf(canBox())('an update', () => {
     await update;
     box.write(ENV, `${box.read(ENV)}NORV_OWN=later\n`);
 
+    // The new version cannot be started, for example because a server has not loaded its image yet.
+    box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
+    expect((await norvd('start')).err).toContain('Zurück auf 0.39.0: norvd update\n');
+
     await onCall('systemctl', `"restart norvd") echo 0.40.0 > ${box.home}/running;;`);
     const { out, err } = await norvd('update');
     expect(out + err).toContain('Das Update auf 0.40.0 wurde unterbrochen — erst einmal zurück auf 0.39.0\n');

@@ -30,16 +30,18 @@ export async function serviceCommand(installation: Installation, action: Service
   const { kind, dataDir } = installation;
   const before = lastImport(dataDir)?.id;
   if (action !== 'stop') assertNoImport(dataDir);
-  await changeService(installation, action);
   const answers = action !== 'stop' && kind !== 'relay';
-  if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {
-    const update = unfinishedUpdate(installation);
-    if (update) {
-      throw new CliError(
-        `norvd antwortet nicht, und das Update auf ${update.to} wurde unterbrochen. Zurück auf ${update.from}: norvd update`,
-      );
+  try {
+    await changeService(installation, action);
+    if (answers && !(await new Api(installation).waitUntilRunning(START_MS))) {
+      throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
     }
-    throw new CliError('norvd antwortet noch nicht. Woran es liegt, zeigt: norvd logs', 'D201');
+  } catch (error) {
+    const update = action === 'stop' ? null : unfinishedUpdate(installation);
+    if (!update) throw error;
+    throw new CliError(
+      `norvd antwortet nicht, und das Update auf ${update.to} wurde unterbrochen. Zurück auf ${update.from}: norvd update`,
+    );
   }
   ok(DONE[action]);
   // The start has reverted or completed a restore that was interrupted, for example by a lost connection to the server.

@@ -302,6 +302,13 @@ describe.runIf(canBox())('backups', () => {
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
     expect(existsSync('/tmp/norv-umzug.tar.gz')).toBe(false);
+    // The package has the master key, so it is removed even if the other machine's service doesn't start.
+    box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
+    expect(await move()).toMatchObject({
+      code: 1,
+      err: expect.stringContaining('✗ systemctl start norvd: Failed'),
+    });
+    expect(existsSync('/tmp/norv-umzug.tar.gz')).toBe(false);
     expect((await box.norvd(['move', '--to', '-oProxyCommand=x'])).code).toBe(1);
     expect((await box.norvd(['move', 'root@ziel /tmp'])).err).toMatch(
       /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,

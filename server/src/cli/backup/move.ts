@@ -10,7 +10,8 @@ import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
 
 const REMOTE_FILE = '/tmp/norv-umzug.tar.gz';
-const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} && sudo rm -f ${REMOTE_FILE}`;
+/** Removes the package, which contains the master key, as soon as its data are imported, even if norvd doesn't start. */
+const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} --no-start && sudo rm -f ${REMOTE_FILE} && sudo norvd start`;
 /** Matches `host` or `user@host`. Neither part may begin with a hyphen, or `ssh` would treat it as an option. */
 const DESTINATION = /^(?:[A-Za-z0-9_.][\w.-]*@)?[A-Za-z0-9_.][\w.-]*$/;
 

@@ -284,7 +284,7 @@ async function main() {
     const prompt = await readAll(process.stdin);
     logStart(prompt);
     print({ type: 'system', subtype: 'init', model });
-    process.exit((await turn(prompt)) ? 0 : 1);
+    return exit(await turn(prompt));
   }
 
   let turns = Promise.resolve(true);
@@ -307,7 +307,16 @@ async function main() {
       return well;
     });
   }
-  process.exit((await turns) ? 0 : 1);
+  await exit(await turns);
+}
+
+/**
+ * Ends the process after the pipe has taken all output. `process.exit` would drop the rest of a long line.
+ * @param {boolean} endedWell
+ */
+async function exit(endedWell) {
+  await new Promise((resolve) => process.stdout.write('', resolve));
+  process.exit(endedWell ? 0 : 1);
 }
 
 await main();

@@ -149,6 +149,8 @@ describe.runIf(canBox())('an update', () => {
     const before = box.read(ENV);
     const update = norvd('update');
     await until(() => box.calls().includes('systemctl restart norvd'));
+    box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
+    expect((await norvd('start')).err).toBe('✗ systemctl start norvd: Failed\n');
     // Send SIGHUP, as a lost terminal connection does.
     const { pid } = JSON.parse(box.read('/opt/norv/.update.lock'));
     await box.run(['kill', '-HUP', String(pid)]);

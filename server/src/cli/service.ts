@@ -1,5 +1,6 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 
+import { isLockHeld } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
 import { endKilledImport, isImportRunning, lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -10,7 +11,7 @@ import { CliError, ok, warn } from './output.ts';
 import { compose } from './programs.ts';
 import { bringUpStack, stopStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
-import { unfinishedUpdate } from './update/unfinished.ts';
+import { unfinishedUpdate, updateLock } from './update/unfinished.ts';
 
 export type ServiceAction = 'start' | 'stop' | 'restart';
 
@@ -38,7 +39,7 @@ export async function serviceCommand(installation: Installation, action: Service
     }
   } catch (error) {
     const update = action === 'stop' ? null : unfinishedUpdate(installation);
-    if (!update) throw error;
+    if (!update || isLockHeld(updateLock(installation.base))) throw error;
     throw new CliError(
       `norvd antwortet nicht, und das Update auf ${update.to} wurde unterbrochen. Zurück auf ${update.from}: norvd update`,
     );

@@ -39,7 +39,7 @@ import { bringUpStack } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion, runsVersion } from './confirm.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
-import { forgetUpdate, noteUpdate, unfinishedUpdate } from './unfinished.ts';
+import { forgetUpdate, noteUpdate, unfinishedUpdate, updateLock } from './unfinished.ts';
 
 interface Change {
   /** The installation with its entries from before the update. */
@@ -133,7 +133,7 @@ async function goBack(installation: Installation, version: string): Promise<void
 function lockUpdates(base: string): () => void {
   const held = 'Es läuft schon ein Update.';
   try {
-    return acquireLock(join(base, '.update.lock'), { held: () => held, contested: held });
+    return acquireLock(updateLock(base), { held: () => held, contested: held });
   } catch (error) {
     throw new CliError(errorText(error));
   }

@@ -22,6 +22,11 @@ export function noteUpdate(base: string, { from, to }: Unfinished): void {
   replaceText(fileIn(base), JSON.stringify({ from, to }));
 }
 
+/** The lock that a running update holds. */
+export function updateLock(base: string): string {
+  return join(base, '.update.lock');
+}
+
 /** Call when the new version runs, or everything was put back. */
 export function forgetUpdate(base: string): void {
   rmSync(fileIn(base), { force: true });

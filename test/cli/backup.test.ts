@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
-  existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
@@ -280,7 +279,10 @@ describe.runIf(canBox())('backups', () => {
       );
     };
     program('scp', `cp "$3" "\${4#*:}"`);
-    program('ssh', `export NORV_CONFIG=${box.home}/other/norv.env\nsh -c "$5"`);
+    program(
+      'ssh',
+      `export NORV_CONFIG=${box.home}/other/norv.env\nfor command; do :; done\nsh -c "$command"`,
+    );
     program(
       'sudo',
       `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`,
@@ -298,25 +300,26 @@ describe.runIf(canBox())('backups', () => {
       expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
     ]);
     expect(box.read(`${box.home}/log`)).toMatch(
-      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sudo norvd import/,
+      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sh -c ".*sudo norvd import/,
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
-    expect(existsSync('/tmp/norv-umzug.tar.gz')).toBe(false);
-    // The package has the master key, so it is removed even if the other machine's service doesn't start.
+    // The package has the master key, so none is left, whatever fails on the other machine.
+    const packages = () => readdirSync('/tmp').filter((name) => name.startsWith('norv-umzug'));
+    expect(packages()).toEqual([]);
     box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
-    expect(await move()).toMatchObject({
-      code: 1,
-      err: expect.stringContaining('✗ systemctl start norvd: Failed'),
-    });
-    expect(existsSync('/tmp/norv-umzug.tar.gz')).toBe(false);
+    expect((await move()).err).toContain('✗ systemctl start norvd: Failed');
+    expect(packages()).toEqual([]);
+    box.write(`${box.home}/other/data/import-pending/marker.json`, '{"id":"imp_1"}');
+    expect((await move()).err).toContain('wartet noch ein Import');
+    expect(packages()).toEqual([]);
     expect((await box.norvd(['move', '--to', '-oProxyCommand=x'])).code).toBe(1);
     expect((await box.norvd(['move', 'root@ziel /tmp'])).err).toMatch(
       /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,
     );
 
-    program('scp', `echo "$3" > ${box.home}/package\nkill $PPID\nexec sleep 20`);
+    program('scp', `touch "\${4#*:}"\nkill $PPID\nexec sleep 20`);
     expect(await move()).toMatchObject({ code: 1, err: '✗ scp: abgebrochen\n' });
-    expect(box.exists(box.read(`${box.home}/package`).trim())).toBe(false);
+    expect(packages()).toEqual([]);
   }, 60_000);
 });
 

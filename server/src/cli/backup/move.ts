@@ -2,16 +2,26 @@ import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { childEnv } from '#base/processes/child-env.ts';
+import { run } from '#base/processes/run-program.ts';
 import { parseUrl } from '#base/url.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { catchInterruption } from '../interruption.ts';
-import { CliError, gray, ok, print, printText } from '../output.ts';
+import { CliError, gray, ok, print, printText, warn } from '../output.ts';
 import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
 
 const REMOTE_FILE = '/tmp/norv-umzug.tar.gz';
-/** Removes the package, which contains the master key, as soon as its data are imported, even if norvd doesn't start. */
-const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} --no-start && sudo rm -f ${REMOTE_FILE} && sudo norvd start`;
+/** The remote command renames the package, so only one that nobody imports is left under the first name. */
+const IMPORTED_FILE = '/tmp/norv-umzug-import.tar.gz';
+/**
+ * Removes the package, which contains the master key, as soon as its data are imported, and also if the import fails. If
+ * the connection is lost or somebody presses Ctrl-C, norvd starts with the new data or the previous ones.
+ */
+const REMOTE_COMMAND = `sh -c "${[
+  `trap 'rm -f ${IMPORTED_FILE}' EXIT`,
+  "trap 'trap : INT; sudo norvd start' HUP INT TERM",
+  `mv -f ${REMOTE_FILE} ${IMPORTED_FILE} && sudo norvd import ${IMPORTED_FILE} --no-start && rm -f ${IMPORTED_FILE} && sudo norvd start`,
+].join('; ')}"`;
 /** Matches `host` or `user@host`. Neither part may begin with a hyphen, or `ssh` would treat it as an option. */
 const DESTINATION = /^(?:[A-Za-z0-9_.][\w.-]*@)?[A-Za-z0-9_.][\w.-]*$/;
 
@@ -24,26 +34,47 @@ export async function migrate(installation: Installation, target: string, port?:
   if (port !== undefined && !/^\d{1,5}$/.test(port)) throw new CliError(`Ungültiger Port „${port}“.`);
   print('Erzeuge Umzugspaket (Datenbank, Agenten, Projekte, Tresor mit Master-Key)…');
   const file = join(tmpdir(), `norv-umzug-${Date.now()}.tar.gz`);
-  const env = childEnv();
-  // Without this, Ctrl-C during the copy would leave the package with the master key behind.
+  // Without this, Ctrl-C would leave packages with the master key behind.
   const interruption = catchInterruption();
   try {
     await backup(installation, { target: file, withKey: true, silent: true, mustBeImportable: true });
-    print(`Kopiere nach ${destination}…`);
-    await runInherited('scp', [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`], {
-      env,
-      signal: interruption.signal,
-    });
+    await importOn(destination, port, file, interruption.signal);
   } finally {
     rmSync(file, { force: true });
     interruption.release();
   }
-  print('Spiele auf dem Ziel ein…');
-  await runInherited('ssh', ['-t', ...portOption('-p', port), destination, REMOTE_COMMAND], { env });
   ok(`Umzug fertig. Norvd läuft jetzt auf ${destination.split('@').at(-1)}.`);
   printText(
     gray('Diese Installation bleibt unverändert. Anhalten mit norvd stop, wenn du sie nicht mehr brauchst.'),
   );
+}
+
+/** Copies the package to the other machine and imports it there. If that fails, it leaves no package behind. */
+async function importOn(
+  destination: string,
+  port: string | undefined,
+  file: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const env = childEnv();
+  const login = [...portOption('-p', port), destination];
+  try {
+    print(`Kopiere nach ${destination}…`);
+    const copy = [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`];
+    await runInherited('scp', copy, { env, signal });
+    rmSync(file, { force: true });
+    print('Spiele auf dem Ziel ein…');
+    await runInherited('ssh', ['-t', ...login, REMOTE_COMMAND], { env, signal });
+  } catch (error) {
+    // The copy was interrupted, or the remote command was not started.
+    const remove = [...login, `rm -f ${REMOTE_FILE}`];
+    const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=10'];
+    const { code } = await run('ssh', [...options, ...remove], { env, timeout: 20_000 });
+    if (code !== 0) {
+      warn(`Falls das Paket mit dem Master-Key noch auf dem Ziel liegt, entfern es: ssh ${remove.join(' ')}`);
+    }
+    throw error;
+  }
 }
 
 function destinationOf(target: string): string {

@@ -114,7 +114,7 @@ test('the question about a new device goes away when the request expires, also i
   await page.clock.fastForward(6 * 60_000);
   expect(await question.count()).toBe(1);
   await page.route('**/api/devices/requests', (route) => route.fulfill({ json: [] }));
-  await page.clock.fastForward(4 * 60_000);
+  await page.clock.fastForward(5 * 60_000);
   await question.waitFor({ state: 'detached', timeout: 20_000 });
 });
 

@@ -18,8 +18,8 @@ export function showPairingRequest(event: ServerEvent): void {
   const forget = () => void shown.delete(id);
   shown.add(id);
   // A message does not time out while the window is hidden, so the request may expire first. Both times are the
-  // daemon's, because this device's clock may be wrong.
-  setTimeout(removeDecided, Date.parse(expires) - Date.parse(created));
+  // daemon's, because this device's clock may be wrong. It may also run a little faster.
+  setTimeout(removeDecided, Date.parse(expires) - Date.parse(created) + 1000);
   toast(`„${name}“ möchte sich verbinden`, {
     id: `pairing/${id}`,
     duration: SHOWN_MS,

@@ -284,6 +284,9 @@ describe.runIf(canBox())('backups', () => {
     expect((await move()).err).toMatch(/^✗ Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n$/);
     expect(box.exists(`${box.home}/log`)).toBe(false);
     rmSync(data('work/Readme'));
+    const packages = () => readdirSync('/tmp').filter((name) => name.startsWith('norv-umzug'));
+    // A run that was killed may have left some.
+    for (const name of packages()) rmSync(join('/tmp', name));
     const endDaemon = await playDaemon(box, 'systemctl start norvd');
     const { code, out } = await move();
     await endDaemon();
@@ -296,7 +299,6 @@ describe.runIf(canBox())('backups', () => {
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
     // The package has the master key, so none is left, whatever fails on the other machine.
-    const packages = () => readdirSync('/tmp').filter((name) => name.startsWith('norv-umzug'));
     expect(packages()).toEqual([]);
     box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
     expect((await move()).err).toContain('✗ systemctl start norvd: Failed');

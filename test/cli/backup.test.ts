@@ -295,7 +295,7 @@ describe.runIf(canBox())('backups', () => {
       expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
     ]);
     expect(box.read(`${box.home}/log`)).toMatch(
-      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sh -c ".*sudo norvd import/,
+      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sudo norvd import/,
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
     // The package has the master key, so none is left, whatever fails on the other machine.

@@ -11,17 +11,8 @@ import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
 
 const REMOTE_FILE = '/tmp/norv-umzug.tar.gz';
-/** The remote command renames the package, so only one that nobody imports is left under the first name. */
-const IMPORTED_FILE = '/tmp/norv-umzug-import.tar.gz';
-/**
- * Removes the package, which contains the master key, as soon as its data are imported, and also if the import fails. If
- * the connection is lost or somebody presses Ctrl-C, norvd starts with the new data or the previous ones.
- */
-const REMOTE_COMMAND = `sh -c "${[
-  `trap 'rm -f ${IMPORTED_FILE}' EXIT`,
-  "trap 'trap : INT; sudo norvd start' HUP INT TERM",
-  `mv -f ${REMOTE_FILE} ${IMPORTED_FILE} && sudo norvd import ${IMPORTED_FILE} --no-start && rm -f ${IMPORTED_FILE} && sudo norvd start`,
-].join('; ')}"`;
+/** Removes the package, which contains the master key, as soon as its data are imported, even if norvd doesn't start. */
+const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} --no-start && sudo rm -f ${REMOTE_FILE} && sudo norvd start`;
 /** Matches `host` or `user@host`. Neither part may begin with a hyphen, or `ssh` would treat it as an option. */
 const DESTINATION = /^(?:[A-Za-z0-9_.][\w.-]*@)?[A-Za-z0-9_.][\w.-]*$/;
 
@@ -49,7 +40,7 @@ export async function migrate(installation: Installation, target: string, port?:
   );
 }
 
-/** Copies the package to the other machine and imports it there. If that fails, it leaves no package behind. */
+/** Copies the package to the other machine and imports it there. If that fails, it removes the package there. */
 async function importOn(
   destination: string,
   port: string | undefined,
@@ -62,11 +53,12 @@ async function importOn(
     print(`Kopiere nach ${destination}…`);
     const copy = [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`];
     await runInherited('scp', copy, { env, signal });
-    rmSync(file, { force: true });
     print('Spiele auf dem Ziel ein…');
-    await runInherited('ssh', ['-t', ...login, REMOTE_COMMAND], { env, signal });
+    await runInherited('ssh', ['-t', ...login, REMOTE_COMMAND], { env, signal }).catch((error: unknown) => {
+      warn(`Falls Norvd auf dem Ziel jetzt angehalten ist: ssh -t ${login.join(' ')} sudo norvd start`);
+      throw error;
+    });
   } catch (error) {
-    // The copy was interrupted, or the remote command was not started.
     const remove = [...login, `rm -f ${REMOTE_FILE}`];
     const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=10'];
     const { code } = await run('ssh', [...options, ...remove], { env, timeout: 20_000 });

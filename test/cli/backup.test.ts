@@ -275,10 +275,7 @@ describe.runIf(canBox())('backups', () => {
       'ssh',
       `export NORV_CONFIG=${box.home}/other/norv.env\nfor command; do :; done\nsh -c "$command"`,
     );
-    program(
-      'sudo',
-      `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`,
-    );
+    program('norvd', `exec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`);
     box.write(`${box.home}/other/norv.env`, `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\n`);
     const move = () => box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
     expect((await move()).err).toMatch(/^✗ Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n$/);
@@ -295,13 +292,15 @@ describe.runIf(canBox())('backups', () => {
       expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
     ]);
     expect(box.read(`${box.home}/log`)).toMatch(
-      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sudo norvd import/,
+      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example norvd import/,
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
     // The package has the master key, so none is left, whatever fails on the other machine.
     expect(packages()).toEqual([]);
     box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);
-    expect((await move()).err).toContain('✗ systemctl start norvd: Failed');
+    expect((await move()).err).toMatch(
+      /✗ systemctl start norvd: Failed\n.*✗ ssh -t -p 2222 root@ziel\.example … → Code 1\n$/s,
+    );
     expect(packages()).toEqual([]);
     box.write(`${box.home}/other/data/import-pending/marker.json`, '{"id":"imp_1"}');
     expect((await move()).err).toContain('wartet noch ein Import');

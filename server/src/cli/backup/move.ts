@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { childEnv } from '#base/processes/child-env.ts';
 import { run } from '#base/processes/run-program.ts';
 import { parseUrl } from '#base/url.ts';
@@ -11,8 +12,6 @@ import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
 
 const REMOTE_FILE = '/tmp/norv-umzug.tar.gz';
-/** Removes the package, which contains the master key, as soon as its data are imported, even if norvd doesn't start. */
-const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} --no-start && sudo rm -f ${REMOTE_FILE} && sudo norvd start`;
 /** Matches `host` or `user@host`. Neither part may begin with a hyphen, or `ssh` would treat it as an option. */
 const DESTINATION = /^(?:[A-Za-z0-9_.][\w.-]*@)?[A-Za-z0-9_.][\w.-]*$/;
 
@@ -49,14 +48,18 @@ async function importOn(
 ): Promise<void> {
   const env = childEnv();
   const login = [...portOption('-p', port), destination];
+  // Many servers with a login for root have no sudo.
+  const sudo = destination.startsWith('root@') ? '' : 'sudo ';
+  // Remove the package, which contains the master key, even if norvd doesn't start.
+  const command = `${sudo}norvd import ${REMOTE_FILE} --no-start && ${sudo}rm -f ${REMOTE_FILE} && ${sudo}norvd start`;
   try {
     print(`Kopiere nach ${destination}…`);
     const copy = [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`];
     await runInherited('scp', copy, { env, signal });
     print('Spiele auf dem Ziel ein…');
-    await runInherited('ssh', ['-t', ...login, REMOTE_COMMAND], { env, signal }).catch((error: unknown) => {
-      warn(`Falls Norvd auf dem Ziel jetzt angehalten ist: ssh -t ${login.join(' ')} sudo norvd start`);
-      throw error;
+    await runInherited('ssh', ['-t', ...login, command], { env, signal }).catch((error: unknown) => {
+      warn(`Falls Norvd auf dem Ziel jetzt angehalten ist: ssh -t ${login.join(' ')} ${sudo}norvd start`);
+      throw new CliError(errorText(error).replace(command, '…'));
     });
   } catch (error) {
     const remove = [...login, `rm -f ${REMOTE_FILE}`];

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
 import { holdRequest } from './support/held-requests.ts';
-import { openPage } from './support/page.ts';
+import { hasFocus, openPage } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
@@ -175,7 +175,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   await keyboard.type('Neue Runde');
   await keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
-  await dialog.waitFor();
+  await expect.poll(() => hasFocus(dialog.getByRole('textbox', { name: 'Titel' }))).toBe(true);
   await keyboard.type('Hallenplan');
   await keyboard.press('Tab');
   for (const number of ['7', '42', '51', '10', '15', '59', '3']) {

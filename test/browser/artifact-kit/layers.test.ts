@@ -27,7 +27,7 @@ test('a menu near the bottom of a scrolling box opens upwards and follows its tr
   await focusOn(page, '.menu-item:last-child');
   await page.keyboard.press('Escape');
   await focusOn(page, '[popovertarget]');
-  expect(await trigger.getAttribute('aria-expanded')).toBe('false');
+  await expect.poll(() => trigger.getAttribute('aria-expanded')).toBe('false');
 });
 
 test('the menus of a bar take each other’s place, and the focus returns to the last one’s trigger', async () => {

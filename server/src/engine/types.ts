@@ -22,6 +22,8 @@ export interface SendOptions {
   artifactId?: string;
   /** In a round: the id of the message that this one replies to. Unvalidated client input. */
   threadId?: unknown;
+  /** The id that the sender gave to the message, so that it can repeat the request. Unvalidated client input. */
+  messageId?: unknown;
   /** The sender. Defaults to the chat's owner. */
   userId?: string;
   /** The daemon wrote the text in the person's name. It closes no cards and never counts as the person's own words. */

@@ -7,9 +7,12 @@ import type { Done } from './answers.ts';
 export interface ChatRoutes {
   /** Returns messages, oldest first. Without a query these are the first 500 of the chat. */
   'GET /api/chats/:id/messages': { query: MessagePage; answer: Message[] };
-  /** In a round, `threadId` is the message to whose thread the new one belongs. */
+  /**
+   * In a round, `threadId` is the message to whose thread the new one belongs. With `messageId`,
+   * "msg_" and 16 hexadecimal digits, the request can be repeated: a message that is stored already is only returned.
+   */
   'POST /api/chats/:id/messages': {
-    body: { text: string; attachments?: string[]; threadId?: string };
+    body: { text: string; attachments?: string[]; threadId?: string; messageId?: string };
     answer: Message;
   };
   /** Tells the other people in a round that the person is writing, or has stopped. */

@@ -17,6 +17,8 @@ import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
 
 export interface NewMessage {
+  /** A new id when missing. */
+  id?: string | undefined;
   chatId: string;
   author: Author;
   agentId?: string | null;
@@ -115,7 +117,7 @@ export const messages = {
     const byPerson = author === 'human';
     const maskFor = byPerson ? '' : this.maskUser({ taskId, chatId });
     const text = values.text ?? '';
-    const messageId = id('msg');
+    const messageId = values.id ?? id('msg');
     const time = now();
     tx(this.db, () => {
       const created = placeInChat(this, chatId, time);

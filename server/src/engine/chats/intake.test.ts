@@ -56,6 +56,29 @@ describe('a message', () => {
     expect(engine.store.chat(conversation.id)).toMatchObject({ archived: null, topic: 'Hallo' });
   });
 
+  it('with an id of its own is stored and answered once, however often it is sent', async () => {
+    const { engine, chat, events, turns } = chatting();
+    const { id: other } = testAgent(engine.store).chat;
+    const file = await engine.attachments.upload(chat.id, TEXT_FILE);
+    const messageId = 'msg_0123456789abcdef';
+    const send = (chatId: string, options = {}) =>
+      engine.sendMessage(chatId, 'Bestell zehn Stühle', [file.id], { messageId, ...options });
+    const sent = send(chat.id);
+    expect(sent).toMatchObject({ id: messageId, attachments: [{ name: 'a.txt' }] });
+    const count = events.length;
+    expect(send(chat.id)).toEqual(sent);
+    expect(events).toHaveLength(count);
+    await engine.idle();
+    expect(turns).toHaveLength(1);
+
+    const refusal = 'Diese Nachrichten-ID ist schon vergeben.';
+    expect(() => send(other)).toThrow(refusal);
+    expect(() => send(chat.id, { userId: 'usr_other' })).toThrow(refusal);
+    const reply = engine.store.addMessage({ chatId: chat.id, author: 'agent', text: 'Gern' });
+    expect(() => send(chat.id, { messageId: reply.id })).toThrow(refusal);
+    expect(() => send(chat.id, { messageId: '../x' })).toThrow('Ungültige Nachrichten-ID');
+  });
+
   it('reaches neither unknown nor deleted chats, nor archived agents', () => {
     const { engine, agent, chat } = chatting();
     const sending = (chatId: string) => () => engine.sendMessage(chatId, 'Hallo');

@@ -19,10 +19,11 @@ import type { Engine } from '../index.ts';
 import type { SendOptions } from '../types.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
+const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
 
 /**
  * Accepts a person's message: validates it, stores and emits it at once, even if the chat is busy, and queues the
- * turn that answers it. In a round, the rounds service schedules the turns instead. Throws `HttpError` if the
+ * turn that answers it. A message that was stored before is only returned. In a round, the rounds service schedules the turns instead. Throws `HttpError` if the
  * message is refused. For a stop command, returns the system reply.
  */
 export function sendMessage(
@@ -33,6 +34,10 @@ export function sendMessage(
   options: SendOptions,
 ): Message {
   const { store, attachments, groups, tasks } = engine;
+  // Look for the message first: its attachments are bound to it by now, so checking them would refuse it.
+  const messageId = readMessageId(options.messageId);
+  const earlier = messageId === undefined ? null : store.message(messageId);
+  if (earlier) return repeatedMessage(engine, earlier, chatId, options.userId);
   const chat = requireOpenChat(engine, chatId);
   const text = rawText.trim();
   const files = attachments.check(chatId, attachmentIds);
@@ -49,6 +54,7 @@ export function sendMessage(
     if (isCeoConversation(chat) && !chat.lastMessage) store.beginNorvChat(chatId);
     if (isCeoConversation(chat) && chat.archived) store.updateNorvChat(chatId, { archived: false });
     const added = store.addMessage({
+      id: messageId,
       chatId,
       author: 'human',
       text: isRound ? groups.normalize(chatId, text) : text,
@@ -82,6 +88,20 @@ export function sendMessage(
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;
+}
+
+function readMessageId(given: unknown): string | undefined {
+  if (given === undefined || given === null) return undefined;
+  if (typeof given === 'string' && MESSAGE_ID.test(given)) return given;
+  throw new HttpError(400, 'Ungültige Nachrichten-ID');
+}
+
+/** Returns the stored message for a repeated request. Throws 409 if the id belongs to anything else. */
+function repeatedMessage({ store }: Engine, message: Message, chatId: string, userId?: string): Message {
+  const sender = userId ?? store.chatOwner(chatId);
+  const isSame = message.author === 'human' && message.chatId === chatId && message.userId === sender;
+  if (isSame) return message;
+  throw new HttpError(409, 'Diese Nachrichten-ID ist schon vergeben.');
 }
 
 /** Ends the pause of the agent's check-ins. Most agents have none, and each write delays the answer. */

@@ -26,6 +26,7 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
     engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
       threadId: field(body, 'threadId'),
+      messageId: field(body, 'messageId'),
       userId: user,
     }),
   );

@@ -2,6 +2,7 @@ import type { Artifact, ArtifactHookInfo, ArtifactMember, ArtifactShareInfo } fr
 import type {
   LiveActivity,
   LiveDataset,
+  LiveHeldDataset,
   LivePushRuleSpec,
   LivePushRuleState,
   LiveRuleSpec,
@@ -32,6 +33,11 @@ export interface LiveArtifactRoutes {
   'POST /api/artifacts/:id/sources/:name/refresh': { answer: LiveDataset | null };
   /** Approves an app source, but only the version with the fingerprint `hash`, and queries the app. */
   'POST /api/artifacts/:id/sources/:name/approve': { body: { hash: string }; answer: LiveDataset | null };
+
+  /** The entries about which a person still has to decide. */
+  'GET /api/artifacts/:id/held': { answer: LiveHeldDataset[] };
+  /** Keeps or deletes them. The answer is what is left to decide. */
+  'POST /api/artifacts/:id/held/:name': { body: HeldDecision; answer: LiveHeldDataset[] };
 
   'POST /api/artifacts/:id/triggers': { body: TriggerRule; answer: LiveTriggerState[] };
   /** Replaces a person's rule. The triggers of the schema can't be changed. */
@@ -101,6 +107,12 @@ export interface DatasetWrite {
   version?: number;
   /** Whether the change follows a real click or key press in the page. */
   gesture?: boolean;
+}
+
+/** `updated` is the time of the value that the person has read. */
+export interface HeldDecision {
+  accept: boolean;
+  updated: string;
 }
 
 /** A person's rule that wakes an agent. */

@@ -224,6 +224,17 @@ export interface LiveDataset {
   bound?: true;
 }
 
+/**
+ * Entries that people made while the page also showed app data. A person decides whether they stay, and nobody else gets
+ * them before that.
+ */
+export interface LiveHeldDataset {
+  name: string;
+  /** The value, which can be any JSON. */
+  value: unknown;
+  updated: Timestamp;
+}
+
 /** A live artifact in the sidebar. */
 export interface LiveSummary {
   artifactId: string;

@@ -41,7 +41,7 @@ const RULES: readonly RoundRule[] = [
   creatorOnly('changes', /^\/api\/(routines|commitments)\/[^/]/),
   creatorOnly(
     'changes',
-    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve))?$/,
+    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve|held\/[^/]+))?$/,
   ),
   creatorOnly('GET', SECRET_ADDRESSES),
 ];

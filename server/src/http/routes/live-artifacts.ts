@@ -88,6 +88,13 @@ function registerData(route: Route, engine: Engine): void {
   route('POST', '/api/artifacts/:id/sources/:name/approve', ({ params, body, user }) =>
     live.approveSource(params.id, params.name, text(body, 'hash'), user),
   );
+
+  route('GET', '/api/artifacts/:id/held', ({ params }) => live.heldDatasets(params.id));
+
+  route('POST', '/api/artifacts/:id/held/:name', ({ params, body, user }) => {
+    const decision = { accept: isTrue(body, 'accept'), updated: text(body, 'updated') };
+    return live.decideHeld(params.id, params.name, decision, user);
+  });
 }
 
 /** Triggers in the artifact's schema, and people's rules, both of which wake agents. */

@@ -6,8 +6,8 @@
  * - `live.enable` fits members, data, sources and triggers to a new schema in one transaction, during which
  *   `live.quietNow` holds.
  * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
- * - Data that people entered stay stored when a schema leaves them out, so read `artifact_data` only by the names in
- *   the schema.
+ * - Data that people entered stay stored when a schema leaves them out, or when a person still has to decide about them
+ *   (`held/`), so read `artifact_data` only by the names in the schema.
  */
 
 import { isRecord, listOf, parseJson } from '@norv/shared/json';
@@ -19,6 +19,7 @@ import { HttpError } from '#base/http-error.ts';
 import { deeperThan } from '#base/webhook-intake.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { deleteData, isHeld } from './held/stored.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from './index.ts';
 import { isActive } from './members.ts';
 import { ownEntry } from './schema.ts';
@@ -181,6 +182,10 @@ export function write(
   // Requests and webhooks are already limited. Agents and apps also send JSON as text, which is not.
   if ((writer.origin === 'agent' || writer.origin === 'app') && deeperThan(value, NESTING_MAX)) {
     throw new HttpError(400, `Zu tief verschachtelt (höchstens ${NESTING_MAX} Ebenen).`);
+  }
+  if (isHeld(store, artifact, name)) {
+    const message = `Über die Einträge in „${name}“ ist noch nicht entschieden („Übernehmen“ oder „Löschen“ über der Seite) — nichts gespeichert.`;
+    throw new HttpError(409, message);
   }
   const [row] = readRows(store, artifactId, [name]);
   if (writer.rev !== undefined && writer.rev !== (row?.rev ?? 0)) {
@@ -387,10 +392,21 @@ function announce(
 
 /** Informs the viewers that the state of a dataset's source has changed, which may also change what they can see. */
 export function announceState(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
+  announceStored(live, artifact, name, true);
+}
+
+/** Sends the stored state of a dataset to the viewers. `same` means that its value has not changed. */
+export function announceStored(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  same?: true,
+): LiveDataset {
   const dataset = readDataset(live, artifact, name);
   const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const bytes = valueStatement<number>(live.engine.store.db, sql).get(artifact.id, name) ?? 0;
-  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, true);
+  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, same);
+  return dataset;
 }
 
 export function userWrite(
@@ -429,11 +445,7 @@ export function userWrite(
 /** Deletes a dataset's value and history. */
 export function remove(live: LiveArtifacts, artifactId: string, name: string): void {
   const { store } = live.engine;
-  store.transaction(() => {
-    for (const table of ['artifact_data', 'artifact_data_history']) {
-      statement(store.db, `DELETE FROM ${table} WHERE artifact_id = ? AND name = ?`).run(artifactId, name);
-    }
-  });
+  store.transaction(() => deleteData(store, artifactId, name));
   announceRemoval(live, artifactId, name);
 }
 

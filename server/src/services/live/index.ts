@@ -23,6 +23,7 @@ import type {
   LiveActivity,
   LiveAppSourceState,
   LiveDataset,
+  LiveHeldDataset,
   LiveOrigin,
   LiveSchema,
   LiveSummary,
@@ -40,6 +41,8 @@ import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import * as data from './datasets.ts';
+import * as held from './held/index.ts';
+import { heldNames } from './held/stored.ts';
 import * as members from './members.ts';
 import { ownEntry } from './schema.ts';
 import { approveSource } from './sources/approve.ts';
@@ -310,6 +313,27 @@ export class LiveArtifacts {
   /** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */
   appDatum(artifactId: string, name: string): boolean {
     return data.appDatum(this.engine.store, artifactId, name);
+  }
+
+  /** Returns the entries of people that wait for a decision. Only people may read them. */
+  heldDatasets(artifactId: string): LiveHeldDataset[] {
+    return held.heldDatasets(this, this.artifact(artifactId));
+  }
+
+  /** Keeps or deletes held entries for a person. Returns what is still held. */
+  decideHeld(
+    artifactId: string,
+    name: string,
+    decision: { accept: boolean; updated: string },
+    userId: string,
+  ): LiveHeldDataset[] {
+    return held.decideHeld(this, artifactId, name, decision, userId);
+  }
+
+  /** Returns the sentence about held entries that the chat also shows. Empty if there are none. */
+  heldText({ id, title, schema }: Artifact): string {
+    const names = heldNames(this.engine.store, id, schema ?? null);
+    return names.length > 0 ? held.heldText(title, names) : '';
   }
 
   summary(artifact: Artifact): LiveSummary {

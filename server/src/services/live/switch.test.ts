@@ -27,30 +27,81 @@ test('data that people entered are kept but hidden while the schema does not con
   expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).rev).toBe(2);
 });
 
-test('app data are deleted when the schema no longer uses their tool or no longer protects them', () => {
-  const { live, store } = liveScene();
-  const mail = (tool: string): LiveSchema['datasets'][string] => ({
-    source: { kind: 'app', tool, input: {} },
-  });
-  const fill = (schema: LiveSchema) => {
-    store.setArtifactLive('art_1', schema);
-    vi.spyOn(live, 'appAllOk').mockReturnValue(true);
-    for (const name of Object.keys(schema.datasets)) {
-      live.write('art_1', name, 'set', 'geheim', { origin: 'app', actor: null });
-    }
-  };
-  const rows = () => store.db.prepare('SELECT name FROM artifact_data ORDER BY name').pluck().all();
-  vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
+const mail = (tool: string): LiveSchema['datasets'][string] => ({ source: { kind: 'app', tool, input: {} } });
 
-  fill({ datasets: { a: mail('x'), b: mail('y'), notes: { writable: 'user' } } });
-  live.enable('art_1', { datasets: { a: mail('x'), b: mail('z'), notes: { writable: 'user' } } });
-  expect(rows()).toEqual([]);
-  fill({ datasets: { a: mail('x'), notes: { writable: 'user' } } });
-  live.enable('art_1', { datasets: { a: mail('x') } });
-  expect(rows()).toEqual(['a']);
-  expect(
-    store.db.prepare('SELECT count(*) FROM artifact_data_history WHERE name <> ?').pluck().get('a'),
-  ).toBe(0);
+/** A page with one app per given dataset, and the list `cards` to which a person has added 41 cards. */
+function pageWithApps(apps: Record<string, string>) {
+  const scene = liveScene({ datasets: { cards: { writable: 'user' } } });
+  const { live, store } = scene;
+  const edit = (value: unknown) => live.userWrite('art_1', 'cards', value, { origin: 'page', gesture: true });
+  const tools = Object.entries(apps).map(([name, tool]) => [name, mail(tool)]);
+  const schema: LiveSchema = { datasets: { ...Object.fromEntries(tools), cards: { writable: 'user' } } };
+  vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
+  vi.spyOn(live, 'appAllOk').mockReturnValue(true);
+  edit(CARDS.slice(0, 40));
+  live.enable('art_1', schema);
+  for (const name of Object.keys(apps)) {
+    live.write('art_1', name, 'set', 'geheim', { origin: 'app', actor: null });
+  }
+  edit(CARDS);
+  const rows = () => store.db.prepare('SELECT name FROM artifact_data ORDER BY name').pluck().all();
+  return { ...scene, schema, edit, rows };
+}
+
+const CARDS = Array.from({ length: 41 }, (_, id) => ({ id, title: `Karte ${id}` }));
+
+test('app data are deleted when the schema no longer uses their tool', () => {
+  const { live, schema, rows } = pageWithApps({ a: 'x', b: 'y' });
+  live.enable('art_1', schema);
+  expect(rows()).toEqual(['a', 'b', 'cards']);
+  live.enable('art_1', { datasets: { ...schema.datasets, b: mail('z') } });
+  expect(rows()).toEqual(['~held:cards']);
+});
+
+test.each([
+  ['without the app', {}],
+  ['with another tool', { mails: mail('other') }],
+])('entries of a page %s are held until a person keeps them', async (_, apps) => {
+  const { live, store, chat, ada, edit, write, eventsOf } = pageWithApps({ mails: 'x' });
+  // The last writer does not make the entries its own.
+  write('cards', [...CARDS, { id: 41, title: 'Karte von Ada' }]);
+  live.enable('art_1', { datasets: { ...apps, cards: { writable: 'user' } } });
+
+  const note = '„Brett“: Deine Einträge in „cards“ sind noch da. Öffne die Seite und übernimm sie.';
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([note]);
+  expect(live.heldText(store.artifact('art_1')!)).toBe(note);
+  expect(live.dataset('art_1', 'cards')).toMatchObject({ value: null, rev: 0 });
+  const removed = eventsOf('artifact.data').filter(({ dataset }) => dataset === null);
+  expect(removed.map(({ name }) => name).sort()).toEqual(['cards', 'mails']);
+  expect(live.readText('art_1', ada) + JSON.stringify(live.datasets('art_1'))).not.toContain('Karte');
+  for (const value of [[{ id: 50 }], null]) expect(() => edit(value)).toThrow('noch nicht entschieden');
+  expect(() => write('cards', { id: 50 }, 'append')).toThrow('noch nicht entschieden');
+
+  const [held] = live.heldDatasets('art_1');
+  expect(held?.value).toHaveLength(42);
+  const decide = (updated: string) =>
+    live.decideHeld('art_1', 'cards', { accept: true, updated }, 'usr_owner');
+  expect(() => decide('früher')).toThrow('inzwischen geändert');
+  expect(decide(held!.updated)).toEqual([]);
+  expect(live.values('art_1').cards).toHaveLength(42);
+  expect(eventsOf('artifact.data').at(-1)?.dataset?.value).toHaveLength(42);
+  const entries = store.db.prepare(`SELECT count(*) FROM artifact_data_history WHERE name = 'cards'`);
+  expect(entries.pluck().get()).toBe(3);
+  expect(edit([]).rev).toBe(5);
+  expect(() => decide(held!.updated)).toThrow('schon entschieden');
+});
+
+test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {
+  const { live, store, rows } = pageWithApps({ mails: 'x' });
+  live.enable('art_1', { datasets: { other: {} } });
+  expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
+  live.enable('art_1', { datasets: { cards: { source: { kind: 'norv', what: 'tasks' } } } });
+  live.write('art_1', 'cards', 'set', [], { origin: 'norv', actor: null });
+  live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
+  expect(store.messages(live.artifact('art_1').chatId)).toHaveLength(1);
+  const [{ updated = '' } = {}] = live.heldDatasets('art_1');
+  live.decideHeld('art_1', 'cards', { accept: false, updated }, 'usr_owner');
+  expect(rows()).toEqual(['cards']);
 });
 
 test('a schema adds the agents that it names for the first time, but not those that a person has removed', () => {

@@ -12,8 +12,11 @@ import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
 import { announceRemoval } from './datasets.ts';
+import { heldText, hold } from './held/index.ts';
+import { HELD_PREFIX, heldNames } from './held/stored.ts';
 import type { LiveArtifacts } from './index.ts';
 import { appTools, ownEntry } from './schema.ts';
+import { postNote } from './sources/sync.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
@@ -34,7 +37,9 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
       inviteNamedAgents(live, artifact, previous);
+      const heldBefore = heldNames(store, artifactId, previous);
       fitData(live, artifactId, schema, previous);
+      const held = heldNames(store, artifactId, schema).filter((name) => !heldBefore.includes(name));
       fitTriggers(store, artifactId, schema, previous);
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
@@ -43,6 +48,7 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
         live.emitSummary(artifactId);
         live.emitTriggers(artifactId);
         live.appSourcesChanged(artifact, changes);
+        if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
       });
       return artifact;
     }),
@@ -93,8 +99,11 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 
 /**
  * Deletes the data that the schema no longer contains. Data that people entered are kept, but hidden until a schema
- * contains their dataset again. All app data are deleted when a tool is no longer used, because a value does not tell
- * from which connection it came.
+ * contains their dataset again.
+ *
+ * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
+ * connection it came. Other data that count as app data are held until a person decides about them. The dataset's source
+ * tells them apart and not the last writer, because an agent may have added one entry to a person's many.
  */
 function fitData(
   live: LiveArtifacts,
@@ -105,21 +114,30 @@ function fitData(
   const { store } = live.engine;
   const tools = appTools(schema);
   const lostTool = [...appTools(previous)].some((tool) => !tools.has(tool));
-  for (const { name, app_bound } of storedRows(store, artifactId)) {
-    const isAppData = app_bound === 1;
-    if (ownEntry(schema.datasets, name)) {
-      if (isAppData && (lostTool || !appBound(schema, name))) live.remove(artifactId, name);
-      continue;
-    }
+  for (const { name, app_bound, held } of storedRows(store, artifactId)) {
+    if (held) continue;
     const before = ownEntry(previous?.datasets, name);
-    if (isAppData || (before && before.writable !== 'user')) live.remove(artifactId, name);
-    else if (before) announceRemoval(live, artifactId, name);
+    const isListed = ownEntry(schema.datasets, name) !== undefined;
+    if (app_bound === 1) {
+      if (isListed && !lostTool && appBound(schema, name)) continue;
+      if (before?.source?.kind === 'app') live.remove(artifactId, name);
+      else hold(live, artifactId, name);
+    } else if (!isListed && before) {
+      if (before.writable === 'user') announceRemoval(live, artifactId, name);
+      else live.remove(artifactId, name);
+    }
   }
 }
 
-function storedRows(store: Store, artifactId: string): { name: string; app_bound: number }[] {
+/** Returns the stored datasets. Those with `held` wait for a person's decision, and may be stored twice. */
+function storedRows(store: Store, artifactId: string): { name: string; app_bound: number; held: boolean }[] {
   const sql = 'SELECT name, app_bound FROM artifact_data WHERE artifact_id = ?';
-  return statement<{ name: string; app_bound: number }>(store.db, sql).all(artifactId);
+  return statement<{ name: string; app_bound: number }>(store.db, sql)
+    .all(artifactId)
+    .map(({ name, app_bound }) => {
+      const held = name.startsWith(HELD_PREFIX);
+      return { name: held ? name.slice(HELD_PREFIX.length) : name, app_bound, held };
+    });
 }
 
 /**

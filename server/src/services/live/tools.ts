@@ -8,7 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
-import type { LiveArtifacts } from './index.ts';
+import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { ownEntry } from './schema.ts';
 
 /** The run in which the tools are used. */
@@ -31,7 +31,7 @@ const DATA_TEXT: ToolText = {
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, append = an eine Liste anhängen ' +
     '(z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt können mehrere Agenten arbeiten: merge und append ' +
-    'überschreiben nichts von anderen, und bei set kannst du rev mitgeben, den Stand, auf dem du aufbaust. Artefakte ' +
+    'überschreiben nichts von anderen, und bei set gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte ' +
     'anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
     type: 'object',
@@ -43,8 +43,8 @@ const DATA_TEXT: ToolText = {
       rev: {
         type: 'number',
         description:
-          'Optional bei set: rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird ' +
-          'abgelehnt statt überschrieben.',
+          'Bei set: rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt ' +
+          'statt überschrieben. Pflicht, wenn auch Menschen den Datensatz füllen.',
       },
     },
     required: ['id', 'name', 'value'],
@@ -150,12 +150,21 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
 
   const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
   const rev = op === 'set' && Number.isInteger(args.rev) ? Number(args.rev) : undefined;
+  if (op === 'set' && rev === undefined && hasEntriesOfPeople(live, artifact, name)) {
+    return `Nicht gespeichert: „${name}“ füllen auch Menschen. Lies den Stand mit \`artifact\` und gib rev an.`;
+  }
   const { rev: newRev } = live.write(artifact.id, name, op, jsonOf(args.value), {
     origin: 'agent',
     actor: agentId,
     rev,
   });
   return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.`;
+}
+
+/** Whether people can write the dataset, so that a value which an agent replaces unread may be theirs. */
+function hasEntriesOfPeople(live: LiveArtifacts, { id, schema }: LiveArtifact, name: string): boolean {
+  const { writable } = ownEntry(schema.datasets, name) ?? {};
+  return writable === 'user' && live.dataset(id, name).value !== null;
 }
 
 /** Parses a list or an object that was sent as text, as some models do. */

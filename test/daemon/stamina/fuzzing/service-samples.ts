@@ -80,6 +80,10 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
     gesture: true,
   }),
   'POST /api/artifacts/:id/sources/:name/approve': () => ({ hash: 'a'.repeat(64) }),
+  'POST /api/artifacts/:id/held/:name': ({ random }) => ({
+    accept: random.pick([true, false]),
+    updated: new Date(0).toISOString(),
+  }),
   'POST /api/artifacts/:id/triggers': rule,
   'PATCH /api/artifacts/:id/triggers/:name': rule,
   'PUT /api/artifacts/:id/triggers/:name': () => ({ paused: true }),

@@ -34,9 +34,11 @@ export interface LiveFacts {
   waiting: readonly string[];
   /** Sample answers of the sources. Null if no source was tried. */
   samples: readonly string[] | null;
+  /** The sentence about entries that a person must still keep or delete. Empty if there are none. */
+  held: string;
 }
 
-export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples }: LiveFacts): string {
+export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples, held }: LiveFacts): string {
   if (!schema) return '';
   const datasets = Object.entries(schema.datasets);
   const names = datasets.map(([name]) => name).join(', ');
@@ -45,6 +47,7 @@ export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples 
     ` Live mit Datensätzen ${names} — fülle die ohne Norvd-Quelle jetzt mit \`artifact_data\`${withoutApps}.`,
     keptWritableHint(keptWritable),
     waitingHint(waiting, samples),
+    held && ` Dem Nutzer steht im Chat: ${held} Bis dahin kann dort niemand schreiben.`,
   ].join('');
 }
 

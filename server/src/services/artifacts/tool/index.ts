@@ -34,10 +34,12 @@ import { type ReviewRecord, visualReview } from './visual-review.ts';
 
 /** The run that gets the tool. */
 export interface ArtifactToolRun extends ArtifactLocation {
-  /** In a chat: returns the work folder of one of the agent's tasks. */
-  taskFolder?: (taskId: string) => string | null;
+  /** In a chat: finds a file of one of the agent's tasks by its name on the result card. */
+  taskFile?: (taskId: string, name: string) => { folder: string; path: string } | null;
   /** In a task: its work folder. */
   folder?: string;
+  /** In a task: its run folder, where files are looked for after the work folder. */
+  runDir?: string;
   /** Called with each saved artifact. */
   onSuccess?: (artifact: Artifact) => void;
   /**
@@ -64,7 +66,7 @@ export function artifactTool(
   save: SaveAsAgent,
 ): McpToolDef {
   const reviewed: ReviewRecord = new Map();
-  const fileSource = run.folder !== undefined ? 'work-folder' : run.taskFolder ? 'tasks' : null;
+  const fileSource = run.folder !== undefined ? 'work-folder' : run.taskFile ? 'tasks' : null;
   return {
     ...artifactToolText(fileSource),
     handler: async (args, { signal }) => {
@@ -164,7 +166,7 @@ async function liveFacts(
       if (sample) samples.push(sample);
     }
   }
-  return { keptWritable, waiting, samples };
+  return { keptWritable, waiting, samples, held: live.heldText(artifact) };
 }
 
 function refusal(error: unknown): string {

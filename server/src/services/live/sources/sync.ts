@@ -103,21 +103,23 @@ export function queryRecord(live: LiveArtifacts, artifact: LiveArtifact, name: s
   };
 }
 
-function announceWaiting(live: LiveArtifacts, { chatId, title }: LiveArtifact, names: string[]): void {
-  const { engine } = live;
-  const { store } = engine;
+function announceWaiting(live: LiveArtifacts, artifact: LiveArtifact, names: string[]): void {
   const list = names.map((name) => `„${name}“`).join(', ');
   const waiting = names.length === 1 ? `Die Quelle ${list} wartet` : `Die Quellen ${list} warten`;
   const text =
-    `„${title}“: ${waiting} auf deine Bestätigung — im Artefakt unter „Live“ ansehen und bestätigen. ` +
+    `„${artifact.title}“: ${waiting} auf deine Bestätigung — im Artefakt unter „Live“ ansehen und bestätigen. ` +
     'Danach holt Norvd die Daten selbst, ohne Agenten-Lauf.';
+  postNote(live, artifact, text);
+}
+
+/** Posts a line to the artifact's chat. Call after the commit. A failure is only logged. */
+export function postNote({ engine }: LiveArtifacts, { chatId }: LiveArtifact, text: string): void {
+  const { store } = engine;
   const attempt = (work: () => void) => {
     try {
       work();
     } catch (error) {
-      if (store.db.open) {
-        console.warn('[norvd] Live-Artefakte: Hinweis zur Quelle nicht geschrieben', error);
-      }
+      if (store.db.open) console.warn('[norvd] Live-Artefakte: Hinweis im Chat nicht geschrieben', error);
     }
   };
   attempt(() => {

@@ -1,10 +1,15 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { APP_HIDDEN } from '../app-value.ts';
 import { isWithheld } from '../datasets.ts';
+import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
 const APP_WITHHELD = '(verborgen, bis alle Quellen der Seite bestätigt sind und laufen)';
+
+/** Replaces the entries of people about which nobody has decided yet. */
+const HELD =
+  '(Einträge des Nutzers, die er auf der Seite erst übernehmen muss — bis dahin kann niemand schreiben)';
 
 /** Returns null if the agent may read the dataset now, else the text that replaces its value. */
 export function hiddenText(
@@ -13,6 +18,7 @@ export function hiddenText(
   name: string,
   agentId: string | null,
 ): string | null {
+  if (isHeld(live.engine.store, artifact, name)) return HELD;
   if (!live.appReadable(artifact, name, agentId)) return APP_HIDDEN;
   return isWithheld(live, artifact, name) ? APP_WITHHELD : null;
 }
@@ -29,6 +35,6 @@ export function valueText(
   toText: (value: unknown) => string,
 ): string {
   const hidden = hiddenText(live, artifact, name, agentId);
-  const isEmpty = rev === 0 && hidden !== APP_HIDDEN;
+  const isEmpty = rev === 0 && hidden !== APP_HIDDEN && hidden !== HELD;
   return hidden === null || isEmpty ? toText(value) : hidden;
 }

@@ -12,6 +12,7 @@ import { valueStatement } from '#db/statements.ts';
 import { describeChange } from '../change.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets.ts';
+import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { fireTrigger } from './fire.ts';
@@ -126,6 +127,8 @@ function changeSince(
     return current && evaluateCondition(current.value, when) ? '' : null;
   }
   if (!('changed' in when)) return '';
+  // The change would list the entries that were there before.
+  if (isHeld(engine.store, artifact, when.dataset)) return null;
   return describeChange(base, storedValue(engine.store, artifact, when.dataset)?.value ?? null);
 }
 

@@ -12,7 +12,7 @@ export interface ChatRoutes {
    * "msg_" and 16 hexadecimal digits, the request can be repeated: a message that is stored already is only returned.
    */
   'POST /api/chats/:id/messages': {
-    body: { text: string; attachments?: string[]; threadId?: string; messageId?: string };
+    body: NewMessage;
     answer: Message;
   };
   /** Tells the other people in a round that the person is writing, or has stopped. */
@@ -28,6 +28,13 @@ export interface ChatRoutes {
   /** Opens a new conversation, or returns one that is still empty. */
   'POST /api/ceo/chats': { answer: Chat };
   'GET /api/ceo/chats/search': { query: { q: string }; answer: ChatHit[] };
+}
+
+export interface NewMessage {
+  text: string;
+  attachments?: string[] | undefined;
+  threadId?: string | undefined;
+  messageId?: string;
 }
 
 /** Selects the newest `last` messages of a chat or, with `before`, the `last` ones right before that message. */

@@ -42,7 +42,7 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   release();
   await banner.waitFor();
   await person.sendMessage(UNSENT);
-  await page.getByText('Nicht gesendet — norvd war nicht erreichbar.').waitFor();
+  await page.getByText('Keine Antwort von norvd. „Senden“ schickt es nicht doppelt.').waitFor();
   expect(await field.inputValue()).toBe(UNSENT);
   await person.check('gone', [PAUSE_STEP]);
 
@@ -66,7 +66,7 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   expect(await answer.getByText('Erzähl mir davon').count()).toBe(0);
   await page.getByText('schläft · Führt die Kasse').waitFor();
   expect(await list.getByText(UNSENT, { exact: true }).count()).toBe(1);
-  expect(await page.getByText('Nicht gesendet').count()).toBe(0);
+  expect(await page.getByText('Keine Antwort von norvd').count()).toBe(0);
   await person.check('going on', [PAUSE_STEP]);
   expect(loads).toBe(0);
 });

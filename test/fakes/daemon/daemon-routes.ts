@@ -52,13 +52,20 @@ interface SentMessage {
   text?: string;
   threadId?: string;
   attachments?: string[];
+  messageId?: string;
 }
 
-function sendMessage({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
+export function sendMessage({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
   const chat = chatOf(daemon, params.id);
-  const { text = '', threadId, attachments = [] } = fieldsOf(body) as SentMessage;
+  const {
+    text = '',
+    threadId,
+    attachments = [],
+    messageId: id = newId('msg'),
+  } = fieldsOf(body) as SentMessage;
+  const earlier = daemon.state.messages[chat.id]?.find((message) => message.id === id);
+  if (earlier) return earlier;
   if (!text.trim() && attachments.length === 0) throw new Refusal(400, 'Leere Nachricht');
-  const id = newId('msg');
   const files = attachments.map((one) => {
     const attachment = daemon.state.files[one]?.attachment;
     if (!attachment) throw new Refusal(400, 'Unbekannter Anhang');

@@ -23,9 +23,15 @@ export const changeEvents = new EventTarget();
  * rejects with a `RequestError` if the daemon refuses the request, and with `NO_ANSWER` if its answer is missing or
  * interrupted.
  */
-export async function apiRequest<T>(method: Method, path: string, body?: object): Promise<T> {
+export async function apiRequest<T>(
+  method: Method,
+  path: string,
+  body?: object,
+  signal: AbortSignal | null = null,
+): Promise<T> {
   const { response, answer } = await ask(path, {
     method,
+    signal,
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
   if (method !== 'GET') changeEvents.dispatchEvent(new Event('changed'));

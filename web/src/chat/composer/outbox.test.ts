@@ -1,15 +1,17 @@
 // Answers have to arrive late, in a certain order or not at all, so the daemon is a fake.
 
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Attachment } from '../../../../shared/src/records/message.ts';
 import {
   type FakeDaemon,
+  type Handler,
   Refusal,
   startFakeDaemon,
   stopFakeDaemons,
 } from '../../../../test/fakes/daemon/daemon.ts';
+import { sendMessage as storeMessage } from '../../../../test/fakes/daemon/daemon-routes.ts';
 import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
-import { aChat } from '../../../../test/fakes/records.ts';
+import { aChat, aMessage } from '../../../../test/fakes/records.ts';
 
 const SEND = 'POST /api/chats/:id/messages';
 const file = new Blob(['x'], { type: 'text/plain' });
@@ -17,13 +19,15 @@ const file = new Blob(['x'], { type: 'text/plain' });
 let daemon: FakeDaemon;
 let outbox: typeof import('./outbox.ts');
 let drafts: typeof import('../../client/draft.ts');
+let store: typeof import('../../client/store.ts');
 let queues: typeof import('../attachments/queue.ts');
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: ['a', 'b', 'c', 'd'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefgh'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
+  store = await import('../../client/store.ts');
   queues = await import('../attachments/queue.ts');
 });
 afterAll(stopFakeDaemons);
@@ -72,6 +76,84 @@ test('a refused message and all messages after it return to the composer in orde
   expect(drafts.draftOf('b')).toBe('Erstens\nZweitens\nDrittens');
   expect(queued('b')).toEqual([['eins', 'done']]);
   expect(daemon.requests.filter(({ path }) => path === '/api/chats/b/messages')).toHaveLength(1);
+});
+
+describe('without an answer', () => {
+  const ORDER = 'Bestell zehn Stühle';
+  /** Stores the message and loses the answer, as a proxy reports it. */
+  const loseAnswer: Handler = (request, fake) => {
+    storeMessage(request, fake);
+    throw new Refusal(502, 'Bad Gateway');
+  };
+  const sentIds = (chatId: string) =>
+    daemon.requests
+      .filter(({ method, path }) => method === 'POST' && path === `/api/chats/${chatId}/messages`)
+      .map(({ body }) => (body as { messageId: string }).messageId);
+
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    daemon.on(SEND, storeMessage);
+  });
+
+  test('a message is sent again and stands in the chat once', async () => {
+    store.setAppState({ messages: { e: [] } });
+    daemon.on(SEND, loseAnswer);
+    const sent = outbox.postMessage({ chatId: 'e' }, ORDER);
+    await expect.poll(() => sentIds('e')).toHaveLength(1);
+    daemon.on(SEND, storeMessage);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect((await sent)?.text).toBe(ORDER);
+    expect(new Set(sentIds('e')).size).toBe(1);
+    expect(texts('e')).toEqual([ORDER]);
+    expect(store.getAppState().messages.e?.map(({ text }) => text)).toEqual([ORDER]);
+  });
+
+  test('it returns to the field, and the next "Senden" repeats it and sends the rest on its own', async () => {
+    const { add } = queues.attachmentQueue('f');
+    await add(file, { name: 'eins' });
+    daemon.on(SEND, loseAnswer);
+    const sent = outbox.postMessage({ chatId: 'f' }, ORDER);
+    await expect.poll(() => sentIds('f')).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(await sent).toBeUndefined();
+    expect([drafts.draftOf('f'), queued('f')]).toEqual([ORDER, [['eins', 'done']]]);
+
+    daemon.on(SEND, storeMessage);
+    await add(file, { name: 'zwei' });
+    drafts.setDraft('f', '');
+    await outbox.postMessage({ chatId: 'f' }, `${ORDER}\nUnd einen Tisch`);
+    const files = daemon.state.messages.f?.map(({ attachments }) => attachments?.map(({ name }) => name));
+    expect([texts('f'), files]).toEqual([
+      [ORDER, 'Und einen Tisch'],
+      [['eins'], ['zwei']],
+    ]);
+    expect(queued('f')).toEqual([]);
+  });
+
+  test('its text leaves the field again when it turns up in the chat', async () => {
+    daemon.on(SEND, () => {
+      throw new Refusal(504, 'Gateway Timeout');
+    });
+    const sent = outbox.postMessage({ chatId: 'g' }, ORDER);
+    await expect.poll(() => sentIds('g')).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(15_000);
+    await sent;
+    drafts.setDraft('g', `${drafts.draftOf('g')}\nUnd einen Tisch`);
+    const message = aMessage({ id: sentIds('g')[0] ?? '', chatId: 'g', author: 'human', text: ORDER });
+    store.setAppState({ messages: { g: [message] } });
+    expect(drafts.draftOf('g')).toBe('Und einen Tisch');
+  });
+
+  test('a stop command is not repeated', async () => {
+    daemon.on(SEND, () => {
+      throw new Refusal(502, 'Bad Gateway');
+    });
+    expect(await outbox.postMessage({ chatId: 'h' }, '/stopp')).toBeUndefined();
+    expect([sentIds('h').length, vi.getTimerCount()]).toEqual([1, 0]);
+  });
 });
 
 test('the text returns to the field when the upload of its memo fails or is removed', async () => {

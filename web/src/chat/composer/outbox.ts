@@ -1,13 +1,11 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useMemo } from 'react';
-import { api } from '../../client/api/index.ts';
-import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
-import { onServerEvent } from '../../client/events/dispatch.ts';
-import { RequestError } from '../../client/http.ts';
+import { draftOf, queueKey, setDraft, useComposerDraft } from '../../client/draft.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
 import { attachmentQueue, type QueueItem, updateQueue } from '../attachments/queue.ts';
+import { DeliveryError, deliverMessage, isStopCommand, watchForMessage } from './delivery.ts';
 
 /** A chat, or a thread in it. */
 export interface ChatOrThread {
@@ -15,143 +13,164 @@ export interface ChatOrThread {
   threadId?: string | undefined;
 }
 
-/** A message on its way to the daemon. */
+/** A message that the daemon hasn't stored yet, as far as the page knows. */
 interface PendingMessage {
-  place: ChatOrThread;
   /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
-  /** The daemon has stored the message. */
-  stored: boolean;
-  /** The daemon's event has put the message into the chat's list. */
-  arrived: boolean;
   /** A voice memo that is still being uploaded and belongs to the message. */
   memo: Promise<Attachment | undefined> | undefined;
   resolve: (message: Message | undefined) => void;
 }
 
+/** A message that was returned to the composer, although the daemon may have stored it. */
+interface UncertainMessage {
+  message: Message;
+  unwatch: () => void;
+}
+
 interface Outbox {
+  /** In the order in which they are sent. Only the first one is on its way. */
   pending: readonly PendingMessage[];
   /** The reason why sending the last message failed. */
   error: string | null;
+  uncertain: UncertainMessage | null;
 }
 
-const EMPTY: Outbox = { pending: [], error: null };
-const UNREACHABLE = 'Nicht gesendet — norvd war nicht erreichbar.';
-/** How long a stored message is still shown from here while the event that adds it to the chat's list is missing. */
-const ARRIVAL_MS = 3000;
+const EMPTY: Outbox = { pending: [], error: null, uncertain: null };
+const NO_ANSWER = 'Keine Antwort von norvd.';
+const REPEATABLE = `${NO_ANSWER} „Senden“ schickt es nicht doppelt.`;
+const STOP_UNCERTAIN = `${NO_ANSWER} Läuft noch etwas, schick „/stopp“ noch einmal.`;
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
 const outboxes = sharedMap(EMPTY);
-let previewCount = 0;
+/** The keys of the outboxes from which messages are being sent. */
+const delivering = new Set<string>();
 
 /**
  * Sends a text with all uploaded attachments, and with a memo that is still being uploaded. The messages of one chat
- * or thread are sent one after the other. When one is refused, it and those waiting behind it return to the composer,
+ * or thread are sent one after the other. When one fails, it and those waiting behind it return to the composer,
  * before any text that is there by then. Resolves to the stored message, or to undefined.
+ *
+ * If the text begins with a message that has returned without an answer, that one is repeated under its id, and what
+ * was added to it becomes a message of its own.
  */
-export function postMessage(
+export async function postMessage(
   place: ChatOrThread,
   text: string,
   memo?: Promise<Attachment | undefined>,
 ): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
-  const attachments = takeReady(key);
+  const { uncertain } = outboxes.get(key);
+  if (!uncertain || !text.startsWith(uncertain.message.text)) return enqueue(place, text, memo);
+  uncertain.unwatch();
+  setOutbox(key, { uncertain: null });
+  const { id, text: earlierText, attachments: earlierFiles = [] } = uncertain.message;
+  const files = takeReady(
+    key,
+    earlierFiles.map((file) => file.id),
+  );
+  const repeated = enqueue(place, earlierText, undefined, { id, files });
+  const added = enqueue(place, text.slice(earlierText.length).trim(), memo);
+  return (await added) ?? repeated;
+}
+
+function enqueue(
+  place: ChatOrThread,
+  text: string,
+  memo?: Promise<Attachment | undefined>,
+  { id, files }: { id?: string; files?: Attachment[] } = {},
+): Promise<Message | undefined> {
+  const key = queueKey(place.chatId, place.threadId);
+  const attachments = files ?? takeReady(key);
   if (!text && !memo && attachments.length === 0) return Promise.resolve(undefined);
   return new Promise((resolve) => {
-    const message = previewOf(place, text, attachments);
-    const entry: PendingMessage = { place, message, stored: false, arrived: false, memo: undefined, resolve };
+    const message = previewOf(place, text, attachments, id);
+    const entry: PendingMessage = { message, memo: undefined, resolve };
     entry.memo = memo?.then((attachment) => {
       // Skip an entry that was returned to the composer meanwhile: its memo then stays in the attachment queue.
       if (attachment && outboxes.get(key).pending.includes(entry))
-        attachments.push(...takeReady(key, attachment));
+        attachments.push(...takeReady(key, [attachment.id]));
       return attachment;
     });
     const { pending } = outboxes.get(key);
     setOutbox(key, { pending: [...pending, entry], error: null });
-    if (pending.every(({ stored }) => stored)) void deliver(key);
+    if (!delivering.has(key)) void deliver(key, place);
   });
 }
 
-/** The unfinished messages of a chat or thread, and why the last one failed. */
-export function useOutbox({ chatId, threadId }: ChatOrThread): Outbox {
-  return useSharedEntry(outboxes, queueKey(chatId, threadId));
+/** The unsent messages of a chat or thread, and why the last one failed. */
+export function useOutbox({ chatId, threadId }: ChatOrThread): Pick<Outbox, 'pending' | 'error'> {
+  const { pending, error, uncertain } = useSharedEntry(outboxes, queueKey(chatId, threadId));
+  const [draft] = useComposerDraft(chatId, threadId);
+  // Once the person has changed the text, sending it makes another message.
+  const isChanged = error === REPEATABLE && uncertain && !draft.startsWith(uncertain.message.text);
+  return { pending, error: isChanged ? NO_ANSWER : error };
 }
 
 /** Messages that are being sent and are not in the chat's own list yet. */
 export function useOutgoing(place: ChatOrThread): readonly Message[] {
   const { pending } = useOutbox(place);
   return useMemo(() => {
-    const missing = pending.filter(({ arrived }) => !arrived).map(({ message }) => message);
-    return missing.filter(({ text, attachments }) => attachments?.length || (text && !isStopWord(text)));
+    const messages = pending.map(({ message }) => message);
+    return messages.filter(
+      (message) => message.attachments?.length || (message.text && !isStopCommand(message)),
+    );
   }, [pending]);
 }
 
-/** Whether the daemon treats the text as the stop command, which it executes without storing a message. */
-function isStopWord(text: string): boolean {
-  return /^\/stopp?\b/i.test(text);
+/** Whether the message is still being sent. */
+export function isOutgoing({ id, chatId, threadId }: Message): boolean {
+  return outboxes.get(queueKey(chatId, threadId)).pending.some(({ message }) => message.id === id);
 }
 
-const OUTGOING = 'outgoing-';
-
-export function isOutgoing({ id }: Message): boolean {
-  return id.startsWith(OUTGOING);
-}
-
-async function deliver(key: string): Promise<void> {
-  for (let entry = nextOf(key); entry; entry = nextOf(key)) {
-    const { place, message, resolve } = entry;
-    // The memo's chip already shows the error of its upload.
-    if (entry.memo && !(await entry.memo)) return returnToComposer(key, null);
-    const arrived = watchArrival(key, entry);
-    const attachmentIds = (message.attachments ?? []).map(({ id }) => id);
-    try {
-      const ids = attachmentIds.length > 0 ? attachmentIds : undefined;
-      const stored = await api.send(place.chatId, message.text, ids, place.threadId);
-      entry.stored = true;
-      setTimeout(arrived, entry.arrived ? 0 : ARRIVAL_MS);
+async function deliver(key: string, place: ChatOrThread): Promise<void> {
+  delivering.add(key);
+  try {
+    for (let entry = firstOf(key); entry; entry = firstOf(key)) {
+      const { message, memo, resolve } = entry;
+      // The memo's chip already shows the error of its upload.
+      if (memo && !(await memo)) return returnToComposer(key, place, null);
+      const stored = await deliverMessage(message, () => removeFirst(key));
+      removeFiles(place, message);
       resolve(stored);
-    } catch (error) {
-      arrived();
-      return returnToComposer(key, error instanceof RequestError ? error.message : UNREACHABLE);
     }
-    const { flush, listRef } = attachmentQueue(place.chatId, place.threadId);
-    const items = listRef.current.filter(
-      ({ attachment }) => attachment && attachmentIds.includes(attachment.id),
-    );
-    flush(items.map((item) => item.key));
+  } catch (error) {
+    if (!(error instanceof DeliveryError)) throw error;
+    returnToComposer(key, place, error);
+  } finally {
+    delivering.delete(key);
   }
 }
 
-function nextOf(key: string): PendingMessage | undefined {
-  return outboxes.get(key).pending.find(({ stored }) => !stored);
+function firstOf(key: string): PendingMessage | undefined {
+  return outboxes.get(key).pending[0];
 }
 
-/**
- * Stops showing a message once the daemon's event has put it into the chat's list. Returns a function that
- * does the same at once.
- */
-function watchArrival(key: string, entry: PendingMessage): () => void {
-  const { chatId, threadId } = entry.place;
-  const arrived = () => {
-    unlisten();
-    entry.arrived = true;
-    const { pending, error } = outboxes.get(key);
-    setOutbox(key, { pending: pending.filter((one) => !(one.stored && one.arrived)), error });
-  };
-  const unlisten = onServerEvent((event) => {
-    if (event.type !== 'message.new' || event.message.chatId !== chatId) return;
-    const { author, userId, threadId: thread } = event.message;
-    const byOther = author === 'agent' || (userId && userId !== entry.message.userId);
-    if (!byOther && thread === threadId) arrived();
-  });
-  return arrived;
+/** Call when the first message has been stored. An uncertain message is forgotten unless the field still has it. */
+function removeFirst(key: string): void {
+  const { pending, uncertain } = outboxes.get(key);
+  const text = uncertain?.message.text;
+  const isInField = text && draftOf(key).startsWith(text);
+  if (!isInField) uncertain?.unwatch();
+  setOutbox(key, { pending: pending.slice(1), ...(!isInField && { uncertain: null }) });
+}
+
+/** Removes the message's files from the composer. */
+function removeFiles({ chatId, threadId }: ChatOrThread, { attachments = [] }: Message): void {
+  const { flush, listRef } = attachmentQueue(chatId, threadId);
+  const isSent = ({ attachment }: QueueItem) => attachments.some(({ id }) => id === attachment?.id);
+  flush(listRef.current.filter(isSent).map((item) => item.key));
 }
 
 /** Builds the message that is shown until the stored one arrives. */
-function previewOf({ chatId, threadId }: ChatOrThread, text: string, attachments: Attachment[]): Message {
-  previewCount += 1;
+function previewOf(
+  { chatId, threadId }: ChatOrThread,
+  text: string,
+  attachments: Attachment[],
+  id = newMessageId(),
+): Message {
   return {
-    id: `${OUTGOING}${previewCount}`,
+    id,
     chatId,
     author: 'human',
     userId: selectMyUserId(getAppState()),
@@ -169,12 +188,17 @@ function previewOf({ chatId, threadId }: ChatOrThread, text: string, attachments
   };
 }
 
-/** Marks all uploaded attachments, or only the given one, as being sent, and returns them. */
-function takeReady(key: string, only?: Attachment): Attachment[] {
+function newMessageId(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(8));
+  return `msg_${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`;
+}
+
+/** Marks all uploaded attachments, or only the given ones, as being sent, and returns them. */
+function takeReady(key: string, only?: readonly string[]): Attachment[] {
   const taken: Attachment[] = [];
   const take = (item: QueueItem): QueueItem => {
     const { status, attachment } = item;
-    if (status !== 'done' || !attachment || (only && attachment.id !== only.id)) return item;
+    if (status !== 'done' || !attachment || (only && !only.includes(attachment.id))) return item;
     taken.push(attachment);
     return { ...item, status: 'sending' };
   };
@@ -183,17 +207,35 @@ function takeReady(key: string, only?: Attachment): Attachment[] {
 }
 
 /** Returns the texts and attachments of all unsent messages to the composer, in order. */
-function returnToComposer(key: string, error: string | null): void {
-  const { pending } = outboxes.get(key);
-  const returned = pending.filter(({ stored }) => !stored);
-  setOutbox(key, { pending: pending.filter(({ stored }) => stored), error });
+function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError | null): void {
+  const { pending, uncertain: earlier } = outboxes.get(key);
+  const [first] = pending;
+  const isStop = first !== undefined && isStopCommand(first.message);
+  const text = error && (error.refusal ?? (isStop ? STOP_UNCERTAIN : REPEATABLE));
+  setOutbox(key, { pending: [], error: text });
+  if (first && error?.isUncertain && !isStop) {
+    const { message } = first;
+    earlier?.unwatch();
+    const unwatch = watchForMessage(message, () => takeBack(key, place, message));
+    setOutbox(key, { uncertain: { message, unwatch } });
+  }
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
   );
-  setDraft(key, [...returned.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
-  for (const { resolve } of returned) resolve(undefined);
+  setDraft(key, [...pending.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
+  for (const { resolve } of pending) resolve(undefined);
 }
 
-function setOutbox(key: string, outbox: Outbox): void {
-  outboxes.set(key, outbox.pending.length > 0 || outbox.error ? outbox : EMPTY);
+/** Removes a returned message from the composer, because it has turned up in the chat. */
+function takeBack(key: string, place: ChatOrThread, message: Message): void {
+  setOutbox(key, { error: null, uncertain: null });
+  const draft = draftOf(key);
+  if (draft.startsWith(message.text)) setDraft(key, draft.slice(message.text.length).trimStart());
+  removeFiles(place, message);
+}
+
+function setOutbox(key: string, change: Partial<Outbox>): void {
+  const outbox = { ...outboxes.get(key), ...change };
+  const isEmpty = outbox.pending.length === 0 && !outbox.error && !outbox.uncertain;
+  outboxes.set(key, isEmpty ? EMPTY : outbox);
 }

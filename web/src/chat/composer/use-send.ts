@@ -23,7 +23,7 @@ export interface Sending {
 
 export function useSend(place: ChatOrThread, onSent: (message: Message) => void): Sending {
   const { pending, error } = useOutbox(place);
-  const slow = useSlow(pending.some(({ stored }) => !stored));
+  const slow = useSlow(pending.length > 0);
 
   async function post(text: string, memo?: Promise<Attachment | undefined>): Promise<void> {
     stopSpeaking();

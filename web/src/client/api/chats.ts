@@ -1,10 +1,13 @@
-import type { CeoChatChanges, MessagePage } from '@norv/shared/api/chats';
+import type { CeoChatChanges, MessagePage, NewMessage } from '@norv/shared/api/chats';
+import { buildPath } from '@norv/shared/api/path';
+import type { Message } from '@norv/shared/records/message';
+import { apiRequest } from '../http.ts';
 import { get, patch, post, remove } from './requests.ts';
 
 export const chats = {
   messages: (id: string, page: MessagePage = {}) => get('/api/chats/:id/messages', { id, ...page }),
-  send: (id: string, text: string, attachments?: string[], threadId?: string) =>
-    post('/api/chats/:id/messages', { id }, { text, attachments, threadId }),
+  send: (id: string, message: NewMessage, signal: AbortSignal) =>
+    apiRequest<Message>('POST', buildPath('/api/chats/:id/messages', { id }), message, signal),
   typing: (id: string, on: boolean) => post('/api/chats/:id/typing', { id }, { on }),
   stop: (id: string) => post('/api/chats/:id/stop', { id }),
   deleteChat: (id: string) => remove('/api/chats/:id', { id }),

@@ -207,6 +207,16 @@ export type RunEvent =
    */
   | { type: 'tool'; name: string; input: unknown; id?: string }
   | { type: 'text'; delta: string }
+  /**
+   * The harness has replaced the conversation so far by a summary. Instructions that came in a message may be missing
+   * from it, so they have to be sent again.
+   */
+  | { type: 'compacted' }
+  /**
+   * The model cannot be reached, and the harness will try again by itself. The label is a sentence for people. This is
+   * no sign that the model has received the prompt.
+   */
+  | { type: 'waiting'; label: string }
   /** The estimated costs so far. They are booked only if the run ends without reporting its usage. */
   | { type: 'cost'; usd: number }
   | RunDone
@@ -232,7 +242,15 @@ export interface RunError {
   sessionRef?: string | null;
   /** Set if the harness's quota is exhausted. Taken from the harness's own signal where it has one. */
   limit?: HarnessLimitSignal;
+  /** Set if people get a sentence of ours (`services/budget/texts.ts`) instead of the harness's message. */
+  fault?: RunFault;
 }
+
+/**
+ * `login`: Claude's login is missing or was refused. `image`: the model could not read an image. `length`: the
+ * conversation is too long for the model, also after it was summarised.
+ */
+export type RunFault = 'login' | 'image' | 'length';
 
 export type RunEnd = RunDone | RunError;
 

@@ -23,6 +23,7 @@ import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
+import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
@@ -54,8 +55,10 @@ export async function onboarding(engine: Engine, text: string): Promise<AgentWit
   });
   if (made) return made;
   const first = harnessOrder.first();
-  const loginMissing = engine.claudeLoginMissing() && (first === null || first === 'claude');
-  throw new HttpError(502, onboardingError(reason, loginMissing, first === null || loginMissing));
+  const isRefused = reason === SIGN_IN_TO_CLAUDE;
+  const loginMissing = isRefused || (engine.claudeLoginMissing() && (first === null || first === 'claude'));
+  const why = isRefused ? null : reason;
+  throw new HttpError(502, onboardingError(why, loginMissing, first === null || loginMissing));
 }
 
 /** The error message for the owner if no agent was created, with advice on what to do. */
@@ -63,8 +66,7 @@ export function onboardingError(reason: string | null, loginMissing: boolean, no
   const why = reason?.trim();
   return sentences(
     'Norvd konnte keinen Agenten anlegen.',
-    loginMissing &&
-      'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).',
+    loginMissing && SIGN_IN_TO_CLAUDE,
     noHarness &&
       `Oder ${DOCKER_NAME} starten und Codex oder Grok anmelden (Einstellungen › Modelle & Anmeldung) — die arbeiten auch ohne Claude-Konto.`,
     why && `Fehler: ${truncate(why, REASON_MAX)}`,

@@ -19,6 +19,7 @@ import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
 import { indented } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { abortedEnd } from '#runtime/adapter.ts';
+import { endInOurWords } from '#services/budget/texts.ts';
 import { parseConcierge } from '#services/ceo/proposals.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { HelperRunInput, HelperRunResult } from '#services/harness/order/helper-run.ts';
@@ -64,6 +65,7 @@ export async function runConcierge(
     const { input, focus } = inputOf(engine, chat, request, options);
     const maxBudgetUsd = Math.min(MAX_BUDGET_USD, engine.maxBudgetUsd(left) ?? MAX_BUDGET_USD);
     run = await runModel(engine, chat, bubble.id, { ...input, maxBudgetUsd });
+    run = { ...run, end: endInOurWords(store, chat.id, run.end) };
     const { runId, end } = run;
     if (end?.type !== 'done' || !runId) throw new Error(failureOf(run));
 

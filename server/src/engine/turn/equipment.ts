@@ -21,8 +21,9 @@ export interface Equipment {
   /** Why the process runs without the computer that it should have. */
   withoutComputer: string | null;
   /**
-   * Call with a turn's stop signal before sending the turn. Once it fires, tool calls that wait are aborted and new
-   * ones are refused, until the next turn is bound.
+   * Call with a turn's stop signal before sending the turn, and with a fired signal when the turn has ended. Once a
+   * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
+   * began before a new signal was bound keeps the old one.
    */
   bindToTurn(stopped: AbortSignal): void;
   /** Unregisters the tools and releases the computer. Call exactly once. */
@@ -42,7 +43,8 @@ export async function equip(
 ): Promise<Equipment> {
   const { store, mcp, chatRun, config, webLogins } = engine;
   const { allowed, gate, apps } = turnTools;
-  let turnStopped: AbortSignal | null = null;
+  // Outside turns, all calls are refused.
+  let turnStopped = AbortSignal.abort();
   const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
   const guard = (tool: McpToolDef) =>
     obeyingStop(sharingFiles(engine.computer, key, tool), () => turnStopped);
@@ -110,13 +112,12 @@ async function locationUnlessStopped(
   throw new Error(STOPPED);
 }
 
-/** Wraps a tool so that it obeys the stop of the current turn, even if the harness does not. */
-function obeyingStop(tool: McpToolDef, turnStopped: () => AbortSignal | null): McpToolDef {
+/** Wraps a tool so that it works only during a turn and obeys its stop, even if the harness does not. */
+function obeyingStop(tool: McpToolDef, turnStopped: () => AbortSignal): McpToolDef {
   return {
     ...tool,
     handler: async (args, meta) => {
       const stopped = turnStopped();
-      if (!stopped) return tool.handler(args, meta);
       // The approval tool must answer in the harness's format, so it refuses by itself when its signal has fired.
       if (stopped.aborted && tool.name !== APPROVAL_TOOL) return STOPPED;
       return tool.handler(args, { ...meta, signal: AbortSignal.any([meta.signal, stopped]) });

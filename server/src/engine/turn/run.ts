@@ -6,6 +6,7 @@ import { cut } from '@norv/shared/text';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
+import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
@@ -37,6 +38,7 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
     text: '',
     shownText: '',
     toolCalled: false,
+    compacted: false,
     end: null,
     recalled: null,
     counters: { commitments: 0, tasks: [] },
@@ -44,6 +46,7 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
   if (bubble) engine.liveTexts.set(bubble.messageId, answer);
   try {
     await runAttempt(engine, turn, answer);
+    answer.end = endInOurWords(engine.store, turn.chat.id, answer.end);
     let retryOptions: RunAgentOptions | null = null;
     await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () => {
       retryOptions = nextAttempt(engine, turn, answer);
@@ -261,7 +264,7 @@ async function runInProcess(
       engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
     }
     await readEvents(engine, turn, turnProcess, handle, input.hash, timer, answer);
-    if (answer.end?.type === 'done' && !options.group) {
+    if (answer.end?.type === 'done' && !options.group && !answer.compacted) {
       // A warm process reports its session only once, so record here that it has seen the current system prompt.
       skipDuringOutage(() => engine.store.setSystemHash('chat', chat.id, input.hash));
     }
@@ -271,6 +274,8 @@ async function runInProcess(
     answer.end = { type: 'error', message: errorText(error) };
   } finally {
     stop.signal.removeEventListener('abort', cancelRun);
+    // A warm process may go on by itself. It gets no tools until its next turn.
+    turnProcess.bindToTurn(AbortSignal.abort());
     // Another run of the chat may have replaced the entry.
     if (engine.active.get(chat.id)?.runId === runId) engine.active.delete(chat.id);
   }

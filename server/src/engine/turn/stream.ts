@@ -35,6 +35,11 @@ export async function readEvents(
   try {
     for await (const event of events) {
       onEvent?.(event);
+      if (event.type === 'compacted') {
+        answer.compacted = true;
+        forgetInstructions(engine, turn);
+        continue;
+      }
       // After a stop, the harness's words and activity are dropped. Only its session and its costs still count.
       if (isStopped(turn) && event.type !== 'session') {
         if (event.type === 'done' || event.type === 'error') {
@@ -149,6 +154,14 @@ function saveSession(
   } else {
     store.setSession(chat.id, sessionRef, hash);
   }
+}
+
+/** Empties the session's fingerprint, so that its next turn brings the instructions again. */
+function forgetInstructions({ store }: Engine, { agent, chat, options }: Turn): void {
+  skipDuringOutage(() => {
+    if (options.group) store.setGroupSession(chat.id, agent.id, { systemHash: '' });
+    else store.setSystemHash('chat', chat.id, '');
+  });
 }
 
 const UNTRUSTED_CONTENT_TOOLS = /(?:^|__)(?:WebFetch|WebSearch|read_chat|mac_files)$/;

@@ -14,6 +14,8 @@ it('records the first event of each kind, and shows activity labels until the te
     { type: 'session', sessionRef: 'x' },
     { type: 'ready' },
     { type: 'ready' },
+    { type: 'waiting', label: 'Claude ist überlastet, neuer Versuch in 40 s' },
+    { type: 'compacted' },
     { type: 'thinking' },
     { type: 'toolStart', name: 'Read' },
     { type: 'tool', name: 'Read', input: {} },
@@ -31,10 +33,11 @@ it('records the first event of each kind, and shows activity labels until the te
   await expect.poll(() => setRunTiming.mock.calls).toHaveLength(1);
   expect(setRunTiming.mock.calls[0]?.[1]).toEqual({
     readyMs: start + 1000,
-    firstEventMs: start + 3000,
-    firstTextMs: start + 7000,
+    firstEventMs: start + 5000,
+    firstTextMs: start + 9000,
   });
   expect(eventsOf('message.activity').map(({ label }) => label)).toEqual([
+    'Claude ist überlastet, neuer Versuch in 40 s',
     'denkt nach',
     'liest Dateien',
     'denkt nach',

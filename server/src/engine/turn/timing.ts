@@ -64,7 +64,11 @@ export function runTiming(
     note,
     store,
     event(event: RunEvent): void {
-      if (event.type === 'session') return;
+      if (event.type === 'session' || event.type === 'compacted') return;
+      if (event.type === 'waiting') {
+        show(event.label);
+        return;
+      }
       if (event.type === 'ready') {
         mark('readyMs');
         return;

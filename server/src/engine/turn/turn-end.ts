@@ -3,7 +3,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { skipDuringOutage } from '#db/outage.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
-import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import { isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { shownRunError, warningText } from '#services/budget/texts.ts';
@@ -32,7 +32,7 @@ export function finish(
       return store.updateMessage(messageId, { text: finalText ?? (end.text || text), status });
     }
     const shownText =
-      status === 'cancelled' ? text : withError(text, shownRunError(end?.message ?? NO_RESULT));
+      status === 'cancelled' ? text : withError(text, end?.type === 'error' ? end : { message: NO_RESULT });
     return store.updateMessage(messageId, { text: shownText, status });
   });
 
@@ -71,8 +71,9 @@ export function closeRun<T extends NotPromise>(
   return result;
 }
 
-function withError(text: string, error: string): string {
-  return text ? `${text}\n\n_Fehler: ${error}_` : `Fehler: ${error}`;
+function withError(text: string, { message, fault }: Pick<RunError, 'message' | 'fault'>): string {
+  const error = fault ? message : `Fehler: ${shownRunError(message)}`;
+  return text ? `${text}\n\n_${error}_` : error;
 }
 
 /** Posts a warning if spending has crossed a new level. Only the owner gets it, since the total is private. */

@@ -109,6 +109,8 @@ export interface Answer {
   shownText: string;
   /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
+  /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
+  compacted: boolean;
   end: RunEnd | null;
   recalled: Recall | null;
   /** The actions of the agent through the daemon's tools, in this turn only. */

@@ -119,7 +119,7 @@ it('replaces the process when the token changes, and closes it if the login is r
   expect(starts()).toHaveLength(2);
 
   vi.spyOn(runtime, 'hasOwnLogin').mockReturnValue(false);
-  const text = 'Fehler: Failed to authenticate: 401 OAuth token has been revoked';
+  const text = expect.stringMatching(/^Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung/);
   expect(await ask('Hallo\n#fail login')).toMatchObject({ text, status: 'error' });
   expect(engine.warmChats.size).toBe(0);
 });

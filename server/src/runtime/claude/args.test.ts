@@ -47,10 +47,14 @@ it('makes a run with tools ask before every action that is not allowed in advanc
     ...['--allowedTools', 'mcp__norv__remember,WebSearch,mcp__apps,mcp__computer_use'],
     ...['--disallowedTools', 'mcp__browser__browser_run_code_unsafe'],
     ...['--permission-prompt-tool', 'mcp__norv__request_approval'],
-    ...['--settings', '{"permissions":{"ask":["Write","Edit","Read(//**/projects/*/memory/**)"]}}'],
+    ...['--settings', expect.any(String)],
     ...['--add-dir', '/a', '--add-dir', '/b', '--resume', 's0', '--json-schema', '{"type":"object"}'],
     ...['--max-budget-usd', '0.5', '--effort', 'high'],
   ]);
+  expect(JSON.parse(shown[shown.indexOf('--settings') + 1] ?? '')).toEqual({
+    permissions: { ask: ['Write', 'Edit', 'Read(//**/projects/*/memory/**)'] },
+    attribution: { commit: '', pr: '' },
+  });
   expect(JSON.parse(secretFile).mcpServers).toEqual({
     norv: { type: 'http', url: 'http://norv/mcp/t1' },
     apps: { type: 'http', url: 'http://norv/apps/t2' },

@@ -55,12 +55,12 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
 /** Makes the CLI read messages as lines of JSON instead of plain text. */
 export const STREAM_INPUT = ['--input-format', 'stream-json'];
 
-/**
- * Rules that make the CLI use the approval tool. Without them, it writes into some of its own folders, and reads its
- * memory folder, without asking.
- */
+/** The settings of runs with an approval tool. The CLI accepts only one `--settings`, so they are one text. */
 const ALWAYS_ASK = JSON.stringify({
+  // Without these rules, the CLI writes into some of its own folders, and reads its memory folder, without asking.
   permissions: { ask: ['Write', 'Edit', 'Read(//**/projects/*/memory/**)'] },
+  // Otherwise the CLI tells agents with a shell to advertise its maker in commits and pull requests.
+  attribution: { commit: '', pr: '' },
 });
 
 function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
@@ -117,6 +117,22 @@ const GATE_ENV = {
   CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
 };
 
+const LONGEST_COMMAND_MS = '3600000';
+
+/**
+ * Makes a command last as long as its call. The CLI would otherwise move it into the background after two minutes and
+ * end the answer, and later begin another one that belongs to no turn. With the first variable alone, it would kill the
+ * command instead.
+ */
+const FOREGROUND_ENV = {
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
+  BASH_DEFAULT_TIMEOUT_MS: LONGEST_COMMAND_MS,
+  BASH_MAX_TIMEOUT_MS: LONGEST_COMMAND_MS,
+};
+
+/** Makes a resumed session use the system prompt of its new process, and not the one with which it began. */
+const PROMPT_ENV = { CLAUDE_CODE_HOST_PROMPT_SUPERSEDES_RECORD: '1' };
+
 /** The first CLI version that supports `CLAUDE_CODE_DISABLE_FILE_MENTIONS`. */
 const FILE_MENTIONS_SWITCH_SINCE = '2.1.299';
 
@@ -135,6 +151,8 @@ export function runEnv(tools: RuntimeTools | undefined, version?: string): Recor
   return {
     ...MCP_ENV,
     ...GATE_ENV,
+    ...FOREGROUND_ENV,
+    ...PROMPT_ENV,
     ...(!keepsAttachments && { CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' }),
     ...(limit && { MCP_TOOL_TIMEOUT: String(limit) }),
   };

@@ -118,6 +118,16 @@ it('accepts no session id that looks like an option, and no negative costs', () 
   ]);
 });
 
+it.each([
+  ['overloaded', 39_700, 'Claude ist überlastet, neuer Versuch in 40 s'],
+  ['rate_limit', 12, 'Claude nimmt gerade nichts an, neuer Versuch in 1 s'],
+  ['server_error', 2000, 'Claude ist nicht erreichbar, neuer Versuch in 2 s'],
+  ['authentication_failed', 1000, null],
+])('says why it waits for the model after %s', (error, retry_delay_ms, label) => {
+  const line = { type: 'system', subtype: 'api_retry', error, retry_delay_ms };
+  expect(parse(line)).toEqual(label === null ? [] : [{ type: 'waiting', label }]);
+});
+
 it('skips unknown lines', () => {
   for (const line of [
     '',

@@ -22,6 +22,8 @@ export type CliItem =
   | { type: 'ready' }
   | { type: 'thinking' }
   | { type: 'toolStart'; name: string; id?: string }
+  | { type: 'compacted' }
+  | { type: 'waiting'; label: string }
   | ({ type: 'limit' } & HarnessLimitSignal)
   | { type: 'result'; result: CliResult };
 
@@ -43,7 +45,7 @@ export type CliResult = ({ isError: true; error: string } | { isError: false }) 
 export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
   switch (json.type) {
     case 'system':
-      return json.subtype === 'init' ? [{ type: 'ready' }] : [];
+      return systemItem(json);
     case 'rate_limit_event': {
       const info = fields(json.rate_limit_info);
       // Other states are warnings and no exhausted quota.
@@ -59,6 +61,30 @@ export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
       return [];
   }
 }
+
+function systemItem(json: Fields): CliItem[] {
+  switch (json.subtype) {
+    case 'init':
+      return [{ type: 'ready' }];
+    case 'compact_boundary':
+      return [{ type: 'compacted' }];
+    case 'api_retry': {
+      // The run ends with a text of its own once the login is refused for good.
+      if (json.error === 'authentication_failed') return [];
+      const reason = RETRY_REASONS.get(textOf(json.error)) ?? 'Claude ist nicht erreichbar';
+      const seconds = Math.max(1, Math.round(count(json.retry_delay_ms) / 1000));
+      return [{ type: 'waiting', label: `${reason}, neuer Versuch in ${seconds} s` }];
+    }
+    default:
+      return [];
+  }
+}
+
+/** Why a model call failed, by the CLI's names. All other names mean that the model could not be reached. */
+const RETRY_REASONS: ReadonlyMap<string, string> = new Map([
+  ['overloaded', 'Claude ist überlastet'],
+  ['rate_limit', 'Claude nimmt gerade nichts an'],
+]);
 
 function streamed(event: Fields): CliItem[] {
   switch (event.type) {
@@ -335,7 +361,10 @@ export class ClaudeTurn {
   /** The end event of a turn that was not cancelled. */
   end(result: CliResult, session: string): RunDone | RunError {
     const known = this.#usageAndSession(result, session);
-    if (result.isError) return { type: 'error', message: result.error, ...known, ...this.limit };
+    if (result.isError) {
+      const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : {};
+      return { type: 'error', message: result.error, ...known, ...this.limit, ...fault };
+    }
     const { structured } = result;
     const text = this.#completed.text || this.#streamed.text || result.text;
     return { type: 'done', text, ...(structured !== undefined && { structured }), ...known };

@@ -312,7 +312,9 @@ class GrokRun {
         break;
       case 'limit':
       case 'output':
-      // Grok reports an exhausted quota only in error texts.
+      case 'compacted':
+      case 'waiting':
+      // Grok reports an exhausted quota only in error texts, and the other lines come only from Claude.
     }
   }
 

@@ -1,8 +1,12 @@
-/** All texts about the cost limit, and who may read amounts. Only the owner may know what everybody spent together. */
+/**
+ * The texts about the cost limit and failed runs, and who may read which. Only the owner may know what everybody spent
+ * together, and only the owner can sign in to Claude.
+ */
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
+import type { RunEnd, RunFault } from '#runtime/adapter.ts';
 import { ownerName } from '#services/people/profile.ts';
 import { type BudgetWarning, readBudgetSettings } from './settings.ts';
 
@@ -38,7 +42,7 @@ export const EXTERNAL_TIME_STOP =
  */
 export function norvLimitText(store: Store, forOwner: boolean, runningEur = 0): string {
   if (!forOwner) {
-    return `Die Kostengrenze ist erreicht. ${whoCanRaiseLimit(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
+    return `Die Kostengrenze ist erreicht. ${ownerAsSubject(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur() + runningEur);
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
@@ -49,10 +53,10 @@ export function norvLimitText(store: Store, forOwner: boolean, runningEur = 0): 
 export function raiseHint(store: Store, forOwner: boolean): string {
   return forOwner
     ? 'Erhöhe die Kostengrenze unter Einstellungen › Kosten'
-    : `${whoCanRaiseLimit(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
+    : `${ownerAsSubject(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
 }
 
-function whoCanRaiseLimit(store: Store): string {
+function ownerAsSubject(store: Store): string {
   return ownerName(store) ?? 'Der Besitzer';
 }
 
@@ -69,6 +73,29 @@ export function warningText({ level, spentEur, limitEur }: BudgetWarning): strin
  */
 export function shownRunError(message: string): string {
   return /maximum budget|max_budget/i.test(message) ? CLI_BUDGET_STOP : message;
+}
+
+/** Tells the owner where to sign in to Claude. */
+export const SIGN_IN_TO_CLAUDE =
+  'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).';
+
+/** Replaces the harness's error message by a sentence for the chat's people if the error has a `fault`. */
+export function endInOurWords<T extends RunEnd | null>(store: Store, chatId: string, end: T): T {
+  if (end?.type !== 'error' || !end.fault || end.aborted) return end;
+  return { ...end, message: faultText(store, chatId, end.fault) };
+}
+
+function faultText(store: Store, chatId: string, fault: RunFault): string {
+  switch (fault) {
+    case 'login':
+      return ownerOnlyChat(store, chatId)
+        ? SIGN_IN_TO_CLAUDE
+        : `Claude ist nicht angemeldet. ${ownerAsSubject(store)} kann das unter Einstellungen › Modelle & Anmeldung ändern.`;
+    case 'image':
+      return 'Ein Bild war beschädigt und ließ sich nicht lesen. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.';
+    case 'length':
+      return 'Das war zu viel Text auf einmal. Schick ihn in kleineren Teilen.';
+  }
 }
 
 /** Whether the owner is the only person who reads this chat. */

@@ -5,6 +5,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
+import { endInOurWords } from '#services/budget/texts.ts';
 import type { TasksEngine } from '../state.ts';
 import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
 import type { Reading, StartedHarness, WorkRun } from './record.ts';
@@ -34,6 +35,7 @@ export async function readEvents(
   { handle, timer, systemHash }: StartedHarness,
 ): Promise<Reading> {
   const reading: Reading = { end: null, closingText: '', hadActivity: false, estimateUsd: 0, session: null };
+  const showWait = waitingStep(engine, run);
   let failure: string | null = null;
   const fail = (error: unknown) => {
     if (failure !== null) return;
@@ -46,6 +48,7 @@ export async function readEvents(
     for await (const event of handle.events) {
       try {
         timer.event(event);
+        showWait(event);
         readEvent(engine, run, reading, event, systemHash);
       } catch (error) {
         // Keep reading, because the cancelled harness still reports its costs.
@@ -62,7 +65,7 @@ export async function readEvents(
     closingText: reading.closingText.trim(),
     end:
       failure === null
-        ? end
+        ? endInOurWords(engine.store, run.chatId, end)
         : { type: 'error', message: failure, usage: end?.usage, sessionRef: end?.sessionRef },
   };
 }
@@ -109,6 +112,12 @@ function readEvent(
       skipDuringOutage(() => storeSession(engine, run, session));
       return;
     }
+    case 'compacted':
+      if (!reading.session) return;
+      // Without a fingerprint, the task's next run brings its instructions again. Null would mean a new session.
+      reading.session = { ...reading.session, systemHash: '' };
+      skipDuringOutage(() => reading.session && storeSession(engine, run, reading.session));
+      return;
     case 'cost':
       reading.estimateUsd = event.usd;
       storeEstimate(engine, run.runId, {
@@ -126,8 +135,26 @@ function readEvent(
     case 'ready':
     case 'thinking':
     case 'toolStart':
+    case 'waiting':
       return;
   }
+}
+
+/** Returns a function that shows in the task's step that the model cannot be reached, until it answers again. */
+function waitingStep(engine: TasksEngine, { taskId, stop }: WorkRun): (event: RunEvent) => void {
+  const { store } = engine;
+  let replaced: { step: string | null; by: string } | null = null;
+  return (event) => {
+    if (event.type === 'waiting') {
+      const task = store.task(taskId);
+      if (stop.aborted || task?.status !== 'running') return;
+      replaced = { step: replaced ? replaced.step : task.step, by: event.label };
+      setCurrentStep(engine, taskId, event.label);
+    } else if (replaced && AFTER_CALL.has(event.type)) {
+      if (store.task(taskId)?.step === replaced.by) setCurrentStep(engine, taskId, replaced.step);
+      replaced = null;
+    }
+  };
 }
 
 /** Records the text that the agent wrote before a tool call as a note in the timeline. */

@@ -46,6 +46,7 @@ export function outcomeOf(facts: EndFacts): Outcome {
   if (end?.type === 'done') return afterDone(facts);
   if (end?.aborted) return afterAbort(facts);
   if (end && limitOf(end)) return afterQuota(facts);
+  if (end?.fault) return withoutLineTwice(facts, errorOutcome(facts.title, end.message, end.message));
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
 }
 
@@ -98,7 +99,12 @@ function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcom
 
 function afterError(facts: EndFacts, message: string): Outcome {
   const outcome = /budget/i.test(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
-  return facts.hasClosingText ? { ...outcome, line: undefined } : outcome;
+  return withoutLineTwice(facts, outcome);
+}
+
+/** Leaves out the line for the chat if the agent's last words are already there. */
+function withoutLineTwice({ hasClosingText }: EndFacts, outcome: Outcome): Outcome {
+  return hasClosingText ? { ...outcome, line: undefined } : outcome;
 }
 
 function budgetStop({ title, hadShareOnly, raiseHint }: EndFacts): Outcome {

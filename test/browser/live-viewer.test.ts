@@ -294,13 +294,70 @@ const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
 );
 
-test('a person confirms exactly the source that they have read', async () => {
-  const { daemon, agent, chat, id, path } = await start();
+/** Connects an app with the reading tool `alles__echo`, which the agent may use. */
+async function connectApp({ daemon, agent }: Pick<Awaited<ReturnType<typeof start>>, 'daemon' | 'agent'>) {
   const command = { command: process.execPath, args: [EVERYTHING, 'stdio'] };
   const values = { name: 'Alles', command };
   const { id: connection } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
   await ok(daemon, 'POST', `/api/apps/connections/${connection}/check`);
   await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${connection}`, { scope: 'read' });
+}
+
+/** A page whose button adds a card to the list. */
+const LIST = `<!doctype html><title>Brett</title><button>Dazu</button><p></p><ul></ul><script>
+let cards = [];
+norv.subscribe('karten', (value) => {
+  cards = value ?? [];
+  document.querySelector('ul').textContent = cards.map(({ title }) => title).join(', ');
+});
+document.querySelector('button').onclick = () => {
+  cards.push({ id: cards.length + 1, title: 'Karte ' + (cards.length + 1) });
+  norv.set('karten', cards).catch(({ message }) => { document.querySelector('p').textContent = message; });
+};
+</script>`;
+
+test('what a person has typed beside an app stays when the app goes, and comes back when they keep it', async () => {
+  const scene = await start();
+  const { daemon, chat, id, path } = scene;
+  await connectApp(scene);
+  const save = async (datasets: object, content: string) => {
+    const schema = { datasets: { karten: {}, ...datasets } };
+    const text = `Neu\n${saveStep({ artifactId: id, content, schema })}`;
+    await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  };
+  const cards = Array.from({ length: 40 }, (_, index) => ({ id: index + 1, title: `Karte ${index + 1}` }));
+  await ok(daemon, 'PUT', `${path}/data/karten`, { value: cards });
+  await save({ kalender: { source: { kind: 'app', tool: 'alles__echo', input: { message: 'x' } } } }, LIST);
+  const view = await openBoard(daemon.url);
+  const add = content(view).getByRole('button', { name: 'Dazu' });
+  await add.waitFor();
+  const { app } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/kalender`);
+  await ok(daemon, 'POST', `${path}/sources/kalender/approve`, { hash: app?.hash });
+  await content(view).getByText('Karte 40').waitFor();
+  await add.click();
+  await content(view).getByText('Karte 41').waitFor();
+
+  await save({}, `${LIST}<p>ohne Kalender</p>`);
+  await view.getByText('„karten“ (41 Einträge) ist entstanden, als die Seite auch App-Daten').waitFor();
+  const notes = (await messagesOf(daemon, chat.id)).filter(({ author }) => author === 'system');
+  expect(notes.at(-1)?.text).toContain('Deine Einträge in „karten“ sind noch da.');
+  await content(view).getByText('ohne Kalender').waitFor();
+  await connected(view);
+  await add.click();
+  await content(view).getByText('Über die Einträge in „karten“ ist noch nicht entschieden').waitFor();
+  expect(await (await fetch(`${daemon.url}${path}/raw`)).text()).not.toContain('Karte 4');
+  await view.getByRole('button', { name: 'Übernehmen' }).click();
+  await content(view).getByText('Karte 41').waitFor();
+  await view.getByRole('button', { name: 'Übernehmen' }).waitFor({ state: 'hidden' });
+  await add.click();
+  await content(view).getByText('Karte 42').waitFor();
+  expect(await ok(daemon, 'GET', `${path}/data/karten`)).toMatchObject({ rev: 4 });
+});
+
+test('a person confirms exactly the source that they have read', async () => {
+  const scene = await start();
+  const { daemon, chat, id, path } = scene;
+  await connectApp(scene);
   const save = async (message: string) => {
     const source = { kind: 'app', tool: 'alles__echo', input: { message } };
     const step = saveStep({

@@ -1,4 +1,10 @@
-import type { DatasetWrite, HookTarget, PushRule, TriggerRule } from '@norv/shared/api/live-artifacts';
+import type {
+  DatasetWrite,
+  HeldDecision,
+  HookTarget,
+  PushRule,
+  TriggerRule,
+} from '@norv/shared/api/live-artifacts';
 import { get, patch, post, put, remove } from './requests.ts';
 
 export const liveArtifacts = {
@@ -35,6 +41,9 @@ export const liveArtifacts = {
   refreshSource: (id: string, name: string) => post('/api/artifacts/:id/sources/:name/refresh', { id, name }),
   approveSource: (id: string, name: string, hash: string) =>
     post('/api/artifacts/:id/sources/:name/approve', { id, name }, { hash }),
+  heldDatasets: (id: string) => get('/api/artifacts/:id/held', { id }),
+  decideHeld: (id: string, name: string, decision: HeldDecision) =>
+    post('/api/artifacts/:id/held/:name', { id, name }, decision),
   instructArtifact: (id: string, text: string, agentId?: string) =>
     post('/api/artifacts/:id/instruct', { id }, { text, agentId }),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>

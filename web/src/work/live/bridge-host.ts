@@ -25,9 +25,10 @@ import {
 } from '@norv/shared/live/frame-link';
 import { hasAppSource } from '@norv/shared/live/rules';
 import type { ArtifactMember } from '@norv/shared/records/artifact';
-import type { LiveActivity, LiveDataset, LiveTriggerState } from '@norv/shared/records/live';
+import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
 import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
+import { PageSaves } from './page-saves.ts';
 
 const BRIDGE_PENDING_MAX = 3;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
@@ -45,6 +46,8 @@ export interface BridgeState {
   activities: ReadonlyMap<string, LiveActivity>;
   members: readonly ArtifactMember[];
   triggers: readonly LiveTriggerState[];
+  /** Entries that the person still has to keep or delete. The page never gets them. */
+  held: readonly LiveHeldDataset[];
   confirmations: readonly Confirmation[];
 }
 
@@ -55,6 +58,7 @@ const EMPTY: BridgeState = {
   activities: new Map(),
   members: [],
   triggers: [],
+  held: [],
   confirmations: [],
 };
 
@@ -67,6 +71,8 @@ export class BridgeHost {
   #frame: HTMLIFrameElement | null = null;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;
+  /** The saves of the page in the frame. */
+  #saves = new PageSaves();
   /** True after the first successful load of the artifact's data. */
   #loaded = false;
   #lastConfirmation = 0;
@@ -119,6 +125,7 @@ export class BridgeHost {
     const key = `${src}|${sealed ? 's' : 'o'}`;
     this.#closePort();
     this.#link = newLink(key, nonce, sealed);
+    this.#saves = new PageSaves();
     // App data is removed until the daemon provides it again for the new page.
     const datasets = new Map(
       [...this.#state.datasets].map(([name, dataset]) => [
@@ -157,6 +164,7 @@ export class BridgeHost {
         triggers: live.triggers,
       });
       this.#sendInit();
+      void this.#loadHeld(artifactId);
     } catch (error) {
       if (this.#lastLoad !== started) return;
       if (!this.#isFailing) this.#onProblem(`Live-Daten nicht geladen: ${errorText(error)}`);
@@ -182,8 +190,21 @@ export class BridgeHost {
     }
     if (event.type === 'artifact.updated' && event.artifact.id === artifactId) {
       void this.#loadMembers(artifactId);
+      void this.#loadHeld(artifactId);
     }
   };
+
+  /** Keeps or deletes the held entries as the person has read them. */
+  async decideHeld({ name, updated }: LiveHeldDataset, accept: boolean): Promise<void> {
+    const artifactId = this.#page?.artifact.id;
+    if (!artifactId) return;
+    try {
+      await api.decideHeld(artifactId, name, { accept, updated });
+    } catch (error) {
+      this.#onProblem(errorText(error));
+    }
+    await this.#loadHeld(artifactId);
+  }
 
   /** Executes a request of the page that the person has confirmed, or discards it. */
   async decide(key: number, accept: boolean): Promise<void> {
@@ -275,7 +296,21 @@ export class BridgeHost {
     else datasets.delete(name);
     this.#change({ datasets });
     if (dataset && isAppValue(dataset) && !this.#appValuesAllowed()) return;
-    this.#post({ type: 'data', name, dataset: dataset && { value: dataset.value, ...metaOf(dataset) } });
+    if (dataset) this.#saves.give(name, dataset.rev, dataset.value);
+    const sent = dataset && { value: dataset.value, rev: dataset.rev, ...metaOf(dataset) };
+    this.#post({ type: 'data', name, dataset: sent });
+  }
+
+  /** Gives the page a dataset that this window has loaded or written itself, unless an event brought a newer one. */
+  #showNewest(dataset: LiveDataset): void {
+    const known = this.#state.datasets.get(dataset.name);
+    if (known && known.rev > dataset.rev) {
+      this.#applyDataset(known.name, known);
+      return;
+    }
+    this.#clock += 1;
+    this.#changedAt.set(dataset.name, this.#clock);
+    this.#applyDataset(dataset.name, dataset);
   }
 
   #onActivity(activity: LiveActivity): void {
@@ -290,6 +325,11 @@ export class BridgeHost {
     // Ignore errors: the members are only shown beside the page, and the next load fetches them again.
     const members = await api.artifactMembers(artifactId).catch(() => null);
     if (members && this.#page?.artifact.id === artifactId) this.#change({ members });
+  }
+
+  async #loadHeld(artifactId: string): Promise<void> {
+    const held = await api.heldDatasets(artifactId).catch(() => null);
+    if (held && this.#page?.artifact.id === artifactId) this.#change({ held });
   }
 
   // The connection to the page.
@@ -349,10 +389,17 @@ export class BridgeHost {
     if (!this.#loaded || !this.#page) return;
     const allowed = this.#appValuesAllowed();
     const datasets = [...this.#state.datasets.values()];
+    const sent = datasets.map((dataset) => ({
+      ...{ name: dataset.name, value: frameValue(dataset, allowed), meta: metaOf(dataset) },
+      // A page that may not see a value has not read any revision of it.
+      rev: isAppValue(dataset) && !allowed ? 0 : dataset.rev,
+    }));
+    for (const { name, rev, value } of sent) this.#saves.give(name, rev, value);
     this.#post({
       type: 'init',
-      data: Object.fromEntries(datasets.map((dataset) => [dataset.name, frameValue(dataset, allowed)])),
-      meta: Object.fromEntries(datasets.map((dataset) => [dataset.name, metaOf(dataset)])),
+      data: Object.fromEntries(sent.map(({ name, value }) => [name, value])),
+      meta: Object.fromEntries(sent.map(({ name, meta }) => [name, meta])),
+      revs: Object.fromEntries(sent.map(({ name, rev }) => [name, rev])),
       theme: this.#page.theme,
       activities: [...this.#state.activities.values()].map(liveActivityFromEvent),
     });
@@ -385,15 +432,30 @@ export class BridgeHost {
   }
 
   #requestScope(page: ShownPage): RequestScope {
+    const { artifact, version } = page;
+    // User activation in a frame also counts for the surrounding window, so check that this frame has the focus.
+    const gesture =
+      navigator.userActivation?.isActive === true &&
+      this.#frame !== null &&
+      document.activeElement === this.#frame;
     return {
       ...page,
-      old: page.version !== page.latest,
-      sealed: hasAppSource(page.artifact.schema),
-      // User activation in a frame also counts for the surrounding window, so check that this frame has the focus.
-      gesture:
-        navigator.userActivation?.isActive === true &&
-        this.#frame !== null &&
-        document.activeElement === this.#frame,
+      old: version !== page.latest,
+      sealed: hasAppSource(artifact.schema),
+      gesture,
+      save: (name, value, rev) =>
+        this.#saves.save(name, value, rev, {
+          write: (next, onRev) =>
+            api.writeDataset(artifact.id, name, {
+              value: next,
+              origin: 'page',
+              rev: onRev,
+              version,
+              gesture,
+            }),
+          load: () => api.dataset(artifact.id, name),
+          show: (dataset) => this.#page?.artifact.id === artifact.id && this.#showNewest(dataset),
+        }),
       ask: (item) => {
         const { confirmations } = this.#state;
         if (confirmations.length >= BRIDGE_PENDING_MAX) {

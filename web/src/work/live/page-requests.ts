@@ -3,6 +3,7 @@
 import type { Fields } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
+import type { LiveDataset } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 
@@ -41,6 +42,8 @@ export interface RequestScope extends ShownPage {
   sealed: boolean;
   /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
+  /** Saves a dataset on top of the revision that the page had. */
+  save(name: string, value: unknown, rev: number | undefined): Promise<LiveDataset>;
   /** Lets the person decide later. Returns the answer for the page. */
   ask(item: DistributiveOmit<Confirmation, 'key'>): string;
 }
@@ -53,8 +56,8 @@ type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K>
  */
 export const PAGE_REQUESTS = { set: setDataset, action: startAction, instruct };
 
-async function setDataset(scope: RequestScope, { name, value = null }: Fields): Promise<unknown> {
-  const { artifact, version, latest, old, sealed, gesture } = scope;
+async function setDataset(scope: RequestScope, { name, value = null, rev }: Fields): Promise<unknown> {
+  const { artifact, latest, old, sealed, gesture } = scope;
   if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
   const dataset = named(artifact.schema?.datasets, name);
   if (typeof name !== 'string' || dataset?.writable !== 'user') {
@@ -62,7 +65,7 @@ async function setDataset(scope: RequestScope, { name, value = null }: Fields): 
   }
   if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
   if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
-  const written = await api.writeDataset(artifact.id, name, { value, origin: 'page', version, gesture });
+  const written = await scope.save(name, value, Number.isInteger(rev) ? Number(rev) : undefined);
   return { rev: written.rev, updated: written.updated };
 }
 

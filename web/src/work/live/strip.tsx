@@ -7,6 +7,7 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import type { BridgeHost } from './bridge-host.ts';
+import { HeldEntry } from './held-entry.tsx';
 import type { Confirmation } from './page-requests.ts';
 import { type AgentReply, useAgentReplies } from './replies.ts';
 import type { ArtifactTeam } from './team.ts';
@@ -20,16 +21,27 @@ interface LiveStripProps {
   team: ArtifactTeam;
 }
 
-/** The area between status bar and page, with the agents' last replies and the page's requests for confirmation. */
+/**
+ * The area between status bar and page, with entries that wait to be kept, the agents' last
+ * replies and the page's requests for confirmation.
+ */
 export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
   const { replies, dismiss } = useAgentReplies(artifactId);
   const confirmations = useBridgeState(host, (state) => state.confirmations);
-  if (replies.length === 0 && confirmations.length === 0) return null;
+  const held = useBridgeState(host, (state) => state.held);
+  if (replies.length + confirmations.length + held.length === 0) return null;
   return (
     <ul
       aria-live="polite"
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
+      {held.map((dataset) => (
+        <HeldEntry
+          key={`${dataset.name} ${dataset.updated}`}
+          held={dataset}
+          onDecide={(accept) => host.decideHeld(dataset, accept)}
+        />
+      ))}
       {replies.map((reply) => (
         <Reply
           key={reply.agentId}

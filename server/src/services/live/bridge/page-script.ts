@@ -20,9 +20,10 @@ interface Incoming {
   norv?: unknown;
   type?: unknown;
   name?: string;
-  dataset?: (Meta & { value: unknown }) | null;
+  dataset?: (Meta & { value: unknown; rev?: number }) | null;
   data?: Record<string, unknown>;
   meta?: Record<string, Meta>;
+  revs?: Record<string, number>;
   theme?: unknown;
   activities?: Activity[];
   activity?: Activity | null;
@@ -46,6 +47,11 @@ export function bridgeScript(): void {
   const boot = readBoot();
   let data: Record<string, unknown> = { ...boot.data };
   let meta: Record<string, Meta> = { ...boot.meta };
+  /**
+   * The revision of each value in `data`. Only the page knows on which one its changes are based, because a newer value
+   * may still be on its way.
+   */
+  let revs: Record<string, number> = {};
   let theme: Theme = null;
   let connected = false;
   let port: MessagePort | null = null;
@@ -119,6 +125,7 @@ export function bridgeScript(): void {
       const names = new Set([...Object.keys(data), ...Object.keys(message.data ?? {})]);
       data = { ...message.data };
       meta = { ...message.meta };
+      revs = { ...message.revs };
       applyTheme(message.theme);
       for (const name of names) notify(name);
       working.clear();
@@ -131,9 +138,12 @@ export function bridgeScript(): void {
       if (dataset) {
         data[name] = dataset.value;
         meta[name] = { freshness: dataset.freshness, updated: dataset.updated, origin: dataset.origin };
+        if (dataset.rev === undefined) delete revs[name];
+        else revs[name] = dataset.rev;
       } else {
         delete data[name];
         delete meta[name];
+        delete revs[name];
       }
       notify(name);
     } else if (message.type === 'activity' && message.activity) {
@@ -226,7 +236,7 @@ export function bridgeScript(): void {
       if (first) call(fn, first, [...working.values()]);
       return remove;
     },
-    set: (name: string, value: unknown) => request({ type: 'set', name, value }),
+    set: (name: string, value: unknown) => request({ type: 'set', name, value, rev: own(revs, name) }),
     action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
     instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
   };

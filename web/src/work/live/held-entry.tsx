@@ -1,0 +1,95 @@
+import { isRecord } from '@norv/shared/json';
+import type { LiveHeldDataset } from '@norv/shared/records/live';
+import { cut } from '@norv/shared/text';
+import { useState } from 'react';
+import { Button } from '../../ui/controls/button.tsx';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
+import { InPlaceQuestion } from './menu/in-place-question.tsx';
+import { useLiveScope } from './scope.ts';
+
+const TEXT_MAX_CHARS = 4000;
+
+export interface HeldEntryProps {
+  held: LiveHeldDataset;
+  onDecide: (accept: boolean) => Promise<void>;
+}
+
+/**
+ * Entries that people made beside app data. The person reads all of them before keeping them, because the page could
+ * have copied app data into them.
+ */
+export function HeldEntry({ held, onDecide }: HeldEntryProps) {
+  const { canManage } = useLiveScope();
+  const [asksToDelete, setAsksToDelete] = useState(false);
+  const [isWhole, setIsWhole] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const { name, value } = held;
+  const count = countText(value);
+  const text = valueText(value);
+
+  async function decide(accept: boolean): Promise<void> {
+    setBusy(true);
+    await onDecide(accept);
+    setBusy(false);
+  }
+
+  return (
+    <li className="grid grid-cols-[minmax(0,1fr)] gap-1.5 px-3 py-2 text-ui">
+      <p className="text-pretty wrap-anywhere">
+        „{name}“{count && ` (${count})`} ist entstanden, als die Seite auch App-Daten zeigte. Agenten und
+        Links sehen es erst, wenn du es übernimmst.
+      </p>
+      <div
+        ref={focusableWhileScrolling}
+        className="max-h-40 overflow-y-auto rounded-card border border-line bg-raised px-2 py-1 whitespace-pre-wrap wrap-anywhere text-text-2"
+      >
+        {isWhole ? text : cut(text, TEXT_MAX_CHARS)}
+        {!isWhole && text.length > TEXT_MAX_CHARS && (
+          <Button variant="link" className="text-label" onClick={() => setIsWhole(true)}>
+            … ganz zeigen
+          </Button>
+        )}
+      </div>
+      {!canManage && <p className="text-label text-text-3">Das entscheidet, wer die Runde angelegt hat.</p>}
+      {canManage && asksToDelete && (
+        <InPlaceQuestion
+          question={`„${name}“ mit allen Einträgen und ihrem Verlauf löschen?`}
+          confirmLabel="Endgültig löschen"
+          destructive
+          busy={busy}
+          onConfirm={() => void decide(false)}
+          onCancel={() => setAsksToDelete(false)}
+        />
+      )}
+      {canManage && !asksToDelete && (
+        <div className="flex flex-wrap justify-end gap-1">
+          <Button size="xs" variant="ghost" disabled={busy} onClick={() => setAsksToDelete(true)}>
+            Löschen
+          </Button>
+          <Button size="xs" variant="primary" busy={busy} onClick={() => void decide(true)}>
+            Übernehmen
+          </Button>
+        </div>
+      )}
+    </li>
+  );
+}
+
+function countText(value: unknown): string {
+  if (!Array.isArray(value)) return '';
+  return value.length === 1 ? '1 Eintrag' : `${value.length} Einträge`;
+}
+
+/** Returns the whole value as text, with a line for each entry of a list. */
+function valueText(value: unknown): string {
+  return Array.isArray(value) ? value.map(entryText).join('\n') : entryText(value);
+}
+
+function entryText(entry: unknown): string {
+  if (!isRecord(entry)) return fieldText(entry);
+  return Object.entries(entry)
+    .map(([name, field]) => `${name}: ${fieldText(field)}`)
+    .join(' · ');
+}
+
+const fieldText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));

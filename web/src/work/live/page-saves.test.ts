@@ -1,0 +1,132 @@
+import type { LiveDataset } from '@norv/shared/records/live';
+import { expect, test } from 'vitest';
+import { RequestError } from '../../client/http.ts';
+import { PageSaves } from './page-saves.ts';
+
+const CHANGED =
+  '„cards“ hat gerade jemand geändert. Die Seite zeigt den neuen Stand, versuch es noch einmal.';
+
+/** A daemon with one dataset, and windows in which a page shows it. `tick` is one step on the way of a message. */
+function daemonWith(value: unknown) {
+  const tick = () => new Promise((resolve) => setImmediate(resolve));
+  const windows: ((dataset: LiveDataset) => void)[] = [];
+  let dataset = { name: 'cards', value, rev: 5 } as LiveDataset;
+  const store = (next: unknown, rev?: number): LiveDataset => {
+    if (rev !== undefined && rev !== dataset.rev) throw new RequestError('inzwischen geändert', 409);
+    dataset = { ...dataset, value: structuredClone(next), rev: dataset.rev + 1 };
+    for (const show of windows) show(dataset);
+    return dataset;
+  };
+  return {
+    value: () => dataset.value,
+    store,
+    /** Opens a page. `slow` is the number of steps that an event needs to get to it. */
+    open({ slow = 1, loseAnswer = (): boolean => false } = {}) {
+      const saves = new PageSaves();
+      const page = { value: undefined as unknown, rev: 0 };
+      const give = (given: LiveDataset) => {
+        saves.give('cards', given.rev, given.value);
+        Object.assign(page, { value: structuredClone(given.value), rev: given.rev });
+      };
+      give(dataset);
+      windows.push(async (given) => {
+        for (let step = 0; step < slow; step++) await tick();
+        if (given.rev > page.rev) give(given);
+      });
+      const calls = {
+        async write(next: unknown, rev?: number) {
+          await tick();
+          const written = store(next, rev);
+          await tick();
+          if (loseAnswer()) throw new Error('Keine Antwort');
+          return written;
+        },
+        load: async () => {
+          await tick();
+          return dataset;
+        },
+        show: give,
+      };
+      return {
+        page,
+        set: (next: unknown) => saves.save('cards', structuredClone(next), page.rev, calls),
+      };
+    },
+  };
+}
+
+test('two windows add entries at the same moment, and one of them twice', async () => {
+  const daemon = daemonWith([{ id: 1 }]);
+  const [first, second] = [daemon.open({ slow: 9 }), daemon.open({ slow: 9 })];
+  const with_ = (entry: object) => [...(first.page.value as object[]), entry];
+  await Promise.all([
+    first.set(with_({ id: 'a' })),
+    second.set([{ id: 'b' }, { id: 1 }]),
+    first.set(with_({ id: 'c' })),
+    // Both pages have counted on to the same number.
+    first.set(with_({ id: 2, title: 'd' })),
+    second.set([{ id: 1 }, { id: 2, title: 'e' }]),
+  ]);
+  expect(daemon.value()).toHaveLength(6);
+  const ids = (daemon.value() as { id: unknown }[]).map(({ id }) => id);
+  expect(new Set(ids).size).toBe(6);
+});
+
+test('a page that goes on with its own value saves each change once, before it hears of the first', async () => {
+  const list: unknown[] = ['x'];
+  const daemon = daemonWith(list);
+  const { set } = daemon.open({ slow: 4 });
+  const saves = ['a', 'b', 'c'].map((entry) => {
+    list.push(entry);
+    return set(list);
+  });
+  await Promise.all(saves);
+  expect(daemon.value()).toEqual(['x', 'a', 'b', 'c']);
+
+  const typing = daemonWith('');
+  const field = typing.open({ slow: 3 });
+  const texts = [];
+  for (const text of ['H', 'Ha', 'Hal', 'Hall', 'Hallo']) {
+    texts.push(field.set(text));
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+  await Promise.all(texts);
+  expect(typing.value()).toBe('Hallo');
+});
+
+test('a change that would undo another one is refused, and the page gets the newest value', async () => {
+  const daemon = daemonWith([{ id: 1 }, { id: 2 }]);
+  const { page, set } = daemon.open({ slow: 9 });
+  const tickFirst = set([{ id: 1, done: true }, { id: 2 }]);
+  await expect(set([{ id: 1 }, { id: 2, done: true }])).rejects.toThrow(CHANGED);
+  await tickFirst;
+  expect(page.value).toEqual([{ id: 1, done: true }, { id: 2 }]);
+  daemon.store('anders');
+  await expect(set([{ id: 1, done: true }])).rejects.toThrow(CHANGED);
+  expect([daemon.value(), page.value]).toEqual(['anders', 'anders']);
+});
+
+test('a refusal for another reason reaches the page', async () => {
+  const daemon = daemonWith([]);
+  const { set } = daemon.open();
+  const { store } = daemon;
+  const saves = new PageSaves();
+  saves.give('cards', 5, []);
+  const refuse = async () => {
+    throw new RequestError('ist verborgen', 409);
+  };
+  const calls = { write: refuse, load: async () => ({ rev: 5, value: [] }) as never, show: () => {} };
+  await expect(saves.save('cards', [1], 5, calls)).rejects.toThrow('ist verborgen');
+  store([1], 5);
+  expect((await set([2])).value).toEqual([1, 2]);
+});
+
+test('an entry whose save got no answer is not added twice', async () => {
+  let isLost = true;
+  const daemon = daemonWith([]);
+  const { set } = daemon.open({ slow: 50, loseAnswer: () => isLost });
+  await expect(set(['a'])).rejects.toThrow('Keine Antwort');
+  isLost = false;
+  await set(['a', 'b']);
+  expect(daemon.value()).toEqual(['a', 'b']);
+});

@@ -1,0 +1,222 @@
+/**
+ * Saves what a live page sends, without overwriting what others have written meanwhile.
+ *
+ * The page tells on which revision its value is based. If the dataset has a newer one, entries that the page has added to
+ * its list are added to the newest list, and any other change is refused. To find the added entries, this keeps the
+ * values that the page was given: the page may have changed its own copies.
+ */
+
+import { isRecord } from '@norv/shared/json';
+import type { LiveDataset } from '@norv/shared/records/live';
+import { RequestError } from '../../client/http.ts';
+
+/** How the host reaches the daemon and the page. */
+export interface SaveCalls {
+  write: (value: unknown, rev?: number) => Promise<LiveDataset>;
+  load: () => Promise<LiveDataset>;
+  /** Gives the page a value that it may not have yet. */
+  show: (dataset: LiveDataset) => void;
+}
+
+/** The page's last save. */
+interface Saved {
+  value: unknown;
+  rev: number;
+  /** Whether the revision holds exactly this value. Otherwise it also has entries of others. */
+  isExact: boolean;
+  /** Since this revision, only this page has written. After a merge, the revision that the page had. */
+  since: number;
+}
+
+const VALUES_MAX = 30;
+const MERGES_MAX = 20;
+
+/** The saves of one loaded page. */
+export class PageSaves {
+  /** The values that the page was given, by dataset and revision. */
+  readonly #given = new Map<string, Map<number, unknown>>();
+  readonly #saved = new Map<string, Saved>();
+  /** Entries whose save got no answer, as JSON texts by dataset. They may be stored or not. */
+  readonly #unsure = new Map<string, Set<string>>();
+  readonly #queues = new Map<string, Promise<unknown>>();
+
+  /** Call it with each value that the page is given. */
+  give(name: string, rev: number, value: unknown): void {
+    const values = this.#given.get(name) ?? new Map<number, unknown>();
+    this.#given.set(name, values);
+    values.delete(rev);
+    values.set(rev, value);
+    for (const old of values.keys()) {
+      if (values.size <= VALUES_MAX) break;
+      values.delete(old);
+    }
+  }
+
+  /** Saves a value after all earlier ones of the same dataset. Without `pageRev` it replaces whatever is stored. */
+  save(name: string, value: unknown, pageRev: number | undefined, calls: SaveCalls): Promise<LiveDataset> {
+    const saveNow = () =>
+      pageRev === undefined ? calls.write(value) : this.#save(name, value, pageRev, calls);
+    const saved = (this.#queues.get(name) ?? Promise.resolve()).then(saveNow);
+    this.#queues.set(
+      name,
+      saved.catch(() => {}),
+    );
+    return saved;
+  }
+
+  async #save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
+    const given = this.#given.get(name);
+    let base = given?.has(pageRev) ? given.get(pageRev) : undefined;
+    let rev: number | null = pageRev;
+    const saved = this.#saved.get(name);
+    // The page sends further changes before it hears of its own last save.
+    const isBehind = saved !== undefined && saved.since <= pageRev && pageRev < saved.rev;
+    if (isBehind && continues(base, saved.value, value)) {
+      base = saved.value;
+      rev = saved.isExact ? saved.rev : null;
+    }
+    const added = additions(base, value);
+    try {
+      const { dataset, isExact } = await this.#write(name, value, rev, added, calls);
+      const isNext = saved?.isExact && saved.rev === rev;
+      const since = isExact && rev !== null ? (isNext ? saved.since : rev) : pageRev;
+      this.#saved.set(name, { value, rev: dataset.rev, isExact, since });
+      return dataset;
+    } catch (error) {
+      if (!(error instanceof RequestError) || error.status === undefined) this.#remember(name, added);
+      throw error;
+    }
+  }
+
+  async #write(
+    name: string,
+    value: unknown,
+    rev: number | null,
+    added: Additions | null,
+    { write, load, show }: SaveCalls,
+  ): Promise<{ dataset: LiveDataset; isExact: boolean }> {
+    let refusal: unknown;
+    try {
+      if (rev !== null) return { dataset: await write(value, rev), isExact: true };
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      refusal = error;
+    }
+    let triedRev = rev;
+    for (let merges = 0; merges < MERGES_MAX; merges++) {
+      const newest = await load();
+      // The page was up to date, so the daemon has refused the value for another reason.
+      if (newest.rev === triedRev) throw refusal;
+      const merged = added && withAdditions(newest.value, added, this.#unsure.get(name));
+      if (!merged) {
+        show(newest);
+        break;
+      }
+      triedRev = newest.rev;
+      try {
+        const dataset = await write(merged, newest.rev);
+        show(dataset);
+        return { dataset, isExact: false };
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        refusal = error;
+      }
+    }
+    throw new Error(
+      `„${name}“ hat gerade jemand geändert. Die Seite zeigt den neuen Stand, versuch es noch einmal.`,
+    );
+  }
+
+  #remember(name: string, added: Additions | null): void {
+    const unsure = this.#unsure.get(name) ?? new Set();
+    this.#unsure.set(name, unsure);
+    for (const entry of [...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(entry));
+  }
+}
+
+const isConflict = (error: unknown): boolean => error instanceof RequestError && error.status === 409;
+
+const textOf = (value: unknown): string => JSON.stringify(value) ?? 'null';
+
+/** Entries that were added at the beginning and at the end of a list. */
+interface Additions {
+  first: readonly unknown[];
+  last: readonly unknown[];
+}
+
+/** Returns the entries that `next` has in addition to `base`. Null if anything else is different. */
+export function additions(base: unknown, next: unknown): Additions | null {
+  const old = base === null ? [] : base;
+  if (!Array.isArray(old) || !Array.isArray(next)) return null;
+  const [oldTexts, texts] = [old.map(textOf), next.map(textOf)];
+  for (let from = 0; from <= next.length - old.length; from++) {
+    if (!oldTexts.every((text, index) => text === texts[from + index])) continue;
+    return { first: next.slice(0, from), last: next.slice(from + old.length) };
+  }
+  return null;
+}
+
+/**
+ * Adds entries to a newer list. An entry that is already there is not added again if it has an id, or if its first save
+ * may have succeeded. Returns null if the value is no list, or contains another state of an entry.
+ */
+export function withAdditions(
+  newest: unknown,
+  { first, last }: Additions,
+  unsure: ReadonlySet<string> = new Set(),
+): unknown[] | null {
+  const list = newest === null ? [] : newest;
+  if (!Array.isArray(list)) return null;
+  const texts = new Set(list.map(textOf));
+  const taken = new Set(list.map(idOf));
+  let lastId = 0;
+  for (const id of [...list, ...first, ...last].map(idOf))
+    if (typeof id === 'number') lastId = Math.max(lastId, id);
+  let isRefused = false;
+  const free = (entries: readonly unknown[]) =>
+    entries.flatMap((entry) => {
+      const id = idOf(entry);
+      const text = textOf(entry);
+      if (texts.has(text) && (id !== null || unsure.has(text))) return [];
+      if (id === null || !taken.has(id)) return [entry];
+      if (typeof id !== 'number' || !isRecord(entry)) {
+        isRefused = true;
+        return [];
+      }
+      // Two pages have counted on from the same list.
+      lastId += 1;
+      return [{ ...entry, id: lastId }];
+    });
+  const merged = [...free(first), ...list, ...free(last)];
+  return isRefused ? null : merged;
+}
+
+function idOf(entry: unknown): string | number | null {
+  if (!isRecord(entry)) return null;
+  return typeof entry.id === 'string' || typeof entry.id === 'number' ? entry.id : null;
+}
+
+/**
+ * Whether the page has made `next` from its own `earlier` value. Otherwise it has started from `base` again, and
+ * `next` would undo the change between them.
+ */
+export function continues(base: unknown, earlier: unknown, next: unknown): boolean {
+  const [old, own, now] = [partsOf(base), partsOf(earlier), partsOf(next)];
+  if (!old || !own || !now || textOf(base) === textOf(next)) return true;
+  const changed = [...new Set([...old.keys(), ...own.keys()])].filter((key) => old.get(key) !== own.get(key));
+  return changed.length === 0 || changed.some((key) => now.get(key) !== old.get(key));
+}
+
+/** Returns the entries of a list by id or text, or the fields of an object. Null for other values. */
+function partsOf(value: unknown): Map<string, string> | null {
+  if (isRecord(value)) return new Map(Object.entries(value).map(([name, field]) => [name, textOf(field)]));
+  const list = value ?? [];
+  if (!Array.isArray(list)) return null;
+  const parts = new Map<string, string>();
+  for (const entry of list) {
+    const text = textOf(entry);
+    const key = String(idOf(entry) ?? text);
+    parts.set(key, (parts.get(key) ?? '') + text);
+  }
+  return parts;
+}

@@ -70,6 +70,11 @@ export type CallClientMessage =
   | { type: 'approval'; messageId: string; approve: boolean }
   /** A typed question, in quick calls only. Its answer comes as text without sound. */
   | { type: 'input'; text: string }
+  /**
+   * Shows regularly that the client is there. On a slow line, its answers to the daemon's pings wait until the agent's
+   * voice has arrived.
+   */
+  | { type: 'ping' }
   | { type: 'hang-up' };
 
 export type CallServerMessage =

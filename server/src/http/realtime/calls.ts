@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http';
 import type { SessionKind } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -39,12 +40,12 @@ export class Calls {
   accept({ request, connection, head }: Upgrade, caller: Caller): void {
     this.#server.handleUpgrade(request, connection, head, (socket) => {
       socket.on('error', () => socket.terminate());
-      if (this.#take(socket, caller)) void this.#start(socket, caller);
+      if (this.#take(socket, request, caller)) void this.#start(socket, caller);
     });
   }
 
   /** Assigns the call to the socket. Returns false for a quick call if the person is already in a normal one. */
-  #take(socket: WebSocket, { access, user, agent, kind }: Caller): boolean {
+  #take(socket: WebSocket, request: IncomingMessage, { access, user, agent, kind }: Caller): boolean {
     const key = `${agent.id}:${user}`;
     const earlier = this.#callPerAgent.get(key);
     const talking = earlier?.readyState === WebSocket.OPEN && this.#sessionKinds.get(earlier) === 'call';
@@ -60,9 +61,8 @@ export class Calls {
       earlier.once('close', () => clearTimeout(limit));
     }
     this.#callPerAgent.set(key, socket);
-    this.#realtime.calls.add(socket);
+    this.#realtime.addCall(socket, request);
     socket.once('close', () => {
-      this.#realtime.calls.delete(socket);
       if (this.#callPerAgent.get(key) === socket) this.#callPerAgent.delete(key);
     });
     return true;

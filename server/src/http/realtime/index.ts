@@ -1,6 +1,9 @@
+import type { IncomingMessage } from 'node:http';
 import type { Numbered, ServerEvent, ServerEventType } from '@norv/shared/events';
+import { fields, parseJson } from '@norv/shared/json';
 import { VERSION } from '@norv/shared/version';
 import { WebSocket, WebSocketServer } from 'ws';
+import { endWhenSilent } from '#base/end-when-silent.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Access } from '../context.ts';
@@ -9,7 +12,11 @@ import { type ClientConnection, Outbox } from './outbox.ts';
 import { missedEvents } from './replay.ts';
 import type { Upgrade } from './upgrades.ts';
 
-const PING_MS = 30_000;
+/** How sockets are ended whose page is gone without closing them, for example after a change of network. */
+const LIMITS = { pingMs: 10_000, silenceMs: 25_000 };
+/** A page on a slow line may need minutes for a long message. */
+const SLOWEST_EVENTS_BYTES_PER_MS = 32;
+const PONG = JSON.stringify({ type: 'pong' });
 
 /** Events that every turn sends to everybody: the agent's status and the costs. */
 const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.updated', 'costs.updated']);
@@ -26,7 +33,7 @@ export class Realtime {
   readonly calls = new Set<WebSocket>();
 
   readonly #engine: Engine;
-  /** Clients only receive events, so whatever they send is ignored. */
+  /** Clients send nothing but `ping`. */
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   readonly #wsDevice = new WeakMap<WebSocket, string>();
   readonly #outbox = new Outbox();
@@ -34,15 +41,11 @@ export class Realtime {
 
   constructor(engine: Engine) {
     this.#engine = engine;
-    const ping = setInterval(() => {
-      for (const socket of this.clients.keys()) socket.ping();
-    }, PING_MS);
     this.#stop = [
       engine.bus.on('numbered', (numbered) => this.#send(numbered)),
       engine.bus.on('event', (event) => {
         if (event.type === 'devices.updated') this.#closeRevoked();
       }),
-      () => clearInterval(ping),
     ];
   }
 
@@ -54,10 +57,25 @@ export class Realtime {
       this.belongsTo(socket, access);
       const client = { socket, connection, user };
       socket.on('error', () => socket.terminate());
+      socket.on('message', (data) => {
+        // A page asks whether its socket still works.
+        if (fields(parseJson(String(data))).type === 'ping') this.#outbox.send(client, PONG);
+      });
+      endWhenSilent(socket, () => request.socket.bytesRead, {
+        ...LIMITS,
+        slowestBytesPerMs: SLOWEST_EVENTS_BYTES_PER_MS,
+      });
       socket.on('close', () => this.clients.delete(socket));
       this.#greet(client, query);
       this.clients.set(socket, client);
     });
+  }
+
+  /** Adds the socket of a call. It is ended when its page is gone. */
+  addCall(socket: WebSocket, request: IncomingMessage): void {
+    this.calls.add(socket);
+    socket.once('close', () => this.calls.delete(socket));
+    endWhenSilent(socket, () => request.socket.bytesRead, LIMITS);
   }
 
   /** Links the socket to its device, so that it is closed when the device is revoked. */

@@ -159,7 +159,7 @@ export function stopTurn(call: CallSession, turn: Turn): void {
   cancelPlayback(call, turn);
   // An approval whose question was not heard is asked again.
   if (turn.askedCard && !turn.heard) call.unasked.unshift(turn.askedCard);
-  settleWakeUp(turn, { kind: turn.heard ? 'said' : 'returned' });
+  settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
 }
 
 /**

@@ -48,6 +48,7 @@ import { CallDraft } from './draft.ts';
 import { clearHold } from './gate.ts';
 import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
+import { Presence } from './presence.ts';
 import { recordOf, storeCall } from './record.ts';
 import { announce } from './speech.ts';
 import { reportWakeUp, type Turn, type WakeCall } from './turn.ts';
@@ -85,6 +86,8 @@ const TICK_MS = 800;
 /** How long the greeting waits to learn whether the agent's process runs already. */
 const WARM_CHECK_MS = 50;
 const STILL_BUSY_MS = 2500;
+/** The code of a socket that ended without the client's goodbye. */
+const LOST = 1006;
 /**
  * The longest transcript, in characters. It is more than anybody says in a day. The call ends there, because the
  * transcript becomes one message.
@@ -102,6 +105,7 @@ export class CallSession {
   readonly callEngine: CallEngine;
   readonly detection: Detection;
   readonly playback = new Playback();
+  readonly presence: Presence;
 
   transcript: TranscriptLine[] = [];
   interruptions = 0;
@@ -164,6 +168,7 @@ export class CallSession {
   /** Occupies the chat's turn queue, so call `start` at once. */
   constructor(socket: WebSocket, engine: CallServices, agent: Agent, chat: Chat, kind: SessionKind) {
     this.#socket = socket;
+    this.presence = new Presence(socket);
     this.engine = engine;
     this.agent = agent;
     this.chat = chat;
@@ -195,9 +200,10 @@ export class CallSession {
 
   /**
    * Ends the call and stores it before returning, so that a shutdown loses no conversation. If storing fails, it is
-   * retried in the background. Further calls do nothing.
+   * retried in the background. Further calls do nothing. Without `isThere`, reports that the client has not confirmed
+   * come again in the chat.
    */
-  hangUp(): void {
+  hangUp({ isThere = false } = {}): void {
     if (this.ended) return;
     this.ended = true;
     const { engine, chat } = this;
@@ -207,6 +213,7 @@ export class CallSession {
     if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
     this.#unsubscribe();
     attempt('Anruf beenden', () => this.#stop());
+    this.presence.end(isThere);
     // Lets waiting jobs run. They see that the call has ended and do nothing.
     this.#startChain();
     this.detection.close();
@@ -350,7 +357,7 @@ export class CallSession {
     const { engine, agent, chat, kind } = this;
     const socket = this.#socket;
     socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
-    socket.on('close', () => this.hangUp());
+    socket.on('close', (code) => this.hangUp({ isThere: code !== LOST }));
     engine.callWakeCalls.set(chat.id, this.#wake);
     this.#unsubscribe = engine.bus.on('event', (event) => this.#onEvent(event));
 
@@ -451,7 +458,7 @@ export class CallSession {
         if (this.kind === 'quick-call' && message.text) textTyped(this, message.text);
         break;
       case 'hang-up':
-        this.hangUp();
+        this.hangUp({ isThere: true });
     }
   }
 

@@ -113,7 +113,6 @@ export function markHeard(call: CallSession, turn: Turn): void {
   // The greeting asks about no card, so it must not change which card a plain yes decides.
   if (turn.nr > 0) call.lastHeard = turn;
   call.updateAsked();
-  if (turn.isSaid) settleWakeUp(turn, { kind: 'said' });
 }
 
 function endTurn(call: CallSession, turn: Turn): void {
@@ -122,6 +121,7 @@ function endTurn(call: CallSession, turn: Turn): void {
     if (turn.audioTimer) clearTimeout(turn.audioTimer);
     // A report that has only unspeakable text, such as code, was shown and counts as heard.
     if (turn.isSaid) markHeard(call, turn);
+    if (turn.isSaid) settleWakeUp(call, turn, { kind: 'said' });
     call.send({ type: 'turn-end', turn: turn.nr });
     if (call.turn === turn) call.showIdleState();
   });

@@ -7,6 +7,7 @@ import type { CallWakeResult } from '#engine/types.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import type { TtsSession } from '../voice/tts-session.ts';
 import { SentenceChunker } from './chunker.ts';
+import type { CallSession } from './index.ts';
 import type { SilenceFilter } from './silence.ts';
 
 interface Sentence {
@@ -94,7 +95,7 @@ export interface Turn {
   /** Null once its outcome has been reported. */
   wakeUp: WakeCall | null;
   readonly silence: SilenceFilter | null;
-  /** Whether the report is complete, but not heard yet. It counts as made once the person hears it. */
+  /** Whether the report is complete, but not yet sent as a whole. */
   isSaid: boolean;
 }
 
@@ -144,11 +145,17 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
   };
 }
 
-/** Reports the outcome of a turn's wake-up to the engine. Later reports are ignored. */
-export function settleWakeUp(turn: Turn, result: CallWakeResult): void {
+/**
+ * Reports the outcome of a turn's wake-up to the engine. Later reports are ignored. What was said counts only once the
+ * client has received it, and otherwise comes again in the chat.
+ */
+export function settleWakeUp({ presence }: CallSession, turn: Turn, result: CallWakeResult): void {
   const { wakeUp } = turn;
   turn.wakeUp = null;
-  if (wakeUp) reportWakeUp(wakeUp, result);
+  if (!wakeUp) return;
+  if (result.kind === 'said') {
+    presence.ask((isThere) => reportWakeUp(wakeUp, isThere ? result : { kind: 'returned' }));
+  } else reportWakeUp(wakeUp, result);
 }
 
 /** Hands the outcome to the engine, which stores it. A failure is only logged, and the call goes on. */

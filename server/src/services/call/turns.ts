@@ -71,7 +71,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
     onTool: (name) => toolCalled(call, turn, name),
     onObstacle: (message) => {
-      settleWakeUp(turn, { kind: 'error', message });
+      settleWakeUp(call, turn, { kind: 'error', message });
       if (turn.isOver) return;
       call.send({ type: 'error', message });
       stopTurn(call, turn);
@@ -144,7 +144,7 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   clearFiller(turn);
   if (turn.silence) takeText(call, turn, turn.silence.end());
   turn.textIsDue = false;
-  if (turn.kind === 'wake-up') settleReport(turn, end);
+  if (turn.kind === 'wake-up') settleReport(call, turn, end);
   if (turn.isOver) return;
   if (turn.kind === 'wake-up' && !turn.text.trim()) {
     closeTurn(call, turn);
@@ -162,13 +162,14 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
 }
 
 /**
- * Reports the outcome of a wake-up when the run has ended. A complete report counts as made only once the person
- * hears it.
+ * Reports the outcome of a wake-up when the run has ended. A complete report counts as made only once all of it has
+ * been sent.
  */
-function settleReport(turn: Turn, end: RunEnd | null): void {
-  if (!end || isAborted(end)) settleWakeUp(turn, { kind: turn.heard ? 'said' : 'returned' });
-  else if (end.type === 'error') settleWakeUp(turn, { kind: 'error', message: shownRunError(end.message) });
-  else if (!turn.text.trim()) settleWakeUp(turn, { kind: 'silent' });
-  else if (turn.heard) settleWakeUp(turn, { kind: 'said' });
+function settleReport(call: CallSession, turn: Turn, end: RunEnd | null): void {
+  if (!end || isAborted(end)) settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
+  else if (end.type === 'error')
+    settleWakeUp(call, turn, { kind: 'error', message: shownRunError(end.message) });
+  else if (!turn.text.trim()) settleWakeUp(call, turn, { kind: 'silent' });
+  else if (turn.isOver) settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
   else turn.isSaid = true;
 }

@@ -23,8 +23,13 @@ export function queueWakeUp(call: CallSession, wakeUp: WakeCall): void {
   startNextWakeUp(call);
 }
 
+/** Starts the next report when the call is quiet, and once the client has just answered. */
 export function startNextWakeUp(call: CallSession): void {
-  if (!call.isQuiet()) return;
+  if (!call.isQuiet() || call.wakeUps.length === 0) return;
+  if (!call.presence.hasJustAnswered()) {
+    call.presence.ask(() => startNextWakeUp(call));
+    return;
+  }
   const wakeUp = call.wakeUps.shift();
   if (!wakeUp) return;
   call.enqueue(() => {

@@ -13,6 +13,7 @@ export const CALL_MESSAGES: { [Type in CallClientMessage['type']]: CallClientMes
   interrupt: { type: 'interrupt', heard: 'Hallo Welt' },
   approval: { type: 'approval', messageId: 'msg_1', approve: true },
   input: { type: 'input', text: 'Wie spät ist es?' },
+  ping: { type: 'ping' },
   'hang-up': { type: 'hang-up' },
 };
 

@@ -28,6 +28,8 @@ import { CallAudioPlayer } from './player.ts';
 const BARGE_IN_VOICED_MS = 300;
 /** How long the daemon may take to answer `paused`. */
 const PAUSE_WATCHDOG_MS = 6000;
+/** The daemon ends a call from which nothing has come for 25 s. */
+const PING_MS = 8000;
 /** Speech that is quieter than this share of the agent's own sound is its echo. */
 const ECHO_LEVEL_RATIO = 0.35;
 
@@ -91,6 +93,7 @@ export class CallClient {
   /** The playback waits for the daemon's answer to `paused`. */
   #paused = false;
   #watchdog: ReturnType<typeof setTimeout> | undefined;
+  readonly #pings = setInterval(() => this.send({ type: 'ping' }), PING_MS);
   /** The running utterance has paused the playback already. */
   #hasBarged = false;
   #closed = false;
@@ -103,6 +106,7 @@ export class CallClient {
     this.#socket.binaryType = 'arraybuffer';
     this.#socket.onmessage = ({ data }) => this.#receive(data);
     this.#socket.onclose = (event) => {
+      clearInterval(this.#pings);
       if (!this.#closed) options.onClose(event);
     };
     this.mic.hold = options.holdToTalk ?? false;
@@ -161,6 +165,7 @@ export class CallClient {
     window.removeEventListener('pointerdown', this.#unlock);
     window.removeEventListener('keydown', this.#unlock);
     clearTimeout(this.#watchdog);
+    clearInterval(this.#pings);
     if (this.open) this.send({ type: 'hang-up' });
     else this.#socket.close();
     this.mic.stop();

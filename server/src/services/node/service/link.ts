@@ -1,6 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
 import { type RawData, WebSocket } from 'ws';
+import { endWhenSilent } from '#base/end-when-silent.ts';
 import { FRAME_MAX_BYTES } from '../frames.ts';
 import { PING_MS, SILENCE_MS } from '../socket.ts';
 import type { Log } from './log.ts';
@@ -67,7 +68,8 @@ export class HubLink {
       this.#failures = 0;
       const session = new HubSession(socket);
       this.#session = session;
-      endWhenSilent(socket, session, bytesRead);
+      const stopPings = endWhenSilent(socket, bytesRead, { pingMs: PING_MS, silenceMs: SILENCE_MS });
+      session.closed.addEventListener('abort', stopPings);
       const receive = onOpen(session);
       socket.on('message', (data) => {
         if (session.closed.aborted) return;
@@ -111,16 +113,4 @@ function problemText(error: unknown): string {
   return status
     ? `Der Hub lehnt die Verbindung ab (HTTP ${status})`
     : `Hub nicht erreichbar: ${errorText(error)}`;
-}
-
-function endWhenSilent(socket: WebSocket, session: HubSession, bytesRead: () => number): void {
-  let heard = { bytes: bytesRead(), at: performance.now() };
-  const timer = setInterval(() => {
-    const bytes = bytesRead();
-    const now = performance.now();
-    if (bytes !== heard.bytes) heard = { bytes, at: now };
-    if (now - heard.at >= SILENCE_MS) socket.terminate();
-    else socket.ping();
-  }, PING_MS);
-  session.closed.addEventListener('abort', () => clearInterval(timer));
 }

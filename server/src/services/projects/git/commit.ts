@@ -33,10 +33,15 @@ const PUSH_TIMEOUT_MS = 300_000;
 /** The files to commit. Installed dependencies are left out, unless the repository itself tracks them. */
 const TAKEN_OVER = ['.', ':(exclude,glob)**/node_modules', ':(exclude,glob)**/node_modules/**'];
 
-const CLONE_MISSING =
-  'Arbeitsordner des Auftrags fehlt oder wurde durch einen Link ersetzt — nichts übernommen';
 const WORKFLOWS_REFUSED =
   'GitHub lehnt Änderungen an .github/workflows über die GitHub-Verbindung ab — in den Git-Einstellungen beim Zugang „Deploy-Key“ wählen, dann „Erneut pushen“.';
+
+/** The clone is missing or was replaced, so there is nothing to commit. */
+class CloneMissing extends Error {
+  constructor() {
+    super('Arbeitsordner des Auftrags fehlt oder wurde durch einen Link ersetzt — nichts übernommen.');
+  }
+}
 
 /** Call after a run that worked in a clone. Returns a sentence for the task's chat, or null. */
 export async function finishRun(git: ProjectGit, projectId: string, taskId: string): Promise<string | null> {
@@ -67,7 +72,10 @@ export async function commitAndPush(
     const hasClone = branchOfClone(settings.load(project.id), taskId)?.name === name;
     const onlyPush = !hasClone || (again && isCloneGone(git, project.id, taskId));
     if (!commit || !onlyPush) {
-      if (!hasClone || !safeTaskRepo(git, project.id, taskId)) throw new Error(CLONE_MISSING);
+      if (!hasClone || !safeTaskRepo(git, project.id, taskId)) {
+        settings.mutateBranch(project.id, name, { pushed: null });
+        throw new CloneMissing();
+      }
       commit = await commitClone(git, project, record, commit ?? baseSha);
     }
     if (commit === baseSha) {
@@ -81,7 +89,9 @@ export async function commitAndPush(
     const isAboutWorkflows = /workflow/i.test(message) && /refusing|scope/i.test(message);
     const reason = isAboutWorkflows ? WORKFLOWS_REFUSED : message;
     settings.mutateBranch(project.id, name, { error: reason });
-    return `Branch ${name} konnte nicht gepusht werden: ${reason} Die Arbeit liegt auf dem Server — „Erneut pushen“ auf der Projektseite.`;
+    const sentence = `Branch ${name} konnte nicht gepusht werden: ${reason}`;
+    if (error instanceof CloneMissing) return sentence;
+    return `${sentence} Die Arbeit liegt auf dem Server — „Erneut pushen“ auf der Projektseite.`;
   }
 }
 

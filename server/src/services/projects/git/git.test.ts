@@ -295,24 +295,29 @@ test('an agent that replaces or deletes its clone cannot reach other files or lo
   const taskId = newTask();
   const { folder, branch: name } = await startOffline(taskId);
   writeFiles(folder, { 'a.txt': 'first' });
-  host.refuse('später');
   await projectGit.finishRun(ID, taskId);
   const commit = branch(name)?.commitSha;
 
   rmSync(folder, { recursive: true });
   symlinkSync(engine.projects.dataDir, folder);
   expect(projectGit.resume(ID, taskId)).toBeNull();
-  expect(await projectGit.finishRun(ID, taskId)).toContain('durch einen Link ersetzt — nichts übernommen');
-  expect(branch(name)?.commitSha).toBe(commit);
+  expect(await projectGit.finishRun(ID, taskId)).toMatch(/durch einen Link ersetzt — nichts übernommen\.$/);
+  // The branch was pushed, but not what the second run has done.
+  expect(branch(name)).toMatchObject({ commitSha: commit, pushed: null });
+  await expect(projectGit.branchAction(ID, name, 'done')).rejects.toMatchObject({ status: 409 });
+  const pushAgain = async () => {
+    host.git(REPO, 'branch', '-D', name);
+    await projectGit.branchAction(ID, name, 'push');
+    expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
+  };
+  await pushAgain();
 
   // The next run gets a clone of its own, and the earlier branch can still be delivered and ticked off.
   const next = await startOffline(taskId);
   expect(next.branch).toBe(`${name}-2`);
   expect(existsSync(join(engine.projects.dataDir, 'device-projects'))).toBe(true);
   writeFiles(next.folder, { 'b.txt': 'second' });
-  host.refuse(null);
-  await projectGit.branchAction(ID, name, 'push');
-  expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
+  await pushAgain();
   await projectGit.branchAction(ID, name, 'done');
   expect(projectGit.resume(ID, taskId)?.branch).toBe(next.branch);
   await projectGit.finishRun(ID, taskId);

@@ -8,7 +8,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NorvBranch } from '@norv/shared/records/project';
-import { realPath, removeInside, statusOf } from '#base/safe-fs/index.ts';
+import { realPath, removeInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { trashDir } from '#services/config/layout.ts';
 import type { GitRun } from '../types.ts';
 import type { ProjectGit } from './index.ts';
@@ -36,9 +36,11 @@ export function safeTaskRepo(git: ProjectGit, projectId: string, taskId: string)
   }
 }
 
-/** Whether there is no entry at the clone's path, not even a link. */
+/** Whether the clone no longer exists. A link at its place or on the way there contains no work either. */
 export function isCloneGone(git: ProjectGit, projectId: string, taskId: string): boolean {
-  return statusOf(join(tasksFolder(git, projectId), ...cloneNames(taskId))) === undefined;
+  const tasks = tasksFolder(git, projectId);
+  const clone = join(tasks, ...cloneNames(taskId));
+  return symlinkOnPath(clone, tasks) || statusOf(clone) === undefined;
 }
 
 /**

@@ -48,11 +48,11 @@ export class FakeDevice implements device.FolderRequests {
     return this.#ask('folderList', () => device.folderList(this.#rootsFile, path));
   }
 
-  async mirrorManifest(path: string): Promise<Pick<device.DeviceManifest, 'files' | 'git'>> {
-    const { files, git } = await this.#ask('mirrorManifest', () =>
+  async mirrorManifest(path: string): Promise<Omit<device.DeviceManifest, 'path'>> {
+    const { files, git, identity } = await this.#ask('mirrorManifest', () =>
       device.deviceManifest(this.#rootsFile, path),
     );
-    return { files: Object.setPrototypeOf(files, null), git };
+    return { files: Object.setPrototypeOf(files, null), git, identity };
   }
 
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {

@@ -66,14 +66,15 @@ export function folderListFrom(value: unknown): FolderList {
   };
 }
 
-export function mirrorManifestFrom(value: unknown, git: unknown): Pick<DeviceManifest, 'files' | 'git'> {
+export function mirrorManifestFrom(given: Record<string, unknown>): Omit<DeviceManifest, 'path'> {
   const files: MirrorManifest = Object.create(null);
-  for (const [path, entry] of Object.entries(fields(value))) {
+  for (const [path, entry] of Object.entries(fields(given.files))) {
     const [size, mtimeMs, hash, executable] = listOf(entry);
     if (typeof hash !== 'string' || !HASH.test(hash)) continue;
     files[path] = [number(size), number(mtimeMs), hash, executable === true];
   }
-  return { files, git: safeGit(git) };
+  const identity = textOrNull(given.identity, NAME_MAX);
+  return { files, git: safeGit(given.git), ...(identity && { identity }) };
 }
 
 export function writeResultFrom(given: Record<string, unknown>): WriteResult {

@@ -5,6 +5,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
+import { endWhenSilent } from '#base/end-when-silent.ts';
 import {
   type ComputerUseDevice,
   callUnlessStopped,
@@ -47,11 +48,6 @@ import {
 } from './sync/index.ts';
 import { Tunnels } from './tunnels.ts';
 
-/**
- * The speed of the slowest usable connection. The node can answer a ping only after it has received all data that was
- * sent before. So the hub waits for `SILENCE_MS` and for the time that the unsent data takes at this speed.
- */
-const SLOWEST_BYTES_PER_MS = 256;
 /** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
 /** Limits the parsed part of a message, because parsing blocks the daemon. Lists of large folders are far smaller. */
@@ -125,8 +121,7 @@ export class NodeConnection
   readonly #processes = new Map<string, RemoteProcess>();
   readonly #tunnels: Tunnels;
   readonly #gone = new AbortController();
-  readonly #pings: NodeJS.Timeout;
-  #heard = { bytes: 0, at: performance.now() };
+  readonly #stopPings: () => void;
 
   constructor(socket: WebSocket, options: NodeConnectionOptions) {
     super();
@@ -151,7 +146,11 @@ export class NodeConnection
     });
     socket.on('close', () => this.close());
     socket.on('error', () => this.close());
-    this.#pings = setInterval(() => this.#checkAlive(), PING_MS).unref();
+    this.#stopPings = endWhenSilent(socket, options.bytesRead, {
+      pingMs: PING_MS,
+      silenceMs: SILENCE_MS,
+      onSilent: () => this.close(),
+    });
     this.#send({ t: 'welcome', dataDir: options.dataDir });
   }
 
@@ -163,7 +162,7 @@ export class NodeConnection
   close(): void {
     if (this.closed) return;
     this.#gone.abort();
-    clearInterval(this.#pings);
+    this.#stopPings();
     const lost = new Error(LOST);
     for (const id of [...this.#pending.keys()]) this.#settle(id)?.reject(lost);
     for (const process of this.#processes.values()) process.connectionLost(lost);
@@ -258,9 +257,8 @@ export class NodeConnection
     return answers.folderListFrom((await this.request({ t: 'folder-list', path })).fields.list);
   }
 
-  async mirrorManifest(path: string): Promise<Pick<DeviceManifest, 'files' | 'git'>> {
-    const { fields } = await this.request({ t: 'mirror-manifest', path });
-    return answers.mirrorManifestFrom(fields.files, fields.git);
+  async mirrorManifest(path: string): Promise<Omit<DeviceManifest, 'path'>> {
+    return answers.mirrorManifestFrom((await this.request({ t: 'mirror-manifest', path })).fields);
   }
 
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {
@@ -377,19 +375,6 @@ export class NodeConnection
   #send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void {
     if (this.#socket.readyState !== this.#socket.OPEN) return;
     this.#socket.send(encodeFrame(message, bytes), { binary: false }, () => {});
-  }
-
-  #checkAlive(): void {
-    const bytes = this.#options.bytesRead();
-    const now = performance.now();
-    if (bytes !== this.#heard.bytes) this.#heard = { bytes, at: now };
-    const patienceMs = SILENCE_MS + this.#socket.bufferedAmount / SLOWEST_BYTES_PER_MS;
-    if (now - this.#heard.at >= patienceMs) {
-      this.#socket.terminate();
-      this.close();
-    } else {
-      this.#socket.ping();
-    }
   }
 }
 

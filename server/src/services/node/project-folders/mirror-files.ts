@@ -50,6 +50,13 @@ export interface MirrorListOptions {
   max?: number;
 }
 
+/** Thrown if git does not list the files in time. A pipe in place of a `.gitignore` blocks it forever. */
+export class ListingTimeout extends Error {
+  constructor() {
+    super('Git hat die Dateien des Ordners nicht rechtzeitig aufgelistet.');
+  }
+}
+
 interface CachedHash {
   stamp: string;
   hash: string;
@@ -108,8 +115,7 @@ export async function describeMirrorFiles(
   let bytes = 0;
 
   function add(path: string, status: FileStatus, hash: string): void {
-    const isExecutable = (status.mode & 0o111n) !== 0n;
-    files.set(path, [Number(status.size), Math.floor(Number(status.mtimeMs)), hash, isExecutable]);
+    files.set(path, [Number(status.size), Math.floor(Number(status.mtimeMs)), hash, isExecutable(status)]);
   }
   for (const path of paths) {
     await slices.pause();
@@ -192,6 +198,23 @@ export function forgetHashes(folder: string): void {
   cachedHashes.delete(folder);
 }
 
+/**
+ * Whether a file is executable. Only the owner's bit tells: the group's bit is also set for every file to which agents'
+ * containers have access through an access control list.
+ */
+export function isExecutable({ mode }: Pick<FileStatus, 'mode'>): boolean {
+  return (mode & 0o100n) !== 0n;
+}
+
+/**
+ * Returns a text that identifies a folder, also after it was renamed. It contains the birth time, because a new folder
+ * may get the inode of a deleted one. Undefined if there is no folder.
+ */
+export function folderIdentity(folder: string): string | undefined {
+  const status = statusOf(folder);
+  return status && `${status.ino} ${status.birthtimeNs}`;
+}
+
 type FileStatus = NonNullable<ReturnType<typeof statusOf>>;
 
 /** Returns the status of a regular file, or undefined for anything else. */
@@ -262,7 +285,7 @@ async function listWithGit(folder: string, gitDir: string): Promise<string[] | n
   } catch (error) {
     const wasStopped = error instanceof GitFailed && error.status === null && gitInstalled();
     if (!wasStopped) return null;
-    throw new Error('Git hat die Dateien des Ordners nicht rechtzeitig aufgelistet.');
+    throw new ListingTimeout();
   }
 }
 

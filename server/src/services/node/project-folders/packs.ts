@@ -7,7 +7,7 @@ import { statusOf } from '#base/safe-fs/index.ts';
 import { copyOpened, type Manifest, manifest, pack, withStaging } from '../folders/index.ts';
 import { gitState } from './device-git.ts';
 import { homeProtection } from './home.ts';
-import { mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
+import { folderIdentity, mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
 import type { DeviceManifest } from './types.ts';
 
@@ -23,7 +23,7 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
     isHome ? null : gitState(folder),
   ]);
-  return { path: folder, files, git };
+  return { path: folder, files, git, identity: folderIdentity(folder) };
 }
 
 /** Packs the listed files. Skips those that may not be mirrored. */

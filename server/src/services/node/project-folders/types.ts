@@ -59,7 +59,7 @@ export interface Checkout {
   reason: string | null;
 }
 
-/** Size in bytes, modification time in milliseconds, SHA-256 of the content, and whether the file is executable. */
+/** Size in bytes, modification time in milliseconds, SHA-256 of the content, and whether the owner may execute it. */
 export type MirrorEntry = readonly [size: number, mtimeMs: number, hash: string, executable: boolean];
 
 /**
@@ -73,6 +73,8 @@ export interface DeviceManifest {
   path: string;
   files: MirrorManifest;
   git: GitState | null;
+  /** See `folderIdentity`. Missing if the device runs an earlier release. */
+  identity?: string;
 }
 
 /** A change that a device should make in its folder. */
@@ -106,7 +108,7 @@ export interface WriteResult {
 export interface FolderRequests {
   folderInfo(path: string): Promise<FolderInfo>;
   folderList(path: string | null): Promise<FolderList>;
-  mirrorManifest(path: string): Promise<Pick<DeviceManifest, 'files' | 'git'>>;
+  mirrorManifest(path: string): Promise<Omit<DeviceManifest, 'path'>>;
   /** Returns a gzip-compressed tar archive. Files that the device does not release are missing in it. */
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer>;
   mirrorWrite(path: string, entries: readonly WriteEntry[]): Promise<WriteResult>;

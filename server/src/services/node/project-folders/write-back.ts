@@ -159,7 +159,7 @@ function modeFor(path: string, executable: boolean): number {
   if (!status?.isFile()) return executable ? 0o755 : 0o644;
   const mode = Number(status.mode) & 0o777;
   if (!executable) return mode & ~0o111;
-  return mode & 0o111 ? mode : mode | ((mode & 0o444) >> 2);
+  return mode & 0o100 ? mode : mode | ((mode & 0o444) >> 2);
 }
 
 /**

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -257,8 +266,12 @@ test('a folder on a device is mirrored without being changed, and can belong to 
   const { projects, engine, device, create, eventsOf } = withDevice();
   const app = join(folders.code, 'Angebot 03:2026');
   writeFiles(app, { 'a.txt': 'A' });
+  // The device answers both requests at the same moment.
+  const info = device.folderInfo(app);
+  device.folderInfo = () => info;
   const answers = await Promise.allSettled([create(app, { name: 'App', goal: 'Fertig' }), create(app)]);
-  expect(answers.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+  expect(answers).toMatchObject([{ status: 'fulfilled' }, { reason: { status: 409 } }]);
+  Reflect.deleteProperty(device, 'folderInfo');
 
   const [project] = engine.store.projects();
   expect(project).toMatchObject({ name: 'App', goal: 'Fertig', deviceId: device.deviceId, path: app });
@@ -344,13 +357,31 @@ test('the projects on a computer stay when it is paired again', async () => {
   const second = connect('a'.repeat(64));
   expect(store.project(id)).toMatchObject({ deviceId: second, path: app });
 
-  devices.revoked(second);
-  const third = connect(null);
-  rmSync(join(app, 'a.txt'));
-  expect(await projects.folderInfo(app, third)).toMatchObject({ existing: { id, moves: true } });
-  await projects.createOnDevice({ macFolder: app, deviceId: third });
-  expect(store.projects()).toMatchObject([{ id, deviceId: third, path: app }]);
-  // The folder may be on another computer now, so a file that is missing there does not count as deleted.
+  /** Removes the computer, pairs it anew and chooses the same folder. */
+  const pairAgain = async (change: () => void) => {
+    devices.revoked(store.project(id)?.deviceId ?? '');
+    change();
+    const deviceId = connect(null);
+    expect(await projects.folderInfo(app, deviceId)).toMatchObject({ existing: { id, moves: true } });
+    await projects.createOnDevice({ macFolder: app, deviceId });
+    expect(store.projects()).toMatchObject([{ id, deviceId, path: app }]);
+    expect(engine.mirror.status(id)).toMatchObject({ syncedAt: null, git: null });
+    await engine.mirror.sync(id);
+    expect(engine.mirror.status(id)).toMatchObject({ syncedAt: expect.any(String), error: null });
+  };
+  await pairAgain(() => {
+    rmSync(join(app, 'a.txt'));
+    writeFiles(app, { 'b.txt': 'by person' });
+  });
+  expect(readdirSync(app)).toEqual(['b.txt']);
+  expect(readFileSync(join(projects.folder(store.project(id)!), 'b.txt'), 'utf8')).toBe('by person');
+
+  // In a folder that was made anew, perhaps on another computer, a missing file does not count as deleted.
+  writeFiles(app, { 'c.txt': 'C' });
   await engine.mirror.sync(id);
-  expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
+  await pairAgain(() => {
+    renameSync(app, `${app}-before`);
+    writeFiles(app, { 'b.txt': 'B' });
+  });
+  expect(readdirSync(app)).toEqual(['b.txt', 'b.txt.conflict-norv', 'c.txt']);
 });

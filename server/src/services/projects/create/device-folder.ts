@@ -1,10 +1,9 @@
 /**
  * Creates a project from a folder on a person's other device. Nothing is written there: the project's own files lie in
- * its data home on this machine, and the mirror copies the folder's files. The index row is written synchronously after
- * the device's answer, so that two projects cannot get the same folder.
+ * its data home on this machine, and the mirror copies the folder's files. The device's answer is judged and the index
+ * row written without an `await` in between, so that two projects cannot get the same folder.
  */
 
-import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import type { Project, ProjectFolderCheck, ProjectFolderList } from '@norv/shared/records/project';
@@ -14,10 +13,10 @@ import { names } from '#base/safe-fs/open.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import type { FolderInfo } from '#services/node/project-folders/types.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
 import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';
-import { STATE_FILE } from '../mirror/state.ts';
 import { folder, hasEntry, isFolder, isOnDevice, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
 import { type ProjectHeader, parseProjectMd } from '../project-file.ts';
 import { briefingTemplateExternal, memoryTemplate } from '../templates.ts';
@@ -25,6 +24,13 @@ import type { NewProject } from '../types.ts';
 import { checkOverlap, TOO_HIGH } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 import { assertNotActive, indexExternal, writeIfMissing } from './own-folder.ts';
+
+/** A device's answer about a folder. */
+interface Answer {
+  deviceId: string;
+  deviceName: string;
+  info: FolderInfo;
+}
 
 /** The preview of a device's folder, with further data for creating a project there. */
 interface DeviceFolder {
@@ -45,13 +51,16 @@ export async function createOnDevice(
   if (values.parentId) {
     throw new HttpError(400, 'Eigene Ordner gehen nur als eigenes Projekt, nicht als Unterprojekt.');
   }
-  const found = await checkOnDevice(projects, values.macFolder, values.deviceId);
+  const answer = await askAbout(projects, values.macFolder, values.deviceId);
+  const found = judge(projects, answer);
   const { check, earlier, moving, file } = found;
   const { path, deviceId } = check;
   if (!earlier && !moving && file) assertNotActive(projects, file.header);
   const id = earlier?.id ?? moving?.id ?? file?.header.id ?? newId('prj');
   const place: ProjectPlace = { id, path, location: 'external', deviceId };
   const header = writeDataHome(projects, place, values, found);
+  const isKnown = projects.engine.store.project(id) !== null;
+  if (isKnown && !earlier) projects.engine.mirror.projectMoves(id);
 
   const data = { name: header.name, deviceId, folder: path, back: check.existing !== null };
   const project = indexExternal(projects, place, header, () =>
@@ -60,9 +69,6 @@ export async function createOnDevice(
       ...(moving && { from: moving.path }),
     }),
   );
-  // The folder may be on another device now. Without the state of the last sync, a file that one side lacks does not
-  // count as deleted.
-  if (moving && isOnDevice(moving)) rmSync(join(metaFolder(projects, place), STATE_FILE), { force: true });
   projects.engine.mirror.projectAdded(id);
   return project;
 }
@@ -73,7 +79,7 @@ export async function previewDeviceFolder(
   path: string,
   deviceId: string,
 ): Promise<ProjectFolderCheck> {
-  return (await checkOnDevice(projects, path, deviceId)).check;
+  return judge(projects, await askAbout(projects, path, deviceId)).check;
 }
 
 export async function listFolder(
@@ -85,9 +91,14 @@ export async function listFolder(
   return ask(projects, deviceId, () => node.folderList(path?.trim() || null));
 }
 
-async function checkOnDevice(projects: Projects, raw: string, deviceId: string): Promise<DeviceFolder> {
+async function askAbout(projects: Projects, path: string, deviceId: string): Promise<Answer> {
   const node = nodeFor(projects, deviceId);
-  const info = await ask(projects, deviceId, () => node.folderInfo(raw.trim()));
+  const info = await ask(projects, deviceId, () => node.folderInfo(path.trim()));
+  return { deviceId, deviceName: node.hello.name, info };
+}
+
+/** Decides what the folder would become. The result holds only until the next `await`. */
+function judge(projects: Projects, { deviceId, deviceName, info }: Answer): DeviceFolder {
   const { path, git } = info;
   if (!isAbsolute(path) || names(path).length < 2) throw new HttpError(400, TOO_HIGH);
   checkOverlap(projects, path, deviceId);
@@ -105,7 +116,7 @@ async function checkOnDevice(projects: Projects, raw: string, deviceId: string):
       path,
       name: existing?.name ?? info.name,
       deviceId,
-      deviceName: node.hello.name,
+      deviceName,
       git,
       existing: existing ? { id: existing.id ?? null, name: existing.name, moves: moving !== null } : null,
     },

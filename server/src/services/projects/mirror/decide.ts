@@ -1,14 +1,19 @@
 /**
- * Decides who changed a file since the last sync. The baseline holds the hash on which both sides agreed then, so the
+ * Decides who changed a file since the last sync. The baseline holds the version on which both sides agreed then, so the
  * side that differs from it is the one that changed the file.
  */
 
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
 
-/** Hashes by relative path. */
+/**
+ * The versions of files by relative path. A version is the hash of the content, followed by `+x` or `-x`: whether the
+ * file's owner may execute it. Entries that an earlier release has stored end after the hash.
+ */
 export type Baseline = ReadonlyMap<string, string>;
 export type FileList = ReadonlyMap<string, MirrorEntry>;
+
+const HASH_LENGTH = 64;
 
 /** A full sync also sends the agents' changes. While a task runs, a sync only pulls files that it has not touched. */
 export type SyncMode = 'full' | 'pull';
@@ -34,15 +39,19 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
     const agreed = baseline.get(path);
     const onDevice = device.get(path);
     const inMirror = mirror.get(path);
-    const [theirs, ours] = [onDevice?.[2], inMirror?.[2]];
+    const [theirs, ours] = [versionIn(device, path), versionIn(mirror, path)];
     if (theirs === ours) return null;
     const isTooLarge = (file?: MirrorEntry) => file !== undefined && file[0] > TRANSFER_MAX_BYTES;
-    if (ours === agreed) {
+    const isUnchangedOnDevice = isSame(theirs, agreed);
+    // Equal contents are no conflict. If both sides have changed whether the file is executable, the device's choice
+    // counts.
+    const hasSameContent = onDevice?.[2] === inMirror?.[2];
+    if (isSame(ours, agreed) || (hasSameContent && !isUnchangedOnDevice)) {
       if (!onDevice) return 'remove';
       return isTooLarge(onDevice) ? 'rejected' : 'fetch';
     }
     if (mode === 'pull') return null;
-    if (theirs === agreed) {
+    if (isUnchangedOnDevice) {
       if (!inMirror) return 'delete';
       return isTooLarge(inMirror) ? 'rejected' : 'write';
     }
@@ -58,7 +67,7 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
 
 /**
  * Returns the baseline after a sync, from new lists of both sides. `transferred` holds the files that this sync made
- * equal on both sides, each with its hash or with null for a deletion. Without it, a file that the person saved again
+ * equal on both sides, each with its version or with null for a deletion. Without it, a file that the person saved again
  * during the sync would look changed on both sides.
  */
 export function nextBaseline(
@@ -69,7 +78,7 @@ export function nextBaseline(
 ): Map<string, string> {
   const next = new Map<string, string>();
   for (const path of allPaths(before, device, mirror)) {
-    const [theirs, ours] = [device.get(path)?.[2], mirror.get(path)?.[2]];
+    const [theirs, ours] = [versionIn(device, path), versionIn(mirror, path)];
     const common = transferred.get(path);
     const earlier = before.get(path);
     if (theirs !== undefined && theirs === ours) next.set(path, theirs);
@@ -83,8 +92,9 @@ export function nextBaseline(
 /** Returns the files that are equal on both sides now, in the form that `nextBaseline` takes. */
 export function agreedFiles(device: FileList, mirror: FileList): Map<string, string | null> {
   const agreed = new Map<string, string | null>();
-  for (const [path, [, , hash]] of device) {
-    if (mirror.get(path)?.[2] === hash) agreed.set(path, hash);
+  for (const path of device.keys()) {
+    const version = versionIn(device, path);
+    if (version !== undefined && version === versionIn(mirror, path)) agreed.set(path, version);
   }
   return agreed;
 }
@@ -92,9 +102,32 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
 /** Returns how many changes in the mirror have not reached the device yet. */
 export function pendingCount(mirror: FileList, baseline: Baseline): number {
   let count = 0;
-  for (const [path, [, , hash]] of mirror) if (baseline.get(path) !== hash) count++;
+  for (const path of mirror.keys()) if (!isSame(versionIn(mirror, path), baseline.get(path))) count++;
   for (const path of baseline.keys()) if (!mirror.has(path)) count++;
   return count;
+}
+
+/** Returns the version of a file with this hash, as the baseline stores it. */
+export function versionOf(hash: string, isExecutable: boolean): string {
+  return hash + (isExecutable ? '+x' : '-x');
+}
+
+/** Returns the hash in a stored version. */
+export function hashOfVersion(version: string): string {
+  return version.slice(0, HASH_LENGTH);
+}
+
+function versionIn(files: FileList, path: string): string | undefined {
+  const file = files.get(path);
+  return file && versionOf(file[2], file[3]);
+}
+
+/**
+ * Whether a file still has the version of the baseline. Undefined stands for no file. A stored version without the flag
+ * is compared by its hash alone.
+ */
+function isSame(version: string | undefined, agreed: string | undefined): boolean {
+  return version === agreed || (version !== undefined && hashOfVersion(version) === agreed);
 }
 
 function allPaths(...lists: ReadonlyMap<string, unknown>[]): Set<string> {

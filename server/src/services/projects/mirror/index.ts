@@ -2,13 +2,13 @@
  * Mirrors of project folders that lie on a person's own computer.
  *
  * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
- * the hashes of the last sync: each side's changes go to the other one. Where both changed a file, the person's version
+ * the baseline, which is the state of the last sync: each side's changes go to the other one. Where both changed a file, the person's version
  * stays and the agent's lies beside it. Syncs run before and after each task, when the device connects or reports a
  * change, and on request; one at a time for each project. A failed sync changes nothing but the stored error, and the
  * next one starts again from the same baseline.
  *
  * Keep in mind:
- * - `decide.ts` has the table of all cases. The device's side is in `services/node/project-folders/`.
+ * - `decide.ts` has the table of all cases, and `baseline.ts` says what counts after a restore or a move. The device's side is in `services/node/project-folders/`.
  * - Both sides list files with the same `mirror-files.ts`, because a file that only one of them lists looks deleted to
  *   the other.
  * - A path that a sync made equal on both sides belongs in `transferred`, or the next sync takes the person's next edit
@@ -28,13 +28,15 @@ import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
+import { folderIdentity, forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
+import { countingBaseline } from './baseline.ts';
 import { type FileList, pendingCount, type SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
@@ -42,6 +44,8 @@ import { listMirror, syncWithDevice, TooManyDeletes } from './sync.ts';
 
 const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
+/** The entries of moved projects in the key-value table. */
+const MOVED_KEY = 'mirror-moved:';
 
 export interface SyncOptions {
   /** Whether the person has confirmed that many files are deleted. */
@@ -85,7 +89,7 @@ export class Mirror {
   status(projectId: string): MirrorStatus | null {
     const project = this.#project(projectId);
     if (!project) return null;
-    const { base: _base, inode: _inode, ...state } = this.#state(projectId);
+    const { base: _base, inode: _inode, deviceFolder: _deviceFolder, ...state } = this.#state(projectId);
     const node = this.#engine.computer?.node(project.deviceId);
     return {
       ...state,
@@ -192,13 +196,20 @@ export class Mirror {
     }
   }
 
-  /** Watches the folder of a new project and mirrors it for the first time, in the background. */
+  /**
+   * The project is about to continue in another folder, or on another device. Call before this is stored. Until the
+   * first sync there has succeeded, the project counts as never mirrored.
+   */
+  projectMoves(projectId: string): void {
+    this.#engine.store.writeHeartbeat(MOVED_KEY + projectId);
+  }
+
+  /** Watches the folder of a new or moved project and mirrors it, in the background. */
   projectAdded(projectId: string): void {
     const project = this.#project(projectId);
     if (!project) return;
     this.refreshWatch(project.deviceId);
-    const hasState = statusOf(join(this.#home(projectId), STATE_FILE)) !== undefined;
-    if (this.#connection(project) && !hasState) void this.sync(projectId);
+    if (this.#connection(project) && !this.#state(projectId).syncedAt) void this.sync(projectId);
   }
 
   stop(): void {
@@ -222,14 +233,17 @@ export class Mirror {
     const home = this.#home(projectId);
     const mirror = this.#engine.projects.folder(project);
     const staging = join(home, STAGING_DIR);
+    const hasMoved = this.#hasMoved(projectId);
     let before = this.#state(projectId);
     const node = this.#connection(project);
     if (node) this.#syncing.add(projectId);
     try {
-      before = await this.#prepare(projectId, mirror, staging);
+      before = await this.#prepare(project, mirror, staging, node, hasMoved);
       if (!node) {
         result.offline = true;
-        const files: FileList = await listMirror({ mirror, home }, before.git).catch(() => new Map());
+        const files: FileList = await listMirror({ mirror, home }, before.git, before.base).catch(
+          () => new Map(),
+        );
         await this.#save(projectId, { ...before, pending: pendingCount(files, before.base) });
         return result;
       }
@@ -237,6 +251,7 @@ export class Mirror {
       const { forward = false, allowDeletes = false } = options;
       const job = { node, folder: project.path, home, mirror, staging, mode, forward, allowDeletes };
       await this.#save(projectId, await syncWithDevice(job, before, result));
+      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteHeartbeat(MOVED_KEY + projectId));
     } catch (error) {
       result.error = errorText(error);
       const errorCode = error instanceof TooManyDeletes ? 'too_many_deletes' : null;
@@ -250,25 +265,35 @@ export class Mirror {
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */
-  async #prepare(projectId: string, mirror: string, staging: string): Promise<MirrorState> {
-    if (!this.#cleaned.has(projectId)) await rm(staging, { recursive: true, force: true });
-    this.#cleaned.add(projectId);
+  async #prepare(
+    { id, path }: DeviceProject,
+    mirror: string,
+    staging: string,
+    node: NodeConnection | null,
+    hasMoved: boolean,
+  ): Promise<MirrorState> {
+    if (!this.#cleaned.has(id)) await rm(staging, { recursive: true, force: true });
+    this.#cleaned.add(id);
     if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
-    if (!statusOf(join(this.#home(projectId), STATE_FILE))) this.#states.delete(projectId);
-    const state = this.#state(projectId);
-    const status = statusOf(mirror);
-    // Also compare the birth time, because a new folder may get the inode of the deleted one.
-    const inode = `${status?.ino} ${status?.birthtimeNs}`;
-    // If the mirror was lost, drop the baseline. The mirror is then filled again, instead of looking like a folder from
-    // which an agent deleted everything.
-    const isLost = state.inode !== null && state.inode !== inode;
-    return { ...state, inode, base: isLost ? new Map() : state.base };
+    if (!statusOf(join(this.#home(id), STATE_FILE))) this.#states.delete(id);
+    const state = this.#state(id);
+    const now = { mirror: folderIdentity(mirror), device: state.deviceFolder ?? undefined };
+    // While the device is away, its folder cannot be compared. A later sync does that.
+    if (hasMoved && node && state.deviceFolder !== null)
+      now.device = (await node.mirrorManifest(path)).identity;
+    const base = await countingBaseline(state, mirror, now, hasMoved);
+    return { ...state, inode: now.mirror ?? null, base };
   }
 
+  /** The result of the last sync. */
   #state(projectId: string): MirrorState {
     const state = this.#states.get(projectId) ?? readState(join(this.#home(projectId), STATE_FILE));
     this.#states.set(projectId, state);
-    return state;
+    return this.#hasMoved(projectId) ? { ...state, syncedAt: null, git: null } : state;
+  }
+
+  #hasMoved(projectId: string): boolean {
+    return this.#engine.store.readHeartbeat(MOVED_KEY + projectId) !== null;
   }
 
   async #save(projectId: string, state: MirrorState): Promise<void> {

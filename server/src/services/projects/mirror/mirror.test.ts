@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -58,6 +59,7 @@ function mirrored(files: Record<string, string> = {}) {
     device,
     busy,
     inMirror,
+    stateFile: join(engine.projects.deviceRoot, ID, 'mirror.json'),
     mirror: engine.mirror,
     onDevice: (path: string) => read(app, path),
     mirrorHas: (path: string) => read(inMirror, path),
@@ -270,6 +272,136 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   rmSync(inMirror, { recursive: true });
   mkdirSync(inMirror);
   expect(await sync()).toMatchObject({ pulled: 2, pushed: 0 });
+});
+
+test('a restored backup undoes nothing that the person has done since, and the agent’s waiting work arrives', async () => {
+  const { app, engine, sync, inMirror, onDevice, differences, device } = mirrored({
+    'angebot.txt': 'v0',
+    'alt.txt': 'v0',
+    'agent.txt': 'v0',
+    README: 'v0',
+    Readme: 'v0',
+  });
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'agent.txt': 'by agent' });
+  const home = join(engine.projects.deviceRoot, ID);
+  const backup = join(folders.top, 'backup');
+  // A backup cannot contain two names that are equal on a Mac.
+  cpSync(home, backup, { recursive: true, filter: (path) => !path.endsWith('Readme') });
+  rmSync(join(inMirror, 'agent.txt'));
+
+  writeFiles(app, { 'angebot.txt': 'v1', 'neu.txt': 'v1' });
+  rmSync(join(app, 'alt.txt'));
+  device.closed = false;
+  await sync({ allowDeletes: true });
+  writeFiles(app, { 'agent.txt': 'v0' });
+
+  rmSync(home, { recursive: true });
+  cpSync(backup, home, { recursive: true });
+  // The daemon has started before the device connects.
+  const restarted = new Mirror(engine);
+  device.closed = true;
+  await restarted.sync(ID);
+  device.closed = false;
+  expect(await restarted.sync(ID)).toMatchObject({ error: null, conflicts: [], pushed: 1, deleted: 1 });
+  expect(readdirSync(app).sort()).toEqual(['README', 'Readme', 'agent.txt', 'angebot.txt', 'neu.txt']);
+  expect([onDevice('angebot.txt'), onDevice('agent.txt')]).toEqual(['v1', 'by agent']);
+  expect(differences()).toBe('');
+});
+
+test('whether a file is executable is synced like its content', async () => {
+  const { app, sync, inMirror, device, stateFile, engine } = mirrored({ a: 'a', b: 'b', c: 'c', text: 'v0' });
+  await sync();
+  const isExecutable = (path: string) => (statSync(path).mode & 0o100) !== 0;
+  /** The executable files on the device and in the mirror. */
+  const executable = () =>
+    [app, inMirror].map((folder) =>
+      readdirSync(folder)
+        .filter((name) => isExecutable(join(folder, name)))
+        .join(' '),
+    );
+  const staysQuiet = async (mirror = engine.mirror) => {
+    for (let i = 0; i < 5; i++) {
+      expect(await mirror.sync(ID)).toMatchObject({ pulled: 0, pushed: 0, conflicts: [], error: null });
+    }
+  };
+  chmodSync(join(app, 'a'), 0o755);
+  chmodSync(join(inMirror, 'b'), 0o755);
+  // The access list for agents' containers sets only the group's bit.
+  writeFiles(inMirror, { text: 'by agent' });
+  chmodSync(join(inMirror, 'text'), 0o674);
+  expect(await sync()).toMatchObject({ pulled: 1, pushed: 2, conflicts: [] });
+  expect(executable()).toEqual(['a b', 'a b']);
+  expect(statSync(join(app, 'text')).mode & 0o777).toBe(0o644);
+  await staysQuiet();
+  chmodSync(join(app, 'b'), 0o644);
+  chmodSync(join(inMirror, 'a'), 0o644);
+  expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, conflicts: [] });
+  expect(executable()).toEqual(['', '']);
+  await staysQuiet();
+
+  // An earlier release has stored hashes alone. With them, a change of the content on one side is no conflict.
+  chmodSync(join(app, 'a'), 0o755);
+  chmodSync(join(app, 'b'), 0o755);
+  await sync();
+  const { base, ...state } = JSON.parse(readFileSync(stateFile, 'utf8'));
+  const hashes = Object.entries(base).map(([path, version]) => [path, String(version).slice(0, 64)]);
+  writeFileSync(stateFile, JSON.stringify({ ...state, base: Object.fromEntries(hashes) }));
+  writeFiles(app, { a: 'by person' });
+  writeFiles(inMirror, { b: 'by agent' });
+  chmodSync(join(app, 'c'), 0o755);
+  const updated = new Mirror(engine);
+  expect(await updated.sync(ID)).toMatchObject({ pulled: 2, pushed: 1, conflicts: [] });
+  expect(executable()).toEqual(['a b c', 'a b c']);
+
+  // Without a baseline, equal contents are no conflict either.
+  writeFileSync(stateFile, JSON.stringify({ ...state, base: {} }));
+  chmodSync(join(app, 'a'), 0o644);
+  const first = new Mirror(engine);
+  expect(await first.sync(ID)).toMatchObject({ pulled: 1, pushed: 0, conflicts: [] });
+  expect(executable()).toEqual(['b c', 'b c']);
+
+  // On a disk without execute bits, each file counts as executable.
+  const { mirrorManifest } = device;
+  device.mirrorManifest = async (path) => {
+    const { files, ...answer } = await mirrorManifest.call(device, path);
+    for (const [name, [size, time, hash]] of Object.entries(files)) files[name] = [size, time, hash, true];
+    return { files, ...answer };
+  };
+  device.mirrorPack = async (_path, files) => {
+    for (const name of files) chmodSync(join(app, name), 0o777);
+    return execFileSync('tar', ['-cz', ...files], { cwd: app });
+  };
+  writeFiles(inMirror, { new: 'by agent' });
+  expect(await sync()).toMatchObject({ pulled: 2, pushed: 1 });
+  expect(await sync()).toMatchObject({ pulled: 1, pushed: 0 });
+  await staysQuiet();
+});
+
+test('a pipe in place of ignore rules blocks only one listing', async () => {
+  const { app, sync, inMirror, mirrorHas, onDevice } = mirrored({ '.gitignore': 'x\n', 'sub/a.txt': 'v0' });
+  git(app, 'init', '-q');
+  await sync();
+  rmSync(join(inMirror, '.gitignore'));
+  for (const path of ['.gitignore', 'sub/.gitignore']) execFileSync('mkfifo', [join(inMirror, path)]);
+  // The real git waits for a minute here until it is stopped.
+  const bin = join(folders.top, 'bin');
+  writeFiles(bin, {
+    git: `#!/bin/sh
+case "$*" in *ls-files*) [ -z "$(find . -name .gitignore -type p)" ] || kill -9 $$;; esac
+PATH='${process.env.PATH}' exec git "$@"`,
+  });
+  chmodSync(join(bin, 'git'), 0o755);
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  writeFiles(app, { 'sub/a.txt': 'v1' });
+  expect(await sync()).toMatchObject({ pulled: 2, pushed: 0 });
+  expect([mirrorHas('sub/a.txt'), mirrorHas('.gitignore'), onDevice('.gitignore')]).toEqual([
+    'v1',
+    'x\n',
+    'x\n',
+  ]);
+  expect(existsSync(join(inMirror, 'sub/.gitignore'))).toBe(false);
 });
 
 test('the next sync completes one that a lost connection or a restart interrupted', async () => {

@@ -9,6 +9,7 @@ import { Slices } from '#base/async/slices.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { git } from '#base/git/run.ts';
 import {
+  foldName,
   mkdirSafely,
   moveIntoSafely,
   readDirSafely,
@@ -98,6 +99,28 @@ export function rulesRepository(home: string): string {
     writeFileSync(join(folder, 'HEAD'), 'ref: refs/heads/main\n');
   }
   return folder;
+}
+
+/**
+ * Removes each `.gitignore` in the mirror that is neither a file nor a folder. Git waits forever for the text of a pipe.
+ * Returns the paths.
+ */
+export async function removeBlockedRules(mirror: string): Promise<string[]> {
+  const removed: string[] = [];
+  const slices = new Slices();
+  const folders: string[][] = [[]];
+  for (let folder = folders.pop(); folder; folder = folders.pop()) {
+    for (const { name, kind } of readDirSafely(mirror, folder) ?? []) {
+      const names = [...folder, name];
+      if (kind === 'dir') {
+        if (name !== GIT_DIR) folders.push(names);
+      } else if (kind !== 'file' && foldName(name) === '.gitignore' && unlinkSafely(mirror, names)) {
+        removed.push(names.join('/'));
+      }
+    }
+    await slices.pause();
+  }
+  return removed;
 }
 
 /**

@@ -6,15 +6,17 @@ import { dirname } from 'node:path';
 import type { MirrorStatus } from '@norv/shared/records/project';
 import { replaceFileAsync } from '#base/files/durable-file.ts';
 import type { GitState } from '#services/node/project-folders/types.ts';
-import type { Baseline } from './decide.ts';
 
 export const STATE_FILE = 'mirror.json';
 
 export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated'> {
   git: GitState | null;
-  base: Baseline;
-  /** Inode and birth time of the mirror's folder. If they differ, the mirror was lost and created again. */
+  /** See `Baseline`. `countingBaseline` says which entries still count. */
+  base: Map<string, string>;
+  /** The identity of the mirror's folder. */
   inode: string | null;
+  /** The identity of the device's folder. Null if the device, or the release that stored the state, did not know it. */
+  deviceFolder: string | null;
 }
 
 /** Reads the stored state. With a missing or damaged file, the project counts as never mirrored. */
@@ -23,6 +25,7 @@ export function readState(path: string): MirrorState {
     syncedAt: null,
     base: new Map(),
     inode: null,
+    deviceFolder: null,
     conflicts: [],
     pending: 0,
     git: null,

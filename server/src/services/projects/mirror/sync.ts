@@ -7,10 +7,15 @@ import { join } from 'node:path';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { describeMirrorFiles, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
+import {
+  describeMirrorFiles,
+  ListingTimeout,
+  mirrorSkipped,
+  safeRel,
+} from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, GitState, MirrorEntry } from '#services/node/project-folders/types.ts';
 import { agreedFiles, decide, type FileList, nextBaseline, pendingCount, type SyncMode } from './decide.ts';
-import { pullRepository, rulesRepository } from './repository.ts';
+import { pullRepository, removeBlockedRules, rulesRepository } from './repository.ts';
 import { tooManyDeletes } from './sentences.ts';
 import type { MirrorState } from './state.ts';
 import { fetchFiles, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
@@ -56,7 +61,7 @@ export async function syncWithDevice(
   }
 
   const { files, git } = await readDevice(job);
-  const local = await listMirror(job, git);
+  const local = await listMirror(job, git, state.base);
   await slices.pause();
   const plan = decide(state.base, files, local, mode);
   await slices.pause();
@@ -94,7 +99,7 @@ export async function syncWithDevice(
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
   const after = await readDevice(job);
-  const listed = await listMirror(job, after.git);
+  const listed = await listMirror(job, after.git, state.base);
   await slices.pause();
   const base = nextBaseline(state.base, after.files, listed, transferred);
   await slices.pause();
@@ -103,6 +108,7 @@ export async function syncWithDevice(
     ...state,
     syncedAt: new Date().toISOString(),
     base,
+    deviceFolder: after.identity ?? null,
     git: after.git,
     error: null,
     errorCode: null,
@@ -115,20 +121,33 @@ export async function syncWithDevice(
 
 /**
  * Lists the mirror's files with the same ignore rules as the device. They depend on whether the folder has a
- * repository.
+ * repository. An agent can block git with a pipe in place of a `.gitignore`. It is then removed, also from the baseline:
+ * otherwise the device's `.gitignore` would look deleted by the agent.
  */
 export async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
   git: GitState | null,
+  baseline: Map<string, string>,
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
   const gitDir = git === null || hasOwnRepository ? undefined : rulesRepository(home);
-  return await describeMirrorFiles(mirror, { useGit: git !== null, gitDir });
+  const list = () => describeMirrorFiles(mirror, { useGit: git !== null, gitDir });
+  try {
+    return await list();
+  } catch (error) {
+    const removed = error instanceof ListingTimeout ? await removeBlockedRules(mirror) : [];
+    if (removed.length === 0) throw error;
+    for (const path of removed) baseline.delete(path);
+    return await list();
+  }
 }
 
 /** Returns the device's files that may be mirrored. The daemon checks the device's list itself. */
-async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList; git: GitState | null }> {
-  const { files, git } = await node.mirrorManifest(folder);
+async function readDevice({
+  node,
+  folder,
+}: SyncJob): Promise<{ files: FileList; git: GitState | null; identity?: string }> {
+  const { files, git, identity } = await node.mirrorManifest(folder);
   const allowed = new Map<string, MirrorEntry>();
   const slices = new Slices();
   for (const path in files) {
@@ -136,7 +155,7 @@ async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList;
     if (entry && safeRel(path) && !mirrorSkipped(path)) allowed.set(path, entry);
     await slices.pause();
   }
-  return { files: allowed, git };
+  return { files: allowed, git, identity };
 }
 
 /**
@@ -145,7 +164,7 @@ async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList;
  */
 async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
   try {
-    if (pendingCount(await listMirror(job, state.git), state.base) > 0) return 0;
+    if (pendingCount(await listMirror(job, state.git, state.base), state.base) > 0) return 0;
     const { forwarded } = await job.node.gitFastForward(job.folder);
     return Math.max(0, forwarded);
   } catch {

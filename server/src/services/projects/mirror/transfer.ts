@@ -17,10 +17,11 @@ import {
   CONFLICT_SUFFIX,
   fileHash,
   hasHash,
+  isExecutable,
   openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
-import type { Baseline, FileList, SyncPlan } from './decide.ts';
+import { type Baseline, type FileList, hashOfVersion, type SyncPlan, versionOf } from './decide.ts';
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
@@ -168,12 +169,12 @@ async function send(
   for (const chunk of chunks(changes, sizeOf)) {
     const entries: WriteEntry[] = [];
     /** The sent changes by the path in the request, which may differ from the original path. */
-    const sent = new Map<string, { path: string; hash: string | null }>();
+    const sent = new Map<string, { path: string; version: string | null }>();
     for (const change of chunk) {
       const made = await entryOf(transfer, change);
       if (!made) continue;
       entries.push(made.entry);
-      sent.set(made.entry.path, { path: change.path, hash: made.hash });
+      sent.set(made.entry.path, { path: change.path, version: made.version });
     }
     if (entries.length === 0) continue;
     const answer = await node.mirrorWrite(folder, entries);
@@ -181,7 +182,7 @@ async function send(
       const change = sent.get(requested);
       if (!change) continue;
       all.written.add(change.path);
-      if (change.path === requested) transferred.set(change.path, change.hash);
+      if (change.path === requested) transferred.set(change.path, change.version);
       if (!requested.endsWith(CONFLICT_SUFFIX)) result.pushed++;
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
@@ -199,17 +200,19 @@ async function send(
 async function entryOf(
   { mirror, baseline, local, rejected }: Transfer,
   { path, kind }: Change,
-): Promise<{ entry: WriteEntry; hash: string | null } | null> {
-  const expect = baseline.get(path) ?? null;
-  if (kind === 'delete') return { entry: { path, expect }, hash: null };
+): Promise<{ entry: WriteEntry; version: string | null } | null> {
+  const agreed = baseline.get(path);
+  const expect = agreed === undefined ? null : hashOfVersion(agreed);
+  if (kind === 'delete') return { entry: { path, expect }, version: null };
   const content = await readMirrorFile(mirror, path);
   if (!content) {
     if (!isGone(mirror, path)) rejected.add(path);
     return null;
   }
-  const file = { b64: content.toString('base64'), x: local.get(path)?.[3] === true };
+  const x = local.get(path)?.[3] === true;
+  const file = { b64: content.toString('base64'), x };
   const entry = kind === 'copy' ? { path: path + CONFLICT_SUFFIX, ...file } : { path, ...file, expect };
-  return { entry, hash: sha256Hex(content) };
+  return { entry, version: versionOf(sha256Hex(content), x) };
 }
 
 async function readMirrorFile(mirror: string, path: string): Promise<Buffer | null> {
@@ -237,11 +240,12 @@ async function readMirrorFile(mirror: string, path: string): Promise<Buffer | nu
 async function place(transfer: Transfer, staged: string, path: string): Promise<void> {
   const { mirror, local, transferred, rejected, result } = transfer;
   // The device omits files that no longer exist.
-  if (!isPlainFile(staged, path)) return;
-  const hash = await fileHash(staged, path);
+  const status = isPlainFile(staged, path) && statusOf(join(staged, path));
+  const hash = status && (await fileHash(staged, path));
+  if (!hash) return;
   if (!(await hasHash(mirror, path, local.get(path)?.[2] ?? null))) return;
   if (moveIntoSafely(join(staged, path), mirror, path.split('/'))) {
-    transferred.set(path, hash);
+    transferred.set(path, versionOf(hash, isExecutable(status)));
     result.pulled++;
   } else {
     rejected.add(path);

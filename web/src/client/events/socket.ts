@@ -5,6 +5,7 @@ import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { dispatchServerEvent } from './dispatch.ts';
 import { screensTarget } from './on-demand-state.ts';
+import { SocketCheck } from './socket-check.ts';
 
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 10_000;
@@ -17,26 +18,54 @@ const FIRST_RELOAD_MS = 1000;
 /** The code with which the daemon closes the socket of a removed device. */
 const REVOKED = 4001;
 
+/** How long a socket may take to open before the next sign of the person replaces it. */
+const OPEN_MS = 5000;
+const ASK_EVERY_MS = 30_000;
+
 /** The number of parallel requests after a reconnect, in addition to the snapshot and the open chat. */
 const RELOADS = 4;
 
-/** Opens the event socket and keeps it open for as long as the page lives. */
+/**
+ * Opens the event socket and keeps it open for as long as the page lives. A socket that is dead without having closed is
+ * replaced.
+ */
 export function connectEventStream(): void {
   let attempts = 0;
   let failures = 0;
   let reload = new AbortController();
   let retry: ReturnType<typeof setTimeout> | undefined;
   let firstReload: ReturnType<typeof setTimeout> | undefined;
+  let current: WebSocket | undefined;
+  let openedAt = 0;
 
   const loadAgain = () => {
     void loadAppState();
     void reloadLists(reload.signal);
+  };
+  /** Connects again without waiting for the old socket, whose end may be reported only after minutes. */
+  const replace = () => {
+    const old = current;
+    if (old) {
+      old.onopen = old.onmessage = old.onclose = null;
+      old.close();
+    }
+    lose();
+    connect();
+  };
+  const check = new SocketCheck(replace);
+  const lose = () => {
+    check.stop();
+    reload.abort();
+    clearTimeout(firstReload);
+    setAppState({ connected: false });
   };
   const connect = () => {
     clearTimeout(retry);
     retry = undefined;
     attempts += 1;
     const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`);
+    current = socket;
+    openedAt = Date.now();
     socket.onopen = () => {
       failures = 0;
       setAppState(({ reconnects }) => ({
@@ -50,25 +79,35 @@ export function connectEventStream(): void {
       if (attempts === 1) firstReload = setTimeout(loadAgain, FIRST_RELOAD_MS);
       else loadAgain();
     };
-    socket.onmessage = ({ data }) => dispatchServerEvent(JSON.parse(String(data)));
+    socket.onmessage = ({ data }) => {
+      const event = JSON.parse(String(data));
+      check.heard(event);
+      if (event.type !== 'pong') dispatchServerEvent(event);
+    };
     socket.onclose = ({ code }) => {
       // The browser doesn't tell why a socket was refused. A normal request does, and leads a removed browser to the
       // pairing screen.
       if (code === REVOKED || failures > 0) api.currentDevice().catch(() => {});
-      reload.abort();
-      clearTimeout(firstReload);
-      setAppState({ connected: false });
+      lose();
       retry = setTimeout(connect, Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures));
       failures += 1;
     };
   };
   connect();
 
-  // Reconnects without waiting when the person returns to the page, or when a change of theirs has reached the daemon
-  // and its events would be missed.
-  const hurry = () => retry !== undefined && connect();
-  changeEvents.addEventListener('changed', hurry);
-  for (const name of ['focus', 'online']) window.addEventListener(name, hurry);
+  // The person is here, or a change of theirs has reached the daemon, whose events they would miss with a dead socket.
+  const ask = () => {
+    if (retry !== undefined) connect();
+    else if (current?.readyState === WebSocket.OPEN) check.ask(current);
+    else if (Date.now() - openedAt > OPEN_MS) replace();
+  };
+  changeEvents.addEventListener('changed', ask);
+  for (const name of ['focus', 'online']) window.addEventListener(name, ask);
+  const askIfVisible = () => {
+    if (!document.hidden) ask();
+  };
+  window.addEventListener('visibilitychange', askIfVisible);
+  setInterval(askIfVisible, ASK_EVERY_MS);
 }
 
 /**

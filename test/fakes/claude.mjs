@@ -145,6 +145,7 @@ const cli = {
   },
   fails(kind) {
     if (kind === 'session') return resumed !== undefined;
+    if (kind === 'image') return false;
     if (kind === 'login') return Boolean(process.env.CLAUDE_CODE_OAUTH_TOKEN) || !hasOwnLogin();
     return true;
   },
@@ -257,6 +258,7 @@ function fail(kind, session) {
         subtype: 'error_max_budget_usd',
       });
       return false;
+    case 'image':
     case 'crash':
       process.stderr.write('Segmentation fault\n');
       return process.exit(139);

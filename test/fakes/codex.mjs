@@ -32,7 +32,12 @@ for (const [at, arg] of args.entries()) {
   if (args[at - 1] === '-c' && name && url) servers[name] = { url: JSON.parse(url) };
 }
 
-const MESSAGES = { quota: "You've hit your usage limit. Try again at 3:14 PM.", login: '401 Unauthorized' };
+const MESSAGES = {
+  quota: "You've hit your usage limit. Try again at 3:14 PM.",
+  login: '401 Unauthorized',
+  image: 'Invalid image in your last message. Please remove it and try again.',
+};
+const CODES = { quota: 'usageLimitExceeded', login: 'unauthorized', image: 'badRequest' };
 
 /** One turn, which reports its events through the given function. */
 class Turn {
@@ -86,7 +91,21 @@ class Turn {
 }
 
 /**
- * The steps of a prompt. Its thread keeps it, with all the tokens used so far.
+ * Plays a prompt. Its thread keeps it, with all the tokens used so far. After a broken image, the thread always fails.
+ * @param {string} thread
+ * @param {Session} session
+ * @param {string} prompt
+ * @param {Turn} turn
+ * @param {AbortSignal} signal
+ */
+async function playTurn(thread, session, prompt, turn, signal) {
+  if (session.spoilt) return { text: '', failed: /** @type {const} */ ('image') };
+  const played = await play(stepsOf(thread, session, prompt), turn.cli, signal);
+  if (played.failed === 'image') saveSession(thread, Object.assign(session, { spoilt: true }));
+  return played;
+}
+
+/**
  * @param {string} thread
  * @param {Session} session
  * @param {string} prompt
@@ -140,11 +159,12 @@ async function exec() {
     },
   );
   try {
-    const { text, failed } = await play(stepsOf(thread, session, prompt), turn.cli, abort.signal);
+    const { text, failed } = await playTurn(thread, session, prompt, turn, abort.signal);
     if (failed === 'session') return missing(thread);
     if (failed === 'crash') return crash();
-    if (failed === 'quota' || failed === 'login') {
+    if (failed === 'quota' || failed === 'login' || failed === 'image') {
       turn.endMessage();
+      if (failed === 'image' && !begun) print({ type: 'turn.started' });
       const message = MESSAGES[failed];
       print({ type: 'error', message });
       print({ type: 'turn.failed', error: { message } });
@@ -202,12 +222,12 @@ async function appServer() {
     );
     tell('turn/started', {});
     try {
-      const { failed } = await play(stepsOf(threadId, session, prompt), turn.cli, abort.signal);
+      const { failed } = await playTurn(threadId, session, prompt, turn, abort.signal);
       turn.endMessage();
       if (failed === 'crash') return crash();
-      if (failed === 'quota' || failed === 'login') {
-        const codexErrorInfo = failed === 'quota' ? 'usageLimitExceeded' : 'unauthorized';
-        return end({ status: 'failed', error: { message: MESSAGES[failed], codexErrorInfo } });
+      if (failed === 'quota' || failed === 'login' || failed === 'image') {
+        const error = { message: MESSAGES[failed], codexErrorInfo: CODES[failed] };
+        return end({ status: 'failed', error });
       }
       const { tokensIn: inputTokens, tokensOut: outputTokens } = session;
       const total = { inputTokens, cachedInputTokens: 0, outputTokens };

@@ -134,7 +134,7 @@ async function oneShot() {
     toolDone() {
       calling = false;
     },
-    fails: (kind) => kind !== 'budget' && (kind !== 'session' || resumed !== undefined),
+    fails: (kind) => kind !== 'budget' && kind !== 'image' && (kind !== 'session' || resumed !== undefined),
   };
   print({ type: 'system', subtype: 'init', model });
   const { steps, tokensIn, tokensOut } = sceneOf(id, session, prompt);
@@ -144,7 +144,7 @@ async function oneShot() {
   });
   if (failed === 'crash') return crash();
   if (failed === 'login') return waitForLogin();
-  const error = failed && { quota: QUOTA, session: `Session ${id} not found`, budget: '' }[failed];
+  const error = failed && { quota: QUOTA, session: `Session ${id} not found`, budget: '', image: '' }[failed];
   const schema = option('--json-schema');
   print({
     type: 'result',
@@ -211,7 +211,7 @@ async function agent() {
             : { input },
         meta: () => ({}),
         toolDone: () => {},
-        fails: (kind) => kind !== 'budget' && kind !== 'session',
+        fails: (kind) => !['budget', 'session', 'image'].includes(kind),
       };
       const {
         steps,

@@ -10,8 +10,8 @@
  *   #tool NAME JSON      calls a tool: those of the run's MCP servers for real, and `Write`, `Edit` and `Bash` too;
  *                        where the CLI has a permission tool, it asks that one first
  *   #tokens IN OUT       what the run reports as its usage
- *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash. With a name only that
- *                        CLI fails, so that the next one can take over
+ *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash, and for Codex image, after
+ *                        which its whole thread fails. With a name only that CLI fails, so that the next one can take over
  *   #hang                neither answers nor obeys an interrupt
  *   #deaf                plays the remaining steps even after an interrupt
  *
@@ -52,10 +52,10 @@ import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promis
 import { promisify } from 'node:util';
 
 /** @typedef {Record<string, unknown>} Input */
-/** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash'} Failure */
+/** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash' | 'image'} Failure */
 /** @typedef {{ name: string, value: string }} Step */
 /** @typedef {{ url?: string, command?: string, args?: string[], env?: Record<string, string> }} Server */
-/** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number }} Session */
+/** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number, spoilt?: boolean }} Session */
 
 /**
  * How one CLI says what happens.

@@ -13,7 +13,7 @@ import {
 } from './adapter.ts';
 import { EventQueue } from './event-queue.ts';
 import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
-import { sessionRefWith, withContext } from './session-ref.ts';
+import { endedSessionRef, sessionRefWith, withContext } from './session-ref.ts';
 
 /** The CLI-specific part of the protocol: how sessions and turns are started. */
 export interface RpcDialect {
@@ -75,7 +75,8 @@ export class RpcWarm implements WarmSession {
   readonly #session: Promise<RpcSession | string>;
   /** The conversation so far. The first prompt to the replacement of a lost session includes it. */
   #pendingContext: History | undefined;
-  #isSessionReported = false;
+  /** The reference of the session, once it was reported. */
+  #sessionRef: string | null = null;
   #current: Current | null = null;
   /** Set if `close` was called while a cancelled turn had not reported its costs yet. Called when that turn ends. */
   #onTurnEnd: (() => void) | null = null;
@@ -130,11 +131,11 @@ export class RpcWarm implements WarmSession {
     const { harness, noSession } = this.#dialect;
     if (typeof session === 'string') return this.#fail(current, session || noSession);
 
-    if (!this.#isSessionReported) {
-      current.events.push({ type: 'session', sessionRef: sessionRefWith(harness, session.id) });
+    if (this.#sessionRef === null) {
+      this.#sessionRef = sessionRefWith(harness, session.id);
+      current.events.push({ type: 'session', sessionRef: this.#sessionRef });
       current.events.push({ type: 'ready' });
     }
-    this.#isSessionReported = true;
     if (current.cancelled) return this.#end(current, abortedEnd());
 
     const text = session.lost ? withContext(prompt, this.#pendingContext) : prompt;
@@ -167,11 +168,16 @@ export class RpcWarm implements WarmSession {
     if (this.#current !== current) return;
     this.#current = null;
     const { usage } = end;
+    const isSpoilt = end.type === 'error' && end.fault !== undefined;
+    if (isSpoilt && this.#sessionRef !== null) {
+      // What caused the error stays in the session, so every later turn would fail too.
+      current.events.push({ type: 'session', sessionRef: endedSessionRef(this.#sessionRef) });
+    }
     current.events.push(current.cancelled ? abortedEnd(usage && { usage }) : end);
     current.events.close();
     this.#onTurnEnd?.();
     // The process keeps the login that it was started with, so every later turn would be refused too.
     const isLoginRefused = end.type === 'error' && this.#dialect.loginHint(end.message) !== end.message;
-    if (isLoginRefused) void this.close();
+    if (isLoginRefused || isSpoilt) void this.close();
   }
 }

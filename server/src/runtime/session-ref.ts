@@ -5,7 +5,7 @@ import type { History } from './adapter.ts';
 
 export type SessionHarness = Harness;
 
-/** The prefix of a session reference that was ended by the session limit. No harness resumes it any more. */
+/** The prefix of the reference of a session that was given up. No harness resumes it any more. */
 const ENDED_PREFIX = 'ended';
 
 /**
@@ -18,6 +18,10 @@ export function sessionRefWith(harness: SessionHarness, id: string): string {
 
 export function endedSessionRef(ref: string): string {
   return `${ENDED_PREFIX}:${ref}`;
+}
+
+export function isEndedSession(ref: string | null): boolean {
+  return ref?.startsWith(`${ENDED_PREFIX}:`) === true;
 }
 
 const PREFIXED_REF = new RegExp(`^(codex|grok|${ENDED_PREFIX}):(.+)$`, 's');

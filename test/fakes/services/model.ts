@@ -24,6 +24,10 @@ export interface ModelReply {
   wordMs?: number;
   /** Ends the stream after the text with an error event, or by closing the connection. */
   breakOff?: 'error' | 'connection';
+  /** Ends a stream for Codex with the error that the conversation is too long. */
+  tooLong?: boolean;
+  /** The tokens that the reply reports as its input. A large number makes the command lines summarise. */
+  inputTokens?: number;
   /** Answers with this refusal instead of a stream. */
   refuse?: keyof typeof REFUSALS;
 }
@@ -38,11 +42,19 @@ const REFUSALS = {
     message: 'Rate limited',
     headers: { 'anthropic-ratelimit-unified-status': 'rejected' },
   },
+  overload: { status: 529, type: 'overloaded_error', message: 'Overloaded', headers: {} },
   request: { status: 400, type: 'invalid_request_error', message: 'Invalid request', headers: {} },
+  image: {
+    status: 400,
+    type: 'invalid_request_error',
+    message: 'The image data you provided does not represent a valid image. Please check your input.',
+    headers: {},
+  },
 };
 
-/** The tokens that every reply reports. */
-const USAGE = { input_tokens: 1000, output_tokens: 100 };
+function usageOf({ inputTokens = 1000 }: ModelReply) {
+  return { input_tokens: inputTokens, output_tokens: 100 };
+}
 
 export async function startModel(script: ModelScript): Promise<{ url: string; close(): void }> {
   const server = createServer(async (request, response) => {
@@ -71,13 +83,14 @@ async function sendMessage(response: ServerResponse, { model, stream }: Fields, 
   const { text, tool } = reply;
   const message = { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model };
   const call = tool && { type: 'tool_use', id: `toolu_${randomUUID()}`, ...tool };
+  const usage = usageOf(reply);
   const end = { stop_reason: call ? 'tool_use' : 'end_turn', stop_sequence: null };
   if (!stream) {
     const content = [...(text ? [{ type: 'text', text }] : []), ...(call ? [call] : [])];
-    return sendJson(response, 200, { ...message, content, ...end, usage: USAGE });
+    return sendJson(response, 200, { ...message, content, ...end, usage });
   }
   const send = openStream(response);
-  send('message_start', { message: { ...message, content: [], usage: { ...USAGE, output_tokens: 1 } } });
+  send('message_start', { message: { ...message, content: [], usage: { ...usage, output_tokens: 1 } } });
   if (text) {
     send('content_block_start', { index: 0, content_block: { type: 'text', text: '' } });
     const sendWord = (word: string) =>
@@ -92,7 +105,7 @@ async function sendMessage(response: ServerResponse, { model, stream }: Fields, 
     send('content_block_delta', { index, delta });
     send('content_block_stop', { index });
   }
-  send('message_delta', { delta: end, usage: USAGE });
+  send('message_delta', { delta: end, usage });
   send('message_stop', {});
   response.end();
 }
@@ -102,6 +115,12 @@ async function sendResponse(response: ServerResponse, reply: ModelReply) {
   const id = `resp_${randomUUID()}`;
   const send = openStream(response);
   send('response.created', { response: { id } });
+  if (reply.tooLong) {
+    const error = { code: 'context_length_exceeded', message: 'Your input exceeds the context window.' };
+    send('response.failed', { response: { id, status: 'failed', error } });
+    response.end();
+    return;
+  }
   if (text) {
     const item = { type: 'message', id: `msg_${randomUUID()}`, role: 'assistant' };
     send('response.output_item.added', { item: { ...item, content: [] } });
@@ -113,7 +132,8 @@ async function sendResponse(response: ServerResponse, reply: ModelReply) {
     const call = { call_id: `call_${randomUUID()}`, name: tool.name, arguments: JSON.stringify(tool.input) };
     send('response.output_item.done', { item: { type: 'function_call', ...call } });
   }
-  const usage = { ...USAGE, total_tokens: USAGE.input_tokens + USAGE.output_tokens };
+  const { input_tokens, output_tokens } = usageOf(reply);
+  const usage = { input_tokens, output_tokens, total_tokens: input_tokens + output_tokens };
   send('response.completed', { response: { id, usage } });
   response.end();
 }

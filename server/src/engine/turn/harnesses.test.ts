@@ -60,6 +60,26 @@ it('answers through the next harness in the same bubble if a quota is exhausted'
   expect(engine.store.sessionRef(chat.id)).toMatch(/^grok:/);
 });
 
+it('goes on in a new Codex thread after a broken image, and knows what was said before', async () => {
+  const { engine, chat, ask } = await chatWith('codex');
+  await ask('Ich heiße Mia');
+  const brokenThread = engine.store.sessionRef(chat.id);
+  expect(await ask('Schau\n#fail image')).toMatchObject({
+    text: 'Ein Bild war beschädigt und ließ sich nicht lesen. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.',
+    status: 'error',
+  });
+  const excerpt = vi.spyOn(engine, 'chatExcerpt');
+  // Earlier releases kept the broken thread, so it is also replaced within a turn.
+  for (const thread of [engine.store.sessionRef(chat.id), brokenThread]) {
+    engine.store.setSessionRef(chat.id, thread);
+    await engine.closeWarm(chat.id);
+    expect(await ask('Wie spät ist es?')).toMatchObject({ status: 'done' });
+    expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
+    expect(engine.store.sessionRef(chat.id)).toMatch(/^codex:/);
+    expect(engine.store.sessionRef(chat.id)).not.toBe(brokenThread);
+  }
+});
+
 it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer by %s', async (harness) => {
   const { ask } = await chatWith(harness);
   expect((await ask('Preis?\n#half Es sind 50\n#say Es sind 500.')).text).toBe('Es sind 500.');

@@ -6,6 +6,7 @@ import { cut } from '@norv/shared/text';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
+import { isEndedSession } from '#runtime/session-ref.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
@@ -13,7 +14,7 @@ import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { endOnceStored } from './ending.ts';
 import { newProcess } from './new-process.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
-import { prepare, searchTextOf } from './prepare.ts';
+import { prepare, searchTextOf, sessionOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { limitChatSession } from './session-limit.ts';
 import { readEvents } from './stream.ts';
@@ -178,7 +179,10 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
       if (turnProcess.withoutComputer && !withoutComputer)
         postNote(engine, turn, turnProcess.withoutComputer);
       answer.end = null;
-      await runInProcess(engine, turn, turnProcess, input, timer, answer);
+      // The failed process may have given up the session that it resumed.
+      const sessionNow = sessionOf(engine, turn);
+      const sessionRef = isEndedSession(sessionNow) ? sessionNow : input.sessionRef;
+      await runInProcess(engine, turn, turnProcess, { ...input, sessionRef }, timer, answer);
     }
     answer.counters = {
       commitments: counters.commitments - countsBefore.commitments,

@@ -135,6 +135,40 @@ describe('a lost thread', () => {
   });
 });
 
+describe('a thread with a broken image', () => {
+  const contextWithoutSession = 'Bisher: eins';
+  const message = 'Invalid image in your last message. Please remove it and try again.';
+
+  it('is given up, and so is the new one if the same message spoils it too', async () => {
+    const { adapter, input, starts } = testCodex();
+    const run = async (prompt: string, sessionRef?: string) =>
+      eventsOf(adapter.start(input(prompt, { sessionRef, contextWithoutSession })));
+    const [old = ''] = sessionsOf(await run('eins'));
+
+    const spoilt = await run('zwei\n#fail image', old);
+    const [, second = ''] = sessionsOf(spoilt);
+    expect(sessionsOf(spoilt)).toEqual([`ended:${old}`, second, `ended:${second}`]);
+    expect(endOf(spoilt)).toEqual({ type: 'error', message, fault: 'image' });
+    expect(starts()).toHaveLength(3);
+
+    // A thread that was spoilt before is replaced within the next turn.
+    const next = await run('drei', old);
+    expect(endOf(next)).toMatchObject({ text: 'Du schreibst „drei“, davor „Bisher: eins“.' });
+    expect(sessionsOf(next)).toEqual([`ended:${old}`, expect.stringMatching(/^codex:/)]);
+  });
+
+  it('is not replaced within a turn that has already done something', async () => {
+    const { adapter, input, at } = testCodex();
+    const [sessionRef] = sessionsOf(await eventsOf(adapter.start(input('eins'))));
+    const pay = `#tool Bash ${JSON.stringify({ command: `echo bezahlt >> ${at('log-of-payments')}` })}`;
+    const run = input(`zwei\n${pay}\n#fail image`, { sessionRef, tools: { builtin: ['Bash'] } });
+    const events = await eventsOf(adapter.start(run));
+    expect(endOf(events)).toMatchObject({ fault: 'image' });
+    expect(sessionsOf(events)).toEqual([`ended:${sessionRef}`]);
+    expect(readFileSync(at('log-of-payments'), 'utf8')).toBe('bezahlt\n');
+  });
+});
+
 describe('an answer that has to follow a schema', () => {
   const jsonSchema = { type: 'object', required: ['titel'], properties: { titel: { type: 'string' } } };
 

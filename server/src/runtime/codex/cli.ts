@@ -20,8 +20,8 @@ import { grokAnchor, type RunFile, randomHex } from '../grok/files.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
 import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
-import { ownSession, sessionRefWith, withContext } from '../session-ref.ts';
-import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
+import { endedSessionRef, ownSession, sessionRefWith, withContext } from '../session-ref.ts';
+import { CodexState, codexFailure, codexLimitFromText, parseCodexLine } from './lines.ts';
 import { strictSchema, withoutOptionalNulls } from './schema.ts';
 import { CodexUsage } from './usage.ts';
 import { codexWarm } from './warm.ts';
@@ -122,7 +122,10 @@ export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>):
   return settings.flatMap((setting) => ['-c', setting]);
 }
 
-/** Answers one message with one process. If the thread is lost, a second process repeats it in a new one. */
+/**
+ * Answers one message with one process. If the thread is lost or spoilt, a second process repeats it in a new one,
+ * unless the first has already said or done something.
+ */
 class CodexRun {
   readonly events = new EventQueue();
   readonly #program: CliProgram;
@@ -160,11 +163,13 @@ class CodexRun {
     cli.stdin.end(prompt.toWellFormed());
 
     const state = new CodexState(resume);
+    let hasActed = false;
     const stderrTail = collectStderr(cli.stderr);
     readLines(cli.stdout, (line) => {
       if (this.#hasEnded) return;
       for (const event of parseCodexLine(readCliLine(line), state)) {
         const known = event.type === 'session' && resume !== null && state.thread === resume;
+        hasActed ||= event.type === 'text' || event.type === 'tool';
         if (!known) this.events.push(event);
       }
     });
@@ -188,10 +193,13 @@ class CodexRun {
       const message =
         state.error || stderrTail() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
       const { completionAfterEnd } = this.#program.place;
-      this.#end({
-        type: 'error',
-        ...(limit ? { message, limit } : { message: loginHint(message, completionAfterEnd) }),
-      });
+      const failure = limit ? { message, limit } : codexFailure(message, completionAfterEnd);
+      if ('fault' in failure && state.thread !== null) {
+        const sessionRef = endedSessionRef(sessionRefWith('codex', state.thread));
+        this.events.push({ type: 'session', sessionRef });
+        if (resume !== null && !hasActed) return this.#tryAgain();
+      }
+      this.#end({ type: 'error', ...failure });
     });
   }
 

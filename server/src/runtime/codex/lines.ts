@@ -1,5 +1,5 @@
 import { type Fields, fields, listOf, textOf } from '@norv/shared/json';
-import type { HarnessLimitSignal, RunEvent } from '../adapter.ts';
+import type { HarnessLimitSignal, RunError, RunEvent, RunFault } from '../adapter.ts';
 import { AnswerText } from '../claude/stream.ts';
 import { sessionId } from '../output.ts';
 import { signInAdvice } from '../sign-in-advice.ts';
@@ -118,6 +118,18 @@ export function codexLimitFromText(message: string): HarnessLimitSignal | null {
 export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
   const kind = typeof info === 'string' ? info : Object.keys(fields(info))[0];
   return kind === 'usageLimitExceeded' ? { resetAt: null, kind } : null;
+}
+
+/** The errors after which a thread is of no use: what caused them stays in it, so every later turn would fail too. */
+const THREAD_FAULTS: [RegExp, RunFault][] = [
+  [/^Invalid image in your last message\b/m, 'image'],
+  [/^Codex ran out of room in the model['’]s context window\b/m, 'length'],
+];
+
+/** The fields of the error for a failed turn. With a `fault`, the thread has to be given up. */
+export function codexFailure(text: string, isOnNode?: boolean): Pick<RunError, 'message' | 'fault'> {
+  const fault = THREAD_FAULTS.find(([sentence]) => sentence.test(text))?.[1];
+  return fault ? { message: text, fault } : { message: loginHint(text, isOnNode) };
 }
 
 /** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */

@@ -92,6 +92,18 @@ it.each<[string, Partial<RunEvent>]>([
   await session.close();
 });
 
+it('gives up its thread after a broken image', async () => {
+  const { adapter, input } = testCodex();
+  const session = adapter.warm(input(''))!;
+  const [first] = await talk(session, 'eins');
+  expect((await talk(session, 'zwei\n#fail image')).slice(1)).toEqual([
+    { type: 'session', sessionRef: `ended:${first?.type === 'session' && first.sessionRef}` },
+    { type: 'error', message: expect.stringMatching(/^Invalid image/), fault: 'image' },
+  ]);
+  expect(session.open).toBe(false);
+  await session.close();
+});
+
 const reply = (id: number, result: object) => `read -r line; echo '${JSON.stringify({ id, result })}'`;
 const note = (method: string, params: object) => `echo '${JSON.stringify({ method, params })}'`;
 /** The lines up to the start of the turn `t2`, which the third request asks for. */

@@ -13,7 +13,7 @@ import { type RpcChild, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
 import { sessionId } from '../output.ts';
 import { sessionRefWith } from '../session-ref.ts';
-import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './lines.ts';
+import { changedFiles, codexFailure, codexLimitFromInfo, loginHint, startedItem } from './lines.ts';
 import { type TokenTotals, tokenTotals } from './usage.ts';
 
 export interface CodexWarmOptions {
@@ -95,8 +95,7 @@ class CodexTurn implements RpcTurn {
     const answer = await this.#rpc.request('turn/start', { threadId: this.#thread, input });
     const refused = rpcError(answer);
     if (refused !== null) {
-      const message = loginHint(refused || 'Codex: Turn nicht gestartet');
-      return this.#run.end({ type: 'error', message });
+      return this.#run.end({ type: 'error', ...codexFailure(refused || 'Codex: Turn nicht gestartet') });
     }
     this.#id = textOf(fields(fields(answer.result).turn).id) || null;
     if (this.#run.cancelled) this.interrupt();
@@ -177,7 +176,7 @@ class CodexTurn implements RpcTurn {
       const { message, codexErrorInfo } = fields(error);
       const text = textOf(message) || this.#error || 'Codex: Turn fehlgeschlagen';
       const limit = codexLimitFromInfo(codexErrorInfo) ?? this.#limit;
-      const failure = limit ? { message: text, limit } : { message: loginHint(text) };
+      const failure = limit ? { message: text, limit } : codexFailure(text);
       return { type: 'error', ...failure, ...this.#usageSoFar() };
     }
     return {

@@ -28,6 +28,7 @@ import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import type { ResultPlace } from '#services/tasks/files.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
@@ -239,9 +240,9 @@ export class Engine extends Services {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
-  /** The work folder of one of the agent's tasks, or null if this chat may not access it. */
-  taskFolderFor(agentId: string, taskId: string, chatId: string): string | null {
-    return excerpt.taskFolderFor(this, agentId, taskId, chatId);
+  /** A file of one of the agent's tasks by its name on the result card, or null if this chat may not access it. */
+  taskFile(agentId: string, taskId: string, chatId: string, name: string): ResultPlace | null {
+    return excerpt.taskFile(this, agentId, taskId, chatId, name);
   }
 
   // Warm processes and calls

@@ -4,10 +4,13 @@ import {
   fstatSync,
   mkdirSync,
   openSync,
+  readlinkSync,
   readSync,
   renameSync,
   rmdirSync,
+  symlinkSync,
   unlinkSync,
+  utimesSync,
   writeSync,
 } from 'node:fs';
 import { resolve } from 'node:path';
@@ -40,8 +43,10 @@ export interface TreeEntry {
 }
 
 export interface CopyOptions {
-  /** The folder to which folders and files are copied; links are not copied. It must not exist yet. */
+  /** The folder to which folders and files are copied. It must not exist yet. */
   dest?: string;
+  /** Whether the copy replaces the original: links are then copied as links, and files keep their times. */
+  exact?: boolean;
   maxEntries?: number;
   /** The maximal total size of all files. */
   maxBytes?: number;
@@ -75,7 +80,7 @@ export function copyTreeSafely(
   trusted: string,
   rel: readonly string[],
   skip: (path: string) => boolean,
-  { dest, maxEntries = Infinity, maxBytes = Infinity, onFile }: CopyOptions = {},
+  { dest, exact = false, maxEntries = Infinity, maxBytes = Infinity, onFile }: CopyOptions = {},
   access: FolderAccess = folderAccess,
 ): TreeEntry[] {
   const entries: TreeEntry[] = [];
@@ -94,7 +99,10 @@ export function copyTreeSafely(
       if (skip(path)) continue;
       const to = target && joinBytes(target, name);
       folder.entry(name, (entry) => {
-        if (entry.status.isSymbolicLink()) count(path, 'link');
+        if (entry.status.isSymbolicLink()) {
+          count(path, 'link');
+          if (to && exact) symlinkSync(readlinkSync(folder.at(name), 'buffer'), to);
+        }
         if (entry.status.isDirectory()) {
           count(path, 'dir');
           entry.folder((inner) => {
@@ -113,6 +121,8 @@ export function copyTreeSafely(
               throw new TreeChanged('eine Datei hat sich beim Kopieren geändert');
             }
           });
+          const { atimeMs, mtimeMs } = entry.status;
+          if (exact) utimesSync(to, Number(atimeMs) / 1000, Number(mtimeMs) / 1000);
         }
       });
     }

@@ -53,11 +53,11 @@ it("gives an agent the folder of its own task only if the chat's people may see 
   const task = testTask(store, agent.id, chat.id);
   const shared = testTask(store, agent.id, round);
 
-  const opens = (taskId: string, chatId: string) => engine.taskFolderFor(agent.id, taskId, chatId) !== null;
+  const opens = (taskId: string, chatId: string) => engine.taskFile(agent.id, taskId, chatId, 'a') !== null;
   expect(opens(task, chat.id)).toBe(true);
   expect(opens(shared, round)).toBe(true);
   expect(opens(task, theirs.id)).toBe(false);
   expect(opens(task, round)).toBe(false);
   expect(opens('tsk_none', chat.id)).toBe(false);
-  expect(engine.taskFolderFor('agt_other', task, chat.id)).toBeNull();
+  expect(engine.taskFile('agt_other', task, chat.id, 'a')).toBeNull();
 });

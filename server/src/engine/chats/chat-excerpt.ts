@@ -5,6 +5,7 @@ import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
@@ -44,15 +45,21 @@ function speaker(
   }
 }
 
-/** The folder of one of the agent's own tasks; null if somebody in this chat may not see the task's results. */
-export function taskFolderFor(
+/** A file of one of the agent's own tasks; null if somebody in this chat may not see the task's results. */
+export function taskFile(
   engine: Pick<Engine, 'store' | 'tasks' | 'workPrincipal'>,
   agentId: string,
   taskId: string,
   chatId: string,
-): string | null {
+  name: string,
+): ResultPlace | null {
   const task = engine.store.task(taskId);
   if (task?.agentId !== agentId) return null;
   const readable = engine.store.inContext(task.chatId, engine.workPrincipal(chatId));
-  return readable ? engine.tasks.base(agentId, taskId) : null;
+  if (!readable) return null;
+  const { tasks } = engine;
+  return placeOf(
+    { taskId, workDir: tasks.base(agentId, taskId), runDir: tasks.folder(agentId, taskId) },
+    name,
+  );
 }

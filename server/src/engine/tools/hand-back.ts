@@ -51,7 +51,7 @@ export function handBackFiles(
       : []),
     ...(others.length > 0
       ? [
-          `Nicht als Anhang nutzbar (liegen in ${by}s Laufordner im Projekt oder haben Sonderzeichen im Namen): ${others.join(', ')} — sag dem Nutzer, wo er sie in ${by}s Chat findet.`,
+          `Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): ${others.join(', ')} — sag dem Nutzer, wo er sie in ${by}s Chat findet.`,
         ]
       : []),
   ];

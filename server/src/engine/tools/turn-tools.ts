@@ -64,9 +64,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const { group, run, runKey = () => null, withTools = false } = context;
   const turn = buildToolTurn(engine, agent, chat, context);
   const { external } = turn;
-  const gate = withTools ? chatRun.gate(agent, chat, runKey) : null;
+  const gate = withTools ? chatRun.gate(agent, chat, runKey, context.fromMessage) : null;
   const project = gate && projectOf(engine, gate);
-  const taskFolder = (taskId: string) => engine.taskFolderFor(agent.id, taskId, chat.id);
+  const taskFile = (taskId: string, name: string) => engine.taskFile(agent.id, taskId, chat.id, name);
   const place = { chatId: chat.id, taskId: null, external };
   const withHandler = (text: ToolText): McpToolDef => ({
     ...text,
@@ -98,7 +98,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...createTools,
     withHandler(CONTINUE_TASK_TEXT),
     withHandler(COMMIT_TEXT),
-    ...engine.artifacts.tool(agent.id, { ...place, taskFolder, runKey }),
+    ...engine.artifacts.tool(agent.id, { ...place, taskFile, runKey }),
     kitTool(),
     live.tool(agent.id, chat.id),
     live.teamTool(agent.id, chat.id, external),
@@ -106,7 +106,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     engine.media.tool(agent.id, {
       chatId: chat.id,
       taskId: null,
-      taskFolder,
+      taskFile,
       ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
     }),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
-import { testProject, testRound, testTask } from '#db/store/testing.ts';
+import { testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { moveMemberWork, moveWorkFolder } from './work-migration.ts';
 
@@ -84,18 +84,6 @@ it('the work of members and rounds moves to their own areas once', () => {
   ]);
   expect(move()).toEqual([]);
   expect(logged).toHaveLength(1);
-});
-
-it('a task folder in a project stays until the project is archived', () => {
-  const { store, chats, task, legacy, move } = stock();
-  const id = task(chats.mia);
-  const project = testProject(store, 'prj_1');
-  store.db.prepare('UPDATE tasks SET project_id = ?').run(project);
-  move();
-  expect(existsSync(legacy('tasks', id))).toBe(true);
-  store.archiveProject(project);
-  move();
-  expect(existsSync(legacy('tasks', id))).toBe(false);
 });
 
 it('a folder that exists in both places stays, and the stored paths follow one that was moved before', () => {

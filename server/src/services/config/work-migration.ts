@@ -1,9 +1,20 @@
-import { join, relative, sep } from 'node:path';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { basename, join, relative, sep } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { isOwner } from '@norv/shared/team/people';
-import { type MoveCallbacks, moveInside, statusOf } from '#base/safe-fs/index.ts';
+import { grantTreeSync } from '#base/files/container-access.ts';
+import {
+  copyTreeSafely,
+  type MoveCallbacks,
+  moveInside,
+  realPath,
+  removeSafely,
+  statusOf,
+} from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
 import type { Engine } from '#engine/index.ts';
 import { keyUser } from '#services/computers/keys.ts';
+import { SYNC_DIR } from '#services/node/folders/index.ts';
 import { namesIn } from './folders.ts';
 import { workParts } from './layout.ts';
 
@@ -46,12 +57,10 @@ export function moveMemberWork(
     namesIn(join(config.workDir(agentId), 'tasks')),
   );
   const tasks = taskFolders.length > 0 ? store.tasksBeyondOwner(taskFolders) : [];
-  for (const { id, agentId, chatId, projectId } of tasks) {
+  for (const { id, agentId, chatId } of tasks) {
     each(`Auftrag ${id}`, () => {
       const from = join(config.workDir(agentId), 'tasks', id);
       if (!statusOf(from)) return;
-      // The task works in the project's folder, which stays where it is.
-      if (projectId && !store.projectArchived(projectId)) return;
       const target = targetOf(engine, engine.workKey(agentId, chatId, id), 'tasks', id);
       if (target) arrives(from, target);
     });
@@ -81,33 +90,74 @@ export function moveMemberWork(
   return moves;
 }
 
-/**
- * Moves a folder between two work folders. Returns false if it could not be moved, or if something else arrived
- * because a container swapped it meanwhile.
- */
+/** Moves a folder between two work folders. Returns false if it is no real folder, or like `moveEntry`. */
 export function moveWorkFolder(
-  { store, config }: Pick<Engine, 'store' | 'config'>,
+  engine: Pick<Engine, 'store' | 'config'>,
   from: string,
   to: string,
   callbacks: MoveCallbacks = {},
 ): boolean {
-  const fromAnchor = config.workAnchor(from)?.folder;
-  const toAnchor = config.workAnchor(to)?.folder;
+  const fromAnchor = engine.config.workAnchor(from)?.folder;
+  const toAnchor = engine.config.workAnchor(to)?.folder;
   if (!fromAnchor || !toAnchor || !statusOf(from)?.isDirectory()) return false;
-  const result = moveInside(from, to, fromAnchor, toAnchor, config.trashDir(), callbacks);
+  return moveEntry(engine, { path: from, anchor: fromAnchor }, { path: to, anchor: toAnchor }, callbacks);
+}
+
+/** A path with the folder above it that no container can replace. */
+export interface AnchoredPath {
+  path: string;
+  anchor: string;
+}
+
+/**
+ * Moves an entry to an unused place, also to another disk. Returns false if the entry could not be moved, or if
+ * something else arrived because a container swapped it meanwhile.
+ */
+export function moveEntry(
+  { store, config }: Pick<Engine, 'store' | 'config'>,
+  from: AnchoredPath,
+  to: AnchoredPath,
+  callbacks: MoveCallbacks = {},
+): boolean {
+  const result = moveInside(from.path, to.path, from.anchor, to.anchor, config.trashDir(), callbacks);
   if (result.status === 'swapped') {
-    store.audit('norv', 'work.move_swapped', from, { to, kept: result.kept });
+    store.audit('norv', 'work.move_swapped', from.path, { to: to.path, kept: result.kept });
     console.warn(
-      `[norvd] Läufe je Mensch: beim Umzug ${from} → ${to} kam etwas anderes an (Ordner getauscht) — liegt jetzt in ${result.kept}`,
+      `[norvd] Läufe je Mensch: beim Umzug ${from.path} → ${to.path} kam etwas anderes an (Ordner getauscht) — liegt jetzt in ${result.kept}`,
     );
   }
   if (result.status === 'lost') {
-    store.audit('norv', 'work.move_lost', from, { to });
+    store.audit('norv', 'work.move_lost', from.path, { to: to.path });
     console.warn(
-      `[norvd] Läufe je Mensch: ${from} ist beim Umzug nach ${to} nicht dort angekommen (Weg getauscht) — bitte prüfen`,
+      `[norvd] Läufe je Mensch: ${from.path} ist beim Umzug nach ${to.path} nicht dort angekommen (Weg getauscht) — bitte prüfen`,
     );
   }
-  return result.status === 'moved';
+  const isOtherDisk = result.status === 'refused' && result.reason === 'device';
+  return result.status === 'moved' || (isOtherDisk && moveToOtherDisk(config, from, to));
+}
+
+/**
+ * Copies the entry, and removes it once the whole copy is in its place. A kill in between leaves both, and never a part
+ * of one alone.
+ */
+function moveToOtherDisk(config: Engine['config'], from: AnchoredPath, to: AnchoredPath): boolean {
+  const parts = names(relative(from.anchor, from.path));
+  const name = basename(from.path);
+  const isOther = (path: string) => path !== name && !path.startsWith(`${name}/`);
+  const parent = join(config.root, SYNC_DIR);
+  mkdirSync(parent, { recursive: true, mode: 0o700 });
+  const staging = mkdtempSync(join(parent, 'm-'));
+  try {
+    const dest = join(staging, 'copy');
+    copyTreeSafely(realPath(from.anchor), parts.slice(0, -1), isOther, { dest, exact: true });
+    grantTreeSync(dest);
+    const copy = join(dest, name);
+    if (moveInside(copy, to.path, staging, to.anchor, config.trashDir()).status !== 'moved') return false;
+  } finally {
+    rmSync(staging, { recursive: true, force: true });
+  }
+  removeSafely(realPath(from.anchor), parts);
+  return true;
 }
 
 /** `there` means that the folder had been moved before. */

@@ -177,9 +177,9 @@ export class Projects {
     return paths.metaFolder(this, project);
   }
 
-  /** The run folder of a task in the project, which is never versioned. */
-  taskFolder(project: ProjectPlace, taskId: string): string {
-    return paths.taskFolder(this, project, taskId);
+  /** The folder in which older versions kept the run folders of the project's tasks. */
+  tasksFolder(project: ProjectPlace): string {
+    return paths.tasksFolder(this, project);
   }
 
   /** The existing folders outside `root` that containers mount, sorted. Creates those of device projects. */

@@ -1,11 +1,14 @@
 /**
  * Where the three kinds of project keep their files.
  *
- * | kind        | project folder                | meta folder (`PROJECT.md`, `MEMORY.md`) | run folders               |
- * |-------------|-------------------------------|-----------------------------------------|---------------------------|
- * | data folder | `projects/<path>`             | the project folder                      | `.norv/tasks/` in it      |
- * | own folder  | the absolute path             | `.norv` in it                           | `.norv/tasks/` in it      |
- * | device      | `device-projects/<id>/mirror` | `device-projects/<id>`                  | `tasks/` beside the mirror |
+ * | kind        | project folder                | meta folder (`PROJECT.md`, `MEMORY.md`) |
+ * |-------------|-------------------------------|-----------------------------------------|
+ * | data folder | `projects/<path>`             | the project folder                      |
+ * | own folder  | the absolute path             | `.norv` in it                           |
+ * | device      | `device-projects/<id>/mirror` | `device-projects/<id>`                  |
+ *
+ * Everybody's agents read and write the project folders, so nothing private may lie there. The run folders of tasks are
+ * therefore in the work folders of their people. Older versions kept them in the projects (`earlierRunFolder`).
  */
 
 import { lstatSync, mkdirSync, statSync } from 'node:fs';
@@ -47,8 +50,13 @@ export function metaAnchor(roots: Roots, place: ProjectPlace): string {
   return place.location === 'external' ? place.path : roots.root;
 }
 
-export function taskFolder(roots: Roots, place: ProjectPlace, taskId: string): string {
-  return join(tasksFolder(roots, place), taskId);
+/**
+ * The folder in which older versions kept the run folders of a project's tasks. For a device project it still has the
+ * clones in which tasks work while the device is off.
+ */
+export function tasksFolder(roots: Roots, place: ProjectPlace): string {
+  if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'tasks');
+  return join(folder(roots, place), '.norv', 'tasks');
 }
 
 export function externalFolders(projects: Projects): string[] {
@@ -77,14 +85,33 @@ export function isInTree(top: string, path: string): boolean {
   return path === top || path.startsWith(`${top}/`);
 }
 
+/** A path into the run folder of a task in a project. */
+export interface RunFolderPath {
+  taskId: string;
+  /** The path below the run folder. */
+  below: string;
+}
+
 /**
- * Returns the id of the task whose run folder (`.norv/tasks/<id>`) contains a path, or null. The path is relative to a
- * project folder. Names are compared in folded form (`foldName`), and of nested run folders the outermost counts.
+ * Reads a path of the form `.norv/tasks/<id>/…`, relative to a project folder. Result cards name the files of a run
+ * folder like this, because older versions kept it there. Names are compared in folded form (`foldName`), and of nested
+ * run folders the outermost counts. Null for any other path.
  */
+export function runFolderPath(rel: string): RunFolderPath | null {
+  const parts = rel.split(/[/\\]/);
+  const folded = parts.map(foldName);
+  const at = folded.findIndex((name, i) => name === '.norv' && folded[i + 1] === 'tasks' && folded[i + 2]);
+  return at < 0 ? null : { taskId: folded[at + 2] ?? '', below: parts.slice(at + 3).join('/') };
+}
+
+/** The name of a run folder's file on a result card; the reverse of `runFolderPath`. */
+export function runFolderName({ taskId, below }: RunFolderPath): string {
+  return ['.norv', 'tasks', taskId, below].join('/');
+}
+
+/** Returns the id of the task whose run folder contains a path, or null. See `runFolderPath`. */
 export function norvTaskIn(rel: string): string | null {
-  const names = foldName(rel).split(/[/\\]/);
-  const at = names.findIndex((name, i) => name === '.norv' && names[i + 1] === 'tasks' && names[i + 2]);
-  return at < 0 ? null : (names[at + 2] ?? null);
+  return runFolderPath(rel)?.taskId ?? null;
 }
 
 /** Whether the path leads to a folder. Never throws. */
@@ -105,13 +132,7 @@ export function hasEntry(path: string): boolean {
   }
 }
 
-function tasksFolder(roots: Roots, place: ProjectPlace): string {
-  // Run folders lie beside the mirror, so that they are never copied to the device.
-  if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'tasks');
-  return join(folder(roots, place), '.norv', 'tasks');
-}
-
-/** Of a device project only the mirror and the run folders are mounted, so agents cannot write its other files. */
+/** Of a device project only the mirror and the clones are mounted, so agents cannot write its other files. */
 function externalMounts(projects: Projects): string[] {
   return projects.engine.store
     .projectPlaces('external')

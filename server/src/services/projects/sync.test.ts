@@ -273,7 +273,7 @@ test('own folders and device projects stay indexed while their files are missing
   expect(projects.externalFolders()).toEqual([far.folder, join(far.meta, 'tasks'), own.folder]);
   expect(readdirSync(far.meta)).toEqual(['PROJECT.md', 'mirror', 'tasks']);
   expect(projects.anchorOf(join(far.folder, 'a/b'))).toBe(far.folder);
-  expect(projects.taskFolder(projects.mustProject(far.id), 'tsk_1')).toBe(join(far.meta, 'tasks/tsk_1'));
+  expect(projects.tasksFolder(projects.mustProject(far.id))).toBe(join(far.meta, 'tasks'));
   const errors = () => sync().map((id) => store.project(id)?.configError);
 
   renameSync(own.meta, join(own.folder, 'echt'));

@@ -82,8 +82,6 @@ export interface ProjectMergePlan {
   folder: string;
   /** The direct sub-projects, with their folder names in the source and in the target. */
   subprojects: { id: string; from: string; to: string }[];
-  /** The tasks whose run folders move. */
-  runs: string[];
   tasks: string[];
   chats: string[];
   /** Everybody with chats or tasks in the source's tree. */

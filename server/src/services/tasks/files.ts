@@ -12,6 +12,7 @@ import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import {
+  foldName,
   mkdirInside,
   openedRelative,
   openFileInside,
@@ -30,10 +31,11 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
+import { type RunFolderPath, runFolderName, runFolderPath } from '#services/projects/paths.ts';
 import { safeSkillMd } from '#services/skills/safe-md.ts';
-import { keyedFolder, projectOf } from './folders.ts';
+import { keyedFolder } from './folders.ts';
 import type { RunContext } from './state.ts';
-import type { AssignedTask } from './status.ts';
+import { type AssignedTask, isAssigned } from './status.ts';
 
 type TaskFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
@@ -56,31 +58,51 @@ export function openFile(
   viewer: string,
 ): { path: string; fd: number } {
   const task = engine.tasks.mustTask(taskId);
-  for (const folder of resultFolders(engine, task, viewer)) {
-    const path = resolve(folder, name);
-    const fd = openResultFile(engine, { agentId: task.agentId, taskId }, folder, path);
+  for (const { agentId, folder, path } of resultPlaces(engine, task, name, viewer)) {
+    const fd = openResultFile(engine, { agentId, taskId }, folder, path);
     if (fd !== null) return { path, fd };
   }
   throw new HttpError(404, 'Datei nicht gefunden');
 }
 
-/** The path of a result file relative to the work folder, or null if the person could not open it there. */
+/** The name of a result file on its card, or null if the person could not open the file. */
 export function resultPath(engine: TaskFilesEngine, run: RunContext, name: string): string | null {
-  for (const folder of new Set([run.workDir, run.runDir])) {
-    const path = resolve(folder, name);
-    const fd = openResultFile(engine, run, run.workDir, path);
-    if (fd === null) continue;
-    closeSync(fd);
-    return relative(run.workDir, path);
+  const { workDir, runDir, taskId } = run;
+  const named = placeOf(run, name);
+  for (const path of new Set([named.path, resolve(workDir, name), resolve(runDir, name)])) {
+    for (const folder of new Set([workDir, runDir])) {
+      const fd = openResultFile(engine, run, folder, path);
+      if (fd === null) continue;
+      closeSync(fd);
+      const below = relative(folder, path);
+      return folder === workDir ? below : runFolderName({ taskId, below });
+    }
   }
   return null;
+}
+
+/** A file of a result card, and the folder of the run in which it lies. */
+export interface ResultPlace {
+  folder: string;
+  path: string;
+}
+
+/** Finds the place of a card's file. In a project, cards name the files of the run folder in a form of their own. */
+export function placeOf(
+  { taskId, workDir, runDir }: Pick<RunContext, 'taskId' | 'workDir' | 'runDir'>,
+  name: string,
+): ResultPlace {
+  const inRunFolder = runFolderPath(name);
+  return inRunFolder?.taskId === foldName(taskId)
+    ? { folder: runDir, path: resolve(runDir, inRunFolder.below) }
+    : { folder: workDir, path: resolve(workDir, name) };
 }
 
 /** The files of a task's result, divided by whether other agents can use them. */
 export interface SharedFiles {
   /** Full paths that other agents can read. */
   usable: string[];
-  /** The names of the other files: they are in the task's own folder in a project, or have special characters. */
+  /** The names of the other files: they are hidden, or have special characters. */
   others: string[];
 }
 
@@ -92,15 +114,18 @@ export function sharedFiles(
 ): SharedFiles {
   const shared: SharedFiles = { usable: [], others: [] };
   if (!task.agentId) return shared;
-  const folder = tasks.base(task.agentId, task.id);
-  const anchor = tasks.mountRoot(task.agentId, folder) ?? folder;
+  const { id: taskId, agentId } = task;
+  const workDir = tasks.base(agentId, taskId);
+  const runDir = tasks.folder(agentId, taskId);
+  const anchor = tasks.mountRoot(agentId, workDir) ?? workDir;
   for (const { name, path } of files) {
-    const parts = path.split(/[/\\]/);
+    const found = placeOf({ taskId, workDir, runDir }, path);
+    const parts = relative(found.folder, found.path).split(/[/\\]/);
     const base = parts.findLast((part) => part !== '') ?? name;
-    // In a project, the task's own folder is hidden and other agents can't read it. Use the copy in `results` instead.
+    // Other agents can't read hidden files. Use the copy in `results` instead.
     const hidden = parts.some((part) => part.startsWith('.'));
-    const place = join(folder, ...(hidden ? ['results', base] : [path]));
-    const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
+    const place = hidden ? join(workDir, 'results', base) : found.path;
+    const readable = inertLine(path) === path && (!hidden || statInside(place, workDir, anchor)?.isFile());
     if (readable) shared.usable.push(place);
     else shared.others.push(inertLine(base));
   }
@@ -236,16 +261,54 @@ function isSafeSkill(content: Buffer | null): boolean {
   return Boolean(text && text === safeSkillMd(text));
 }
 
-/** Returns the folders that may contain a task's results, including those under earlier computer keys of a round. */
-function resultFolders(engine: TaskFilesEngine, task: AssignedTask, viewer: string): Set<string> {
+/** The places where a card's file may be, each with the agent in whose work folder or project it is. */
+function resultPlaces(
+  engine: TaskFilesEngine,
+  task: AssignedTask,
+  name: string,
+  viewer: string,
+): (ResultPlace & { agentId: string })[] {
+  const { tasks } = engine;
+  const { id, agentId } = task;
+  const inRunFolder = runFolderPath(name);
+  const folders = new Set([tasks.base(agentId, id), ...runFolders(engine, task, viewer)]);
+  const places = [...folders].map((folder) => ({ agentId, folder, path: resolve(folder, name) }));
+  // A card may also name a file of another task in the project.
+  const other = inRunFolder && (inRunFolder.taskId === id ? task : readableTask(engine, id, inRunFolder));
+  if (!other) return places;
+  const { below } = inRunFolder;
+  const inFolders = runFolders(engine, other, viewer).map((folder) => ({
+    agentId: other.agentId,
+    folder,
+    path: resolve(folder, below),
+  }));
+  return [...inFolders, ...places];
+}
+
+/** The task in whose run folder the path lies, if the reading task may see it. */
+function readableTask(
+  { store, tasks }: TaskFilesEngine,
+  readerId: string,
+  { taskId, below }: RunFolderPath,
+): AssignedTask | null {
+  const task = store.task(taskId);
+  const isForeign = tasks.foreignProjectTask(sep, readerId, join(sep, runFolderName({ taskId, below })));
+  return isAssigned(task) && !isForeign ? task : null;
+}
+
+/** The run folders of a task, including those under earlier computer keys. */
+function runFolders(engine: TaskFilesEngine, task: AssignedTask, viewer: string): string[] {
   const { store, tasks } = engine;
   const { id, agentId, chatId } = task;
-  const folders = new Set([tasks.base(agentId, id), tasks.folder(agentId, id)]);
-  if (store.isRound(chatId) && !projectOf(engine, id)) {
-    folders.add(keyedFolder(engine, roundComputerKey(agentId, chatId), id));
+  const folders = [tasks.folder(agentId, id)];
+  if (store.isRound(chatId)) {
+    folders.push(keyedFolder(engine, roundComputerKey(agentId, chatId), id));
     // Files from the time before other people joined the round are in its owner's private area.
     const isRoundOwner = viewer === (store.chatOwner(chatId) ?? OWNER_ID);
-    if (isRoundOwner) folders.add(keyedFolder(engine, computerKey(agentId, viewer), id));
+    if (isRoundOwner) folders.push(keyedFolder(engine, computerKey(agentId, viewer), id));
+  } else if (tasks.externalOrigin(id)) {
+    // Older versions ran external tasks in the project, from where their files moved to the task's person.
+    folders.push(keyedFolder(engine, tasks.key(agentId, id), id));
   }
   return folders;
 }
@@ -290,7 +353,6 @@ function runFile(
     .flat()
     .map((folder) => resolve(folder));
   const anchor = rootAbove(path, anchors);
-  // In a project, the run folder itself lies below the hidden folder `.norv`, so hidden names count only below it.
   const base = rootAbove(path, [runDir, ...anchors]);
   if (!anchor || !base || !isVisibleBelow(base, path)) {
     return { error: 'versteckte Dateien und Dateien außerhalb der Arbeitsordner gehen nicht.' };

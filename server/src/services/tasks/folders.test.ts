@@ -17,7 +17,7 @@ function folderScene() {
   Object.assign(engine.projects, {
     root: data('projects'),
     folder: () => project,
-    taskFolder: (_project: unknown, taskId: string) => join(project, '.norv', 'tasks', taskId),
+    tasksFolder: () => join(project, '.norv', 'tasks'),
   });
   const projectId = testProject(store, 'prj_haus');
   const mia = engine.inviteUser('Mia');
@@ -48,10 +48,8 @@ test('run folder and work folder follow person, round, project and origin', () =
   expect(folders(task(chat.id))).toEqual(both('work/A/tasks/T'));
   expect(folders(task(miaChat))).toEqual(both(`members/${mia}/A/tasks/T`));
   expect(folders(task(round))).toEqual(both(`rounds/${round}/A/tasks/T`));
-  expect(folders(task(chat.id, { inProject: true }))).toEqual([
-    'projects/haus/.norv/tasks/T',
-    'projects/haus',
-  ]);
+  expect(folders(task(chat.id, { inProject: true }))).toEqual(['work/A/tasks/T', 'projects/haus']);
+  expect(folders(task(miaChat, { inProject: true }))).toEqual([`members/${mia}/A/tasks/T`, 'projects/haus']);
   expect(folders(task(chat.id, { inProject: true, external: true }))).toEqual(both('outside/A/tasks/T'));
 });
 

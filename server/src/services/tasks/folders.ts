@@ -2,14 +2,15 @@
  * A task's computer key and its folders.
  *
  * The run folder is the harness's working directory. Relative paths start from the work folder: the project folder if
- * the task belongs to a project, else the run folder. Outside a project, the location of the run folder depends on the
- * computer key, which changes when people join or leave a round.
+ * the task belongs to a project, else the run folder. The run folder is always in the work folder of the computer key,
+ * which only the containers of the same person or round mount. The key changes when people join or leave a round.
  */
 
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { Project } from '@norv/shared/records/project';
 import { isOwner, type Principal } from '@norv/shared/team/people';
 import { foldName, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ReadFolder } from '#prompts/task.ts';
 import { rootAbove } from '#runtime/adapter.ts';
@@ -23,6 +24,7 @@ import {
   ownerKey,
   roundComputerKey,
 } from '#services/computers/keys.ts';
+import { hasEarlierRunFolder, moveRunFolder } from '#services/config/run-folders.ts';
 import { moveWorkFolder } from '#services/config/work-migration.ts';
 import { norvTaskIn } from '#services/projects/paths.ts';
 import { externalOrigin } from './markers.ts';
@@ -55,8 +57,6 @@ export function isMirrored(project: Project): boolean {
 }
 
 export function runFolder(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
-  const inProject = projectTaskFolder(engine, taskId);
-  if (inProject) return inProject;
   const keyed = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
   return folderToMove(engine, agentId, taskId, keyed) ?? keyed;
 }
@@ -69,8 +69,8 @@ export function workFolder(engine: WorkFoldersEngine, agentId: string, taskId: s
 
 /** Moves the run folder to the location for the task's current key. Returns that location, even if the move failed. */
 export function followKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
-  const inProject = projectTaskFolder(engine, taskId);
-  if (inProject) return inProject;
+  const project = projectOf(engine, taskId);
+  if (project) attempt('Laufordner umziehen', () => moveRunFolder(engine, project, taskId));
   const target = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
   const earlier = folderToMove(engine, agentId, taskId, target);
   if (!earlier) return target;
@@ -167,16 +167,7 @@ function pathBelow(folder: string, path: string): string | null {
   return below === '..' || below.startsWith(`..${sep}`) || isAbsolute(below) ? null : below;
 }
 
-/**
- * Returns the task's folder in its project. Null without a project, and for an external task, which may only read it.
- */
-function projectTaskFolder(engine: WorkFoldersEngine, taskId: string): string | null {
-  const project = externalOrigin(engine.store, taskId) ? null : projectOf(engine, taskId);
-  const folder = project && engine.projects.taskFolder(project, taskId);
-  return folder && resolve(folder);
-}
-
-/** Returns an existing run folder under an earlier key, unless the target already exists. */
+/** Returns an existing run folder at an earlier place, unless the target already exists. */
 function folderToMove(
   engine: WorkFoldersEngine,
   agentId: string,
@@ -201,5 +192,15 @@ function earlierFolders(engine: WorkFoldersEngine, agentId: string, taskId: stri
   }
   const chatId = store.taskChat(taskId);
   const lostItsPeople = chatId !== null && store.isRound(chatId) && ownerKey(key);
-  return lostItsPeople ? [keyedFolder(engine, roundComputerKey(agentId, chatId), taskId)] : [];
+  return [
+    ...(lostItsPeople ? [keyedFolder(engine, roundComputerKey(agentId, chatId), taskId)] : []),
+    ...inProjectFolder(engine, taskId),
+  ];
+}
+
+/** The place in its project where an older version kept the run folder, if the folder could not be moved yet. */
+function inProjectFolder(engine: WorkFoldersEngine, taskId: string): string[] {
+  const project = projectOf(engine, taskId);
+  if (!project || !hasEarlierRunFolder(engine, project, taskId)) return [];
+  return [join(engine.projects.tasksFolder(project), taskId)];
 }

@@ -59,7 +59,7 @@ function runConfig(folder: string, path: string): boolean {
 
 /** Whether a run may read a path. `search` is for searches in contents, which accept only single files elsewhere. */
 export function readable(ctx: ClassificationContext, path: string, search = false): boolean {
-  if (!isWithin(ctx.workDir, path) && !readableInRoots(ctx, path, search)) return false;
+  if (!inOwnFolder(ctx, path) && !readableInRoots(ctx, path, search)) return false;
   if (!ctx.onHost) return true;
   const roots = realRoots(ctx);
   const isFile = ctx.isFile ?? FILES_ON_DISK.isFile;
@@ -82,7 +82,7 @@ export function foreignTask(ctx: ClassificationContext, path: string): string | 
 /** Why a run may not write to a path; null if it may. */
 export function writeBlocked(ctx: ClassificationContext, path: string): string | null {
   const ends = ctx.onHost ? pathsOnHost(ctx, path) : [];
-  if (!isWithin(ctx.workDir, path) || !ends?.every((end) => inOwnFolder(ctx, end))) return OUTSIDE;
+  if (!inOwnFolder(ctx, path) || !ends?.every((end) => inOwnFolder(ctx, end))) return OUTSIDE;
   const foreign = foreignReason(ctx, path, ends);
   if (foreign !== null) return foreign;
   const runDir = ctx.runDir ?? ctx.workDir;
@@ -142,6 +142,7 @@ function ownFolders({ workDir, runDir }: ClassificationContext): string[] {
   return runDir === undefined || isWithin(workDir, runDir) ? [workDir] : [workDir, runDir];
 }
 
+/** Whether a path is in one of the run's own folders. A relative path counts from each of them. */
 function inOwnFolder(ctx: ClassificationContext, path: string): boolean {
   return ownFolders(ctx).some((folder) => isWithin(folder, path));
 }

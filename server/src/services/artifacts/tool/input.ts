@@ -89,26 +89,28 @@ export function givenContent(
   return { content, kind: input.kind ?? (isPage ? 'html' : undefined), fileTaskId: given?.fileTaskId };
 }
 
-function takesFile({ folder, taskFolder }: ArtifactToolRun): boolean {
-  return folder !== undefined || taskFolder !== undefined;
+function takesFile({ folder, taskFile }: ArtifactToolRun): boolean {
+  return folder !== undefined || taskFile !== undefined;
 }
 
 function fileContent(
   engine: ArtifactsEngine,
   agentId: string,
-  { folder, taskFolder }: ArtifactToolRun,
+  { folder, runDir, taskFile }: ArtifactToolRun,
   file: string,
 ): GivenContent | null {
   if (folder !== undefined) {
-    const content = readAgentFile(engine, agentId, resolve(folder, file), folder);
-    if (content !== null) return { content };
+    for (const base of new Set([folder, runDir ?? folder])) {
+      const content = readAgentFile(engine, agentId, resolve(base, file), base);
+      if (content !== null) return { content };
+    }
     throw new ToolAnswer(`Datei „${file}“ nicht in deinem Arbeitsordner gefunden oder größer als 2 MB.`);
   }
-  if (!taskFolder) return null;
+  if (!taskFile) return null;
   const [, taskId = '', path = ''] = /^\/*([^/]*)\/?(.*)$/s.exec(file) ?? [];
-  const base = taskId ? taskFolder(taskId) : null;
-  if (!base) throw new ToolAnswer(`Kein Auftrag „${taskId}“ von dir gefunden. Format: <task_id>/<path>.`);
-  const content = readAgentFile(engine, agentId, resolve(base, path), base);
+  const found = taskId ? taskFile(taskId, path) : null;
+  if (!found) throw new ToolAnswer(`Kein Auftrag „${taskId}“ von dir gefunden. Format: <task_id>/<path>.`);
+  const content = readAgentFile(engine, agentId, found.path, found.folder);
   if (content !== null) return { content, fileTaskId: taskId };
   throw new ToolAnswer(`Datei „${path}“ nicht im Auftrag ${taskId} gefunden oder größer als 2 MB.`);
 }

@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
@@ -87,8 +87,9 @@ it('accepts files of tasks, and continues the page that a task already has', asy
   const folder = engine.tasks.folder(agent.id, taskId);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'seite.html'), html('1'));
-  const taskFolder = (id: string) => (id === taskId ? folder : null);
-  const inChat = toolFor({ taskFolder });
+  const taskFile = (id: string, name: string) =>
+    id === taskId ? { folder, path: resolve(folder, name) } : null;
+  const inChat = toolFor({ taskFile });
   expect(await inChat({ file: `/${taskId}/seite.html` })).toContain('Angelegt: „Auftrag“ (HTML-Seite');
   writeFileSync(join(folder, 'seite.html'), html('2'));
   expect(await inChat({ file: `${taskId}/seite.html` })).toContain('Überarbeitet: „Auftrag“');

@@ -259,13 +259,6 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(attachments.copyToTask(project, [gone, picture])).toEqual(
     new Map([[picture, join(project, 'attachments/bild-2.png')]]),
   );
-
-  // A project folder that is missing must not be created anew.
-  const missing = join(engine.config.root, 'verschoben');
-  expect(attachments.inTask(chat.id, last, join(missing, '.norv/tasks/tsk_1'))).toMatch(
-    /noch einmal zu schicken/,
-  );
-  expect(existsSync(missing)).toBe(false);
 });
 
 it('a task gets an attachment even if the agent has written many messages since', async () => {

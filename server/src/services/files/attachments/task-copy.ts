@@ -1,5 +1,5 @@
 import { unlinkSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
@@ -7,7 +7,6 @@ import { uniqueName } from '#base/files/free-names.ts';
 import { readStored } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { isFolder } from '#services/projects/paths.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -86,13 +85,11 @@ interface Target {
 }
 
 /**
- * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed, or
- * if the folder of the task's project is missing.
+ * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed.
  */
 function targetIn({ tasks, config }: TaskCopyEngine, taskFolder: string): Target | null {
   const folder = join(taskFolder, ATTACHMENTS);
   const anchor = tasks.mountRoot(null, taskFolder);
-  if (anchor === null && isInMissingProject(taskFolder)) return null;
   try {
     if (statusOf(folder)?.isSymbolicLink()) {
       if (anchor === null) unlinkSync(folder);
@@ -103,12 +100,6 @@ function targetIn({ tasks, config }: TaskCopyEngine, taskFolder: string): Target
     console.warn(`[norvd] Verknüpfung ${folder} nicht entfernt`, error);
     return null;
   }
-}
-
-/** Whether the task's folder, `.norv/tasks/<id>`, belongs to a project folder that does not exist. */
-function isInMissingProject(taskFolder: string): boolean {
-  const meta = dirname(dirname(taskFolder));
-  return basename(meta) === '.norv' && !isFolder(dirname(meta));
 }
 
 function copyOne(

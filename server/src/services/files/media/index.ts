@@ -92,15 +92,9 @@ export class Media {
     return resolvePath(raw, root, bases);
   }
 
-  /** Reads the first ten files of a result that can be shown, except the one at the path `except`. */
-  resultFiles(
-    location: MediaLocation,
-    folder: string,
-    anchor: string,
-    files: readonly { path: string }[],
-    except: string | null,
-  ): NamedFile[] {
-    return resultFiles(this.#engine, location, folder, anchor, files, except);
+  /** Reads the first ten files of a result that can be shown. Each is an absolute path inside its `folder`. */
+  resultFiles(location: MediaLocation, files: readonly { folder: string; path: string }[]): NamedFile[] {
+    return resultFiles(this.#engine, location, files);
   }
 
   /** Attaches files to a stored message, unless they were shown before. Emits no event. */

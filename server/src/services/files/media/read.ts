@@ -4,7 +4,7 @@
  */
 
 import { closeSync, fstatSync } from 'node:fs';
-import { basename, join, relative, resolve } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
 import { type MediaEngine, type MediaLocation, type NamedFile, SHOW_MAX_FILES } from './types.ts';
@@ -28,17 +28,13 @@ export function readShownFile(
 export function resultFiles(
   engine: MediaEngine,
   location: MediaLocation,
-  folder: string,
-  anchor: string,
-  files: readonly { path: string }[],
-  except: string | null,
+  files: readonly { folder: string; path: string }[],
 ): NamedFile[] {
-  const skipped = except === null ? null : resolve(folder, except);
   const taken: NamedFile[] = [];
-  for (const entry of files) {
+  for (const { folder, path } of files) {
     if (taken.length === SHOW_MAX_FILES) break;
-    const path = resolve(folder, entry.path);
-    if (path === skipped) continue;
+    const anchor = engine.tasks.mountRoot(location.agentId, folder);
+    if (!anchor) continue;
     const file = readFile(engine, location, path, { root: folder, anchor, allowsLinks: true });
     if ('data' in file) taken.push(file);
   }

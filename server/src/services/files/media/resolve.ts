@@ -12,8 +12,8 @@ export interface PathBases {
   runDir?: string;
   /** Further folders in which files may lie. */
   roots?: string[];
-  /** In a chat: the work folder of one of the agent's tasks that the chat may see. */
-  taskFolder?: (taskId: string) => string | null;
+  /** In a chat: finds a file of one of the agent's tasks that the chat may see, by its name on the result card. */
+  taskFile?: (taskId: string, name: string) => { folder: string; path: string } | null;
 }
 
 /** The longest path that Linux opens, in bytes. */
@@ -30,7 +30,7 @@ export function resolvePath(raw: string, root: string, bases: PathBases): string
   if (raw.length > PATH_MAX) return null;
   const { folder, runDir, roots = [] } = bases;
   const inTask = taskCandidate(raw, bases);
-  // The run folder is a separate root, because a project on a device has it beside the project folder.
+  // The run folder is a separate root, because the folder of a project does not contain it.
   const allowed = [root, ...roots, runDir, inTask?.folder].flatMap((path) => (path ? resolve(path) : []));
   const candidates = isAbsolute(raw)
     ? [resolve(raw)]
@@ -48,10 +48,9 @@ export function resolvePath(raw: string, root: string, bases: PathBases): string
 }
 
 /** Reads a relative path as `<task id>/<path>`. */
-function taskCandidate(raw: string, { taskFolder }: PathBases): { folder: string; path: string } | null {
+function taskCandidate(raw: string, { taskFile }: PathBases): { folder: string; path: string } | null {
   const slash = raw.indexOf('/');
-  const folder = slash > 0 ? taskFolder?.(raw.slice(0, slash)) : null;
-  return folder ? { folder, path: join(folder, raw.slice(slash + 1)) } : null;
+  return (slash > 0 && taskFile?.(raw.slice(0, slash), raw.slice(slash + 1))) || null;
 }
 
 function realFileIn(root: string, candidate: string): string | null {

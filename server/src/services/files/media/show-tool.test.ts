@@ -73,8 +73,9 @@ test("a chat finds a file by its task's id, and an external task only its run fo
   const { media, agent, inChat, inTask: task, add, path, runDir, workDir } = inTask();
   add('p');
   put(path('p/bild.png'));
-  const taskFolder = (id: string) => (id === task.taskId ? path('p') : null);
-  const show = caller(media.tool(agent.id, { ...inChat, taskFolder }));
+  const taskFile = (id: string, name: string) =>
+    id === task.taskId ? { folder: path('p'), path: path('p', name) } : null;
+  const show = caller(media.tool(agent.id, { ...inChat, taskFile }));
   expect(await show([`${task.taskId}/bild.png`, 'tsk_1/bild.png'])).toMatch(
     /^Der Nutzer sieht jetzt im Chat: bild\.png\. .* „tsk_1\/bild\.png“ nicht gefunden \(Format <task_id>\/<path>\)\.$/,
   );
@@ -106,11 +107,11 @@ test.each(['task', 'chat'])(
       );
     }
     const paths = [...names, 'offen.pdf'].map((name) => join(folder, name));
-    const files = paths.map((file) => ({ path: file }));
-    expect(media.resultFiles(location, folder, path(), files, null)).toMatchObject([{ name: 'offen.pdf' }]);
+    const files = paths.map((file) => ({ folder, path: file }));
+    expect(media.resultFiles(location, files)).toMatchObject([{ name: 'offen.pdf' }]);
     media.showFiles(location, paths);
     expect(posted(chatId)).toEqual([{ text: '', files: ['offen.pdf'] }]);
-    expect(media.resultFiles(owners, folder, path(), files, 'offen.pdf')).toHaveLength(2);
+    expect(media.resultFiles(owners, files.slice(0, -1))).toHaveLength(2);
   },
 );
 

@@ -18,7 +18,6 @@ import { compareNames } from '../walk.ts';
 import { entryKind } from './entries.ts';
 import { ignoredIn, pathKey } from './ignored.ts';
 import { assertNotMerging, mergedMemory } from './merge-end.ts';
-import { runFolderOf } from './task-plan.ts';
 import { walkSource } from './tree.ts';
 
 const NOTHING_MERGED = 'nichts zusammengeführt';
@@ -175,7 +174,6 @@ function plan(projects: Projects, checked: Checked, ignored: string[]): ProjectM
   assertIgnoredFits(projects, checked, ignored);
   const { store } = projects.engine;
   const tasks = store.tasksInProject([source.id], null, projects.mergeLimits.entries);
-  const runs = tasks.filter(({ id, title }) => hasRunFolder(projects, checked, id, title));
 
   const entries = walkSource(projects, source, { subprojects, ignored });
   const files = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
@@ -192,7 +190,6 @@ function plan(projects: Projects, checked: Checked, ignored: string[]): ProjectM
     targetId: target.id,
     folder,
     subprojects,
-    runs: runs.map(({ id }) => id),
     tasks: tasks.map(({ id }) => id).sort(),
     chats: store
       .chatsInProject([source.id], null)
@@ -229,21 +226,6 @@ function assertIgnoredFits(
       `In den Unterprojekten von „${source.name}“ schließt die .gitignore mehr als ${limit} einzelne Einträge aus — sie zurückzulegen hielte norvd zu lange an, ${NOTHING_MERGED}.`,
     );
   }
-}
-
-function hasRunFolder(
-  projects: Projects,
-  { source, target }: Checked,
-  taskId: string,
-  title: string,
-): boolean {
-  const { kind } = entryKind(projects, runFolderOf(source, taskId));
-  if (kind === 'absent') return false;
-  if (kind !== 'dir') refuseLink(`Der Laufordner von „${title}“`);
-  if (entryKind(projects, runFolderOf(target, taskId)).kind !== 'absent') {
-    refuse(`In „${target.name}“ liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MERGED}.`);
-  }
-  return true;
 }
 
 /** Everybody with a chat or a task in these projects. */

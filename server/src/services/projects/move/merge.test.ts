@@ -1,4 +1,12 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
@@ -37,7 +45,9 @@ async function scene() {
   const taskId = task(from, 'Bericht', [
     ...['files/a.txt', 'teil/t.txt', 'MEMORY.md', 'PROJECT.md', 'log.txt', '../x', 'fehlt.txt'],
   ]);
-  write(`alt/.norv/tasks/${taskId}/log.txt`, 'Lauf');
+  const runDir = test.engine.tasks.folder(agent.id, taskId);
+  mkdirSync(runDir, { recursive: true });
+  writeFileSync(join(runDir, 'log.txt'), 'Lauf');
   for (const id of [from, to]) await projects.commit(id, 'human', 'Anfang');
   await idle();
   return { ...test, from, to, sub, chat, taskId, ben };
@@ -67,7 +77,6 @@ test('a project is merged into another one, and the archive keeps the files that
     targetId: to,
     folder: 'alt-2',
     subprojects: [{ id: sub, from: 'teil', to: 'teil' }],
-    runs: [taskId],
     tasks: [taskId],
     chats: [],
     people: [owner],
@@ -109,7 +118,6 @@ test('a project is merged into another one, and the archive keeps the files that
   ]);
   expect(read('neu/MEMORY.md')).toBe('- Beide wissen es\n\n## Aus ‚Alt‘\n\n- Neu gemerkt\n');
   expect(read('neu/alt-2/BRIEFING-2.md')).toContain('Altes Briefing');
-  expect(read(`neu/.norv/tasks/${taskId}/log.txt`)).toBe('Lauf');
 
   const archived = hashesOf(archive ?? '');
   expect(Object.keys(archived).filter((name) => !name.endsWith('/'))).toEqual([
@@ -225,7 +233,7 @@ test('if any step of a merge fails, all files and rows are restored', async () =
     await expect(projects.merge(plan, 'CEO')).rejects.toThrow(message);
     expect(hashes()).toEqual(before);
   };
-  for (const folder of ['neu/alt-2', 'neu/teil', `neu/.norv/tasks/${taskId}`]) {
+  for (const folder of ['neu/alt-2', 'neu/teil']) {
     mkdirSync(path(folder), { recursive: true });
     await isUnchanged(hashes(), 'nichts zusammengeführt');
     rmSync(path(folder), { recursive: true });

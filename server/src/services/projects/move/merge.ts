@@ -1,7 +1,7 @@
 /**
  * Merges one project into another: its files into a folder there, its sub-projects beside that, and its tasks and chats
- * along with them. The source then goes to the archive with all that it had, except for its sub-projects and run
- * folders. Everything up to the commit happens without waiting.
+ * along with them. The source then goes to the archive with all that it had, except for its sub-projects. Everything up
+ * to the commit happens without waiting.
  */
 
 import { writeFileSync } from 'node:fs';
@@ -16,14 +16,14 @@ import { moveTaskRules } from '#services/live/rules/stored.ts';
 import { emitTask } from '#services/tasks/status.ts';
 import type { Projects } from '../index.ts';
 import { metaFile, readMeta } from '../meta-files.ts';
-import { hasEntry, MEMORY_MD, PROJECT_MD } from '../paths.ts';
+import { hasEntry, MEMORY_MD, PROJECT_MD, runFolderName } from '../paths.ts';
 import type { MergeResult, ProjectMergePlan } from '../types.ts';
 import { hasGitPart } from './entries.ts';
 import { pathKey } from './ignored.ts';
 import { finishMerge, type MergeEnd, noteMergeEnd } from './merge-end.ts';
 import { type Names, StagedMove } from './staged-move.ts';
 import { emitArtifacts, emitCards, withNewPaths } from './task.ts';
-import { runFolderOf } from './task-plan.ts';
+import { isInRunFolder } from './task-plan.ts';
 import { walkSource } from './tree.ts';
 
 export async function merge(
@@ -50,9 +50,6 @@ export async function merge(
     const arrival = [...target.path.split('/'), plan.folder];
     move.placeCopy(arrival, `„${plan.folder}“ ließ sich in „${target.name}“ nicht ohne Verknüpfung anlegen`);
     moveSubprojects(source, target, plan, move);
-    for (const taskId of plan.runs) {
-      move.move(runFolderOf(source, taskId), runFolderOf(target, taskId), 'dir', 'Ein Laufordner');
-    }
     return move.commit(() => {
       noteMergeEnd(projects, end);
       const moved = engine.store.mergeProjectInto(source.id, target.id, cards);
@@ -116,13 +113,12 @@ function moveSubprojects(source: Project, target: Project, plan: ProjectMergePla
 function mergedCards(projects: Projects, source: Project, plan: ProjectMergePlan): CardChange[] {
   const { store } = projects.engine;
   const subfolders = new Map(plan.subprojects.map(({ from, to }) => [foldName(from), to]));
-  const isThere = (...entry: Names) => hasEntry(join(projects.root, ...entry));
   const newPath = (path: Names, taskId: string): string | null => {
     const [first = '', ...below] = path;
     const top = foldName(first);
     if (hasGitPart(path) || top === '.norv') return null;
-    if (!isThere(source.path, ...path) && isThere(...runFolderOf(source, taskId), ...path)) {
-      return ['.norv', 'tasks', taskId, ...path].join('/');
+    if (!hasEntry(join(projects.root, source.path, ...path)) && isInRunFolder(projects, taskId, path)) {
+      return runFolderName({ taskId, below: path.join('/') });
     }
     const subfolder = subfolders.get(top);
     if (subfolder) return [subfolder, ...below].join('/');

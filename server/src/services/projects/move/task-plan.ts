@@ -30,22 +30,13 @@ export function planTaskMove(projects: Projects, taskId: string, targetId: strin
   for (const project of [source, target]) assertInDataFolder(projects, project);
   assertNotMerging(projects, target);
 
-  const runFolder = runFolderOf(source, taskId);
-  const run = entryKind(projects, runFolder);
-  if (run.kind !== 'dir' && run.kind !== 'absent') {
-    refuse(
-      `Der Laufordner von „${task.title}“ ist eine Verknüpfung (oder liegt hinter einer) — Norvd folgt ihr nicht, ${NOTHING_MOVED}.`,
-    );
-  }
-  if (run.kind === 'dir' && entryKind(projects, runFolderOf(target, taskId)).kind !== 'absent') {
-    refuse(`Im Ziel liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MOVED}.`);
-  }
   return { taskId, fromId: source.id, toId: target.id, files: planFiles(projects, taskId, source, target) };
 }
 
-/** The run folder of a task in a project of the data folder. */
-export function runFolderOf({ path }: Project, taskId: string): Names {
-  return [...path.split('/'), '.norv', 'tasks', taskId];
+/** Whether the task's run folder has this entry. Run folders lie outside the projects and never move with a task. */
+export function isInRunFolder({ engine: { store, tasks } }: Projects, taskId: string, entry: Names): boolean {
+  const agentId = store.taskHead(taskId)?.agentId;
+  return Boolean(agentId && hasEntry(join(tasks.folder(agentId, taskId), ...entry)));
 }
 
 /** Returns the task's project. Refuses a task that has to stay where it is. */
@@ -86,8 +77,8 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
     const folded = fold(path);
     if (seen.has(folded)) continue;
     seen.add(folded);
-    // Older cards contain paths relative to the run folder. These files move with it and need no step of their own.
-    if (hasEntry(join(projects.root, ...runFolderOf(source, taskId), ...path))) continue;
+    // Older cards contain paths relative to the run folder, which stays where it is.
+    if (isInRunFolder(projects, taskId, path)) continue;
     const found = entryKind(projects, [...from, ...path]);
     const shown = path.join('/');
     if (found.kind === 'link') {

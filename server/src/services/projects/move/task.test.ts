@@ -1,4 +1,5 @@
 import {
+  closeSync,
   cpSync,
   mkdirSync,
   readdirSync,
@@ -7,6 +8,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -22,7 +24,7 @@ import { hashesOf, testMoves } from './testing.ts';
  */
 async function scene() {
   const test = testMoves();
-  const { add, write, task, projects, idle, path } = test;
+  const { add, write, task, projects, idle } = test;
   const from = add('alt', { name: 'Alt' });
   add('neu', { name: 'Neu' });
   const to = add('neu/teil', { name: 'Teil' });
@@ -37,15 +39,31 @@ async function scene() {
     ['results/taken.tar.gz', 'log.txt'],
   );
   task(from, 'Andere', ['./results/shared.txt', null, { path: 7 }]);
-  write(`alt/.norv/tasks/${taskId}/log.txt`, 'Lauf');
+  const runDir = test.engine.tasks.folder(test.agent.id, taskId);
+  mkdirSync(runDir, { recursive: true });
+  writeFileSync(join(runDir, 'log.txt'), 'Lauf');
   for (const id of [from, to]) await projects.commit(id, 'human', 'Anfang');
   await idle();
-  return { ...test, from, to, taskId, run: (folder: string) => path(folder, '.norv/tasks', taskId) };
+  return { ...test, from, to, taskId, runDir };
 }
 
-test('a task is moved with its run folder and results, and all paths on its cards are updated', async () => {
-  const { from, to, taskId, projects, store, engine, read, paths, path, staged, eventsOf, chat, write } =
-    await scene();
+test('a task is moved with its results, its run folder stays, and all paths on its cards are updated', async () => {
+  const {
+    from,
+    to,
+    taskId,
+    projects,
+    store,
+    engine,
+    read,
+    paths,
+    path,
+    staged,
+    eventsOf,
+    chat,
+    write,
+    runDir,
+  } = await scene();
   write('neu/offen.txt', 'Noch nicht versioniert');
   const moveInMemory = vi.spyOn(engine.memory, 'moveTask');
   const plan = projects.movePlan(taskId, to);
@@ -68,9 +86,10 @@ test('a task is moved with its run folder and results, and all paths on its card
   ]);
   const files = ['a.txt', 'shared.txt', 'taken.tar-2.gz', 'taken.tar.gz'];
   expect(files.map((name) => read(`neu/teil/results/${name}`))).toEqual(['A', 'Für beide', 'Meins', 'Deins']);
-  expect(read(`neu/teil/.norv/tasks/${taskId}/log.txt`)).toBe('Lauf');
+  const opened = engine.tasks.openFile(taskId, 'log.txt', 'usr_owner');
+  closeSync(opened.fd);
+  expect(opened.path).toBe(join(runDir, 'log.txt'));
   expect(readdirSync(path('alt/results'))).toEqual(['shared.txt']);
-  expect(readdirSync(path('alt/.norv/tasks'))).toEqual([]);
   expect(staged()).toEqual([]);
 
   expect(commits(path('alt'))).toEqual(['CEO: „Bericht“ nach „Teil“ verschoben', 'Du: Anfang']);
@@ -118,8 +137,7 @@ test('files that the project needs are not moved, and paths outside the project 
 });
 
 test('a move that cannot be complete is refused before it begins', async () => {
-  const { from, to, taskId, projects, store, path, write, run, addExternal, agent, engine, hashes } =
-    await scene();
+  const { from, to, taskId, projects, store, path, addExternal, agent, engine, hashes } = await scene();
   const own = addExternal('prj_own').id;
   const device = addExternal('prj_dev', 'dev_1').id;
   const round = testRound(store, 'usr_owner', [], [agent.id]);
@@ -139,26 +157,10 @@ test('a move that cannot be complete is refused before it begins', async () => {
     [
       taskId,
       to,
-      'Im Ziel liegt schon etwas unter .norv/tasks/',
-      () => write(`neu/teil/.norv/tasks/${taskId}`, ''),
-    ],
-    [
-      taskId,
-      to,
       '„results/a.txt“ aus dem Ergebnis ist eine Verknüpfung',
       () => {
-        rmSync(path('neu/teil/.norv'), { recursive: true });
         renameSync(path('alt/results'), path('alt/echt'));
         symlinkSync('echt', path('alt/results'));
-      },
-    ],
-    [
-      taskId,
-      to,
-      'Der Laufordner von „Bericht“ ist eine Verknüpfung',
-      () => {
-        renameSync(run('alt'), path('alt/lauf'));
-        symlinkSync(path('alt/lauf'), run('alt'));
       },
     ],
   ];
@@ -166,8 +168,6 @@ test('a move that cannot be complete is refused before it begins', async () => {
     prepare?.();
     expect(() => projects.movePlan(id, target), message).toThrow(message);
   }
-  rmSync(run('alt'));
-  renameSync(path('alt/lauf'), run('alt'));
   rmSync(path('alt/results'));
   renameSync(path('alt/echt'), path('alt/results'));
   expect(hashes()).toEqual(before);
@@ -179,12 +179,11 @@ test('a move that cannot be complete is refused before it begins', async () => {
 });
 
 test('if any step fails, all files and rows are restored', async () => {
-  const { to, taskId, projects, store, path, run, hashes, staged, stranded } = await scene();
+  const { to, taskId, projects, store, path, hashes, staged, stranded } = await scene();
   const blocked = [
     path('neu/teil/results/a.txt'),
     path('neu/teil/results/shared.txt'),
     path('neu/teil/results/taken.tar-2.gz'),
-    run('neu/teil'),
   ];
   const task = store.task(taskId);
   const plan = projects.movePlan(taskId, to);
@@ -228,7 +227,7 @@ test('after a failed move, a file whose old path is taken is kept, and all other
 });
 
 test('the next start undoes a move that was interrupted when the daemon ended, unless it was complete', async () => {
-  const { to, taskId, projects, store, engine, hashes, run } = await scene();
+  const { to, taskId, projects, store, engine, hashes, path } = await scene();
   const before = hashes();
   const killed = `${projects.dataDir}-killed`;
   const write = store.moveTaskToProject.bind(store);
@@ -258,7 +257,7 @@ test('the next start undoes a move that was interrupted when the daemon ended, u
     // Now the record belongs to another move, and the last entry is still in the staging folder.
     store.writeHeartbeat('project-move', 'another');
     renameSync(`${killed}/again`, join(killed, '.tmp-sync'));
-    renameSync(inCopy(run('neu/teil')), join(killed, '.tmp-sync', staging, '3'));
+    renameSync(inCopy(path('neu/teil/results/taken.tar-2.gz')), join(killed, '.tmp-sync', staging, '2'));
     restart();
     expect(hashesOf(inCopy(projects.root))).toEqual(before);
     expect(readdirSync(join(killed, '.tmp-sync'))).toEqual([]);

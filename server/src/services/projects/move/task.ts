@@ -11,9 +11,8 @@ import type { CardChange } from '#db/store/projects.ts';
 import { emitTask } from '#services/tasks/status.ts';
 import type { Projects } from '../index.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
-import { cardPath, entryKind, fold, pathOf } from './entries.ts';
+import { cardPath, fold, pathOf } from './entries.ts';
 import { type Names, StagedMove } from './staged-move.ts';
-import { runFolderOf } from './task-plan.ts';
 
 export async function moveTask(
   projects: Projects,
@@ -44,10 +43,6 @@ export async function moveTask(
       } else {
         move.move(old, arrival, 'file', what);
       }
-    }
-    const runFolder = runFolderOf(source, taskId);
-    if (entryKind(projects, runFolder).kind !== 'absent') {
-      move.move(runFolder, runFolderOf(target, taskId), 'dir', 'Der Laufordner');
     }
     const changes = renamedCards(projects, taskId, fromId, files);
     return move.commit(() => {

@@ -1,6 +1,6 @@
 /** Stores the end of a run, and does what follows from it: artifact, output files, project commit and write-back. */
 
-import { resolve } from 'node:path';
+import { relative } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
@@ -9,6 +9,7 @@ import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { placeOf } from '../files.ts';
 import { externalHoldKey, queuePrompt, unmarkPreparing, writeWaitingPrompts } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { postLine } from '../status.ts';
@@ -180,16 +181,10 @@ async function makeArtifact({ store, artifacts, tasks }: TasksEngine, run: WorkR
   const source = card?.files?.length ? artifacts.resultSource(taskId, card.files) : null;
   if (!card?.files || !source) return null;
   const notice = (text: string) => tasks.step(context, 'artifact', 'read', text, 'auto');
-  const { workDir } = context;
-  const artifact = await artifacts.fromResult(
-    agentId,
-    { chatId, taskId },
-    workDir,
-    card.title,
-    card.files,
-    notice,
-  );
-  return artifact ? resolve(workDir, source.path) : null;
+  const { folder, path } = placeOf(context, source.path);
+  const files = [{ ...source, path: relative(folder, path) }];
+  const artifact = await artifacts.fromResult(agentId, { chatId, taskId }, folder, card.title, files, notice);
+  return artifact ? path : null;
 }
 
 async function showOutputs(

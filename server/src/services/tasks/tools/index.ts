@@ -157,6 +157,7 @@ function artifactTool({ artifacts, tasks }: TasksEngine, run: WorkRun): McpToolD
     taskId,
     external,
     folder: context.workDir,
+    runDir: context.runDir,
     runKey: () => runId,
     onSuccess: ({ title, version }) => {
       const text = version > 1 ? `Überarbeitet: ${title} (v${version})` : `Erstellt: ${title}`;

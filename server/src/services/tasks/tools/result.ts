@@ -9,7 +9,7 @@ import type { Engine } from '#engine/index.ts';
 import { isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { asText } from '#services/text.ts';
-import { resultPath } from '../files.ts';
+import { placeOf, resultPath } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { ABORTED } from './ask.ts';
 
@@ -113,19 +113,16 @@ function checkStep(check: CheckOutcome): string | null {
 
 function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
   const { store, tasks, media, artifacts } = engine;
-  const { agentId, taskId, workDir } = run;
+  const { agentId, taskId } = run;
   const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   run.result = true;
   try {
-    const anchor = tasks.mountRoot(agentId, workDir);
-    if (anchor && card.files.length > 0) {
+    if (card.files.length > 0) {
       const where = { chatId, taskId, agentId };
-      const artifactSource = artifacts.resultSource(taskId, card.files)?.path ?? null;
-      media.toMessage(
-        where,
-        message.id,
-        media.resultFiles(where, workDir, anchor, card.files, artifactSource),
-      );
+      const artifactSource = artifacts.resultSource(taskId, card.files);
+      const shown = card.files.filter((file) => file !== artifactSource);
+      const places = shown.map(({ path }) => placeOf(run, path));
+      media.toMessage(where, message.id, media.resultFiles(where, places));
     }
   } catch (error) {
     console.warn('[norvd] Ergebnis-Dateien', error);

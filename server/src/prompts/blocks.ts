@@ -9,6 +9,10 @@ import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
+/** For prompts that offer Bash. A call lasts until its command has ended. */
+export const ENDLESS_COMMANDS =
+  'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`.';
+
 export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   new: 'neu',
   running: 'läuft',

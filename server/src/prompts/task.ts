@@ -5,7 +5,7 @@ import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
-import { appsRule, type OutsideProject, projectText } from './blocks.ts';
+import { appsRule, ENDLESS_COMMANDS, type OutsideProject, projectText } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';
 import { FORMULA_HINT } from './formula-hint.ts';
@@ -141,6 +141,7 @@ function claudeWork(run: Run): string {
   return sentences(
     `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${workFolder(run)}), ${reading}${connectors}.`,
     run.shell ? SHELL : NO_SHELL,
+    run.shell && ENDLESS_COMMANDS,
   );
 }
 
@@ -150,7 +151,7 @@ function workFolder({ folder, project }: Run): string {
 }
 
 const SHELL =
-  'Dazu hast du Bash in deinem Computer, einem Linux-Container mit python3, pip, node, npm, git, ripgrep, jq, zip, unzip, make und pdftotext. Nimm es für alles Mechanische (Dateilisten und Größen mit ls -l, du, wc; Zählen, Summen und das Auswerten von CSV oder JSON mit awk oder python3), statt zu schätzen oder im Kopf zu rechnen. Auch damit schreibst du nur im Arbeitsordner, nach einem cd dorthin. Keine Prozesse, die den Befehl überdauern, und keine git-Commits.';
+  'Dazu hast du Bash in deinem Computer, einem Linux-Container mit python3, pip, node, npm, git, ripgrep, jq, zip, unzip, make und pdftotext. Nimm es für alles Mechanische (Dateilisten und Größen mit ls -l, du, wc; Zählen, Summen und das Auswerten von CSV oder JSON mit awk oder python3), statt zu schätzen oder im Kopf zu rechnen. Auch damit schreibst du nur im Arbeitsordner, nach einem cd dorthin. Keine git-Commits.';
 
 const NO_SHELL =
   'Eine Shell gibt es in diesem Lauf nicht (die gibt es nur in deinem eigenen Computer): Dateigrößen und Summen liest und rechnest du sorgfältig, nie geschätzt.';

@@ -35,6 +35,8 @@ export interface TestCall {
   /** Resolves to the code with which the socket was closed. */
   closed: Promise<number>;
   close(): void;
+  /** Receives and answers nothing any more, like a phone that has changed its network. */
+  loseLine(): void;
 }
 
 /** Calls an agent. `speech` is the stand-in that the daemon uses for speech recognition. */
@@ -102,6 +104,7 @@ export function openCall(
       return call.end(text, options);
     },
     close: () => socket.terminate(),
+    loseLine: () => socket.pause(),
   };
   return call;
 }

@@ -85,6 +85,17 @@ test('a client that reconnects often gets every event exactly once', async () =>
   expect(seen).toHaveLength(1200);
 });
 
+test('a page that asks whether its socket works gets an answer', async () => {
+  const server = await startWithPeople();
+  const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws`);
+  await once(socket, 'message');
+  socket.send('nonsense');
+  socket.send('{"type":"ping"}');
+  const [answer] = await once(socket, 'message');
+  expect(String(answer)).toBe('{"type":"pong"}');
+  socket.terminate();
+});
+
 test('each person gets their own version of an event, or a gap in the numbers', async () => {
   const server = await startWithPeople();
   const { engine, mia, tom, owner } = server;

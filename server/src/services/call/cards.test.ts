@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Effect } from '@norv/shared/records/approval';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { CallWakeResult } from '#engine/types.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
@@ -147,6 +147,30 @@ it('speaks reports when the call is quiet, and counts them once they are heard',
   phone.send({ type: 'hang-up' });
   expect(await unheard).toEqual({ kind: 'returned' });
   expect(await phone.next('end')).toMatchObject({ messageId: null });
+});
+
+it('ends when its client is gone, and the reports that the client missed come again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { phone, engine, chat } = await talking({ script: answerSlowly });
+  const wake = (text: string) =>
+    new Promise<CallWakeResult>((resolve) => engine.callWakeCalls.get(chat.id)?.(text, resolve));
+  const pass = async (seconds: number) => {
+    for (let i = 0; i < seconds; i++) {
+      vi.advanceTimersByTime(1000);
+      await sleep(10);
+    }
+  };
+  const spoken = wake('Die Rechnung ist da.');
+  void pass(5);
+  await phone.next('sentence', ({ turn }) => turn === 1);
+  phone.loseLine();
+  const missed = wake('Die Rechnung ist bezahlt.');
+  await pass(20);
+  expect(engine.runningCalls.size).toBe(1);
+  await pass(15);
+  expect(engine.runningCalls.size).toBe(0);
+  expect(await Promise.all([spoken, missed])).toEqual([{ kind: 'returned' }, { kind: 'returned' }]);
 });
 
 it.each([true, false])(

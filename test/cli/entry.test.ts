@@ -25,6 +25,43 @@ describe.runIf(canBox())('the entry', () => {
     }
   });
 
+  test('parts of a call that the command does not read are named on standard error', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_MODE=server\nCOMPOSE_PROFILES=web\n');
+    const warnings = async (...args: string[]) =>
+      (await box.norvd(args)).err.split('\n').filter((line) => line.startsWith('!'));
+    const cases: [string[], string[]][] = [
+      [
+        ['home', '--json', 'x'],
+        ['! norvd home beachtet „--json“ nicht.', '! norvd home beachtet „x“ nicht.'],
+      ],
+      [['backup', 'foo.tar.gz'], ['! norvd backup beachtet „foo.tar.gz“ nicht.']],
+      [
+        ['devices', 'rmove', 'dev_1'],
+        ['rmove', 'dev_1'].map((word) => `! norvd devices beachtet „${word}“ nicht.`),
+      ],
+      [['status', '--json=ja'], ['! norvd status beachtet „--json=ja“ nicht.']],
+      [
+        ['visibility', '--open', 'hook:a', '--open', 'oauth'],
+        ['! --open steht mehrmals da. Es zählt nur „oauth“.'],
+      ],
+      // The values may be secret.
+      [
+        ['setup', '--claude-tokn', 'sk-1', '--setup-code=a', '--setup-code=b'],
+        [
+          '! norvd setup beachtet „--claude-tokn“ nicht.',
+          '! --setup-code steht mehrmals da. Es zählt nur die letzte Angabe.',
+        ],
+      ],
+      // Timers, the install script and older releases make these calls.
+      [['backup', '--automatisch'], []],
+      [['setup', '--yes', '--yes', '--auto-update=on', '--version', '0.39.0', '--setup-code', 'kurz'], []],
+      [['import', '--allow'], []],
+      [['move', '--to=-x', '--port', '1'], []],
+    ];
+    for (const [args, expected] of cases) expect([args, await warnings(...args)]).toEqual([args, expected]);
+    box.calls();
+  });
+
   test('without root, a server is recognised, and commands ask for sudo', async () => {
     box.write('/opt/norv/norv.env', 'NORV_MODE=server\n', 0o600);
     const refusal = async (args: string[]) => (await box.norvd(args, { asUser: true })).err;

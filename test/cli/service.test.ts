@@ -90,6 +90,36 @@ describe.runIf(canBox())('the service', () => {
     expect(box.calls()).toEqual([]);
   });
 
+  test('a misspelled option removes nothing', async () => {
+    const config = '/opt/norv/norv.env';
+    box.write(config, 'NORV_MODE=local\n');
+    box.write('/var/lib/norv/norv.db', 'x');
+    box.calls();
+    const calls: [string[], string][] = [
+      [['--yes', '--keepdata'], '--keepdata'],
+      [['--yes', '--keep-date'], '--keep-date'],
+      [['--yes', '--keep_data'], '--keep_data'],
+      [['--yes', '--keep-data=ja'], '--keep-data=ja'],
+      [['--yes', '--keep-data='], '--keep-data='],
+      [['--yes', 'keep-data'], 'keep-data'],
+      [['--yes', '—keep-data'], '—keep-data'],
+      [['--yes', '--', '--keep-data'], '--keep-data'],
+      [['--dry-run', '--yes'], '--dry-run'],
+      [['--ja', '-k'], '-k'],
+    ];
+    for (const [args, word] of calls) {
+      expect(await box.norvd(['uninstall', ...args])).toEqual({
+        code: 1,
+        out: '',
+        err: `✗ „${word}“ kennt norvd uninstall nicht. Es wurde nichts entfernt. Daten behalten: norvd uninstall --keep-data\n`,
+      });
+    }
+    expect([box.calls(), box.exists(config), box.exists('/var/lib/norv/norv.db')]).toEqual([[], true, true]);
+    // The Windows app of older releases calls it like this.
+    expect(await box.norvd(['uninstall', '--keep-data', '--ja'])).toMatchObject({ code: 0, err: '' });
+    expect(box.exists('/var/lib/norv/norv.db')).toBe(true);
+  });
+
   test('uninstalling removes a data folder with its settings, but never the home folder of the person behind sudo', async () => {
     const data = `${box.home}/alles`;
     const config = `${data}/norv.env`;

@@ -6,6 +6,15 @@ export interface Args {
   pos: string[];
   /** The options by name. If one is given twice, the last counts. `true` means that it was given without a value. */
   opt: Map<string, string | true>;
+  /** All options in order, also those that a later one replaces. */
+  given: GivenOption[];
+}
+
+export interface GivenOption {
+  name: string;
+  value: string | true;
+  /** The option as it was typed, without its value. */
+  typed: string;
 }
 
 const SHORT = new Map([
@@ -19,7 +28,7 @@ const SHORT = new Map([
  * The options that never take a value. Any other option takes the next word, unless that is an option itself. Some of
  * these are read only by the install script, which passes all its arguments on.
  */
-const SWITCHES = new Set([
+export const SWITCHES: ReadonlySet<string> = new Set([
   'yes',
   'follow',
   'help',
@@ -71,7 +80,11 @@ const RENAMED_FLAGS = new Map([
 
 /** Parses the arguments. Throws for an option that has been renamed. */
 export function parse(argv: readonly string[]): Args {
-  const args: Args = { pos: [], opt: new Map() };
+  const args: Args = { pos: [], opt: new Map(), given: [] };
+  const add = (name: string, value: string | true, typed: string) => {
+    args.opt.set(name, value);
+    args.given.push({ name, value, typed });
+  };
   const words = [...argv];
   for (let word = words.shift(); word !== undefined; word = words.shift()) {
     if (word === '--') {
@@ -85,10 +98,10 @@ export function parse(argv: readonly string[]): Args {
       if (renamed) throw new CliError(`--${name} heißt jetzt --${renamed}`);
       const takesNext = equals < 0 && !SWITCHES.has(name) && words[0]?.startsWith('-') === false;
       const value = equals < 0 ? undefined : word.slice(equals + 1);
-      args.opt.set(name, value ?? (takesNext ? (words.shift() ?? true) : true));
+      add(name, value ?? (takesNext ? (words.shift() ?? true) : true), `--${name}`);
     } else if (/^-[a-z]$/i.test(word)) {
       const letter = word.slice(1);
-      args.opt.set(SHORT.get(letter) ?? letter, true);
+      add(SHORT.get(letter) ?? letter, true, word);
     } else {
       args.pos.push(word);
     }
@@ -125,6 +138,10 @@ export function str(args: Args, name: string): string | undefined {
 }
 
 export function flag(args: Args, name: string): boolean {
-  const value = args.opt.get(name);
+  return isOn(args.opt.get(name));
+}
+
+/** Whether this value of a switch turns it on. */
+export function isOn(value: string | true | undefined): boolean {
   return value === true || value === 'true' || value === '1';
 }

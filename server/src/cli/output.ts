@@ -50,6 +50,11 @@ export function error(text: string): void {
   process.stderr.write(`${fitted(`${red('✗')} ${text}`, process.stderr, 2)}\n`);
 }
 
+/** Prints a warning to standard error, so that a program can still read the command's output. */
+export function warnAside(text: string): void {
+  process.stderr.write(`${fitted(`${yellow('!')} ${text}`, process.stderr, 2)}\n`);
+}
+
 /**
  * Prints rows in aligned columns below a header. Cells may contain colours. If the terminal is too narrow, the cells of
  * the column `elastic` are shortened, so these must not contain colours.

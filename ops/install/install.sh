@@ -2,7 +2,8 @@
 # Installs Norvd on a Linux server or a Mac: curl -fsSL __RELEASES_URL__/install.sh | sh
 # Options follow after `sh -s --`, and all of them go on to `norvd setup`.
 #
-# Everything stands in one function, which the last line calls: of a download that breaks off, nothing runs.
+# Everything stands in one function, which the last line calls: of a download that breaks off, nothing runs. The braces
+# make sure that the call runs only with all of its options.
 
 main() {
   set -eu
@@ -187,4 +188,4 @@ fail() {
   exit 1
 }
 
-main "$@"
+{ main "$@"; }

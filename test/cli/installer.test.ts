@@ -74,8 +74,11 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
     box.write(`${folder()}/SHA256SUMS`, `${box.read(`${folder()}/SHA256SUMS`)}\n`);
     expect(await refusal()).toContain('✗ Signatur ungültig — Abbruch.\n');
     // A script whose download broke off does nothing.
-    const half = readFileSync(INSTALLER, 'utf8').slice(0, -20);
-    expect(await box.run(['sh'], { input: half })).toMatchObject({ out: '' });
+    const script = readFileSync(INSTALLER, 'utf8');
+    // It can also break off after `{ main` or before the closing brace.
+    for (const missing of [20, 9, 3]) {
+      expect(await box.run(['sh'], { input: script.slice(0, -missing) })).toMatchObject({ out: '' });
+    }
     expect(box.exists('/opt/norv')).toBe(false);
   });
 

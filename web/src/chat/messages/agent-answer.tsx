@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { isOwnSentence } from '../../client/rules/activity.ts';
 import { waitsForApproval } from '../../client/rules/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -35,6 +36,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
     (state) => streaming && waitsForApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
   );
   const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
+  const phrase = isOwnSentence(activity) ? activity : `${name} ${activity}`;
   const inRound = chat.type === 'group' && message.agentId !== null;
   // On phones a card takes the full width, so the figure stands on a line of its own above it.
   const startsWithCard =
@@ -64,7 +66,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
           </p>
         )}
         {streaming && !text && (
-          <ActivityLine>{norv ? `${RECEPTION_NAME} überlegt…` : `${name} ${activity}…`}</ActivityLine>
+          <ActivityLine>{norv ? `${RECEPTION_NAME} überlegt…` : `${phrase}…`}</ActivityLine>
         )}
         {text && card?.type !== 'call' && <AgentText message={message} />}
         {streaming && text && message.activity && <ActivityLine>{activity}…</ActivityLine>}

@@ -5,6 +5,7 @@ import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { byId } from '../../client/lookup.ts';
+import { isOwnSentence } from '../../client/rules/activity.ts';
 import { isDirectMessage, isMultiPersonChat } from '../../client/rules/chats.ts';
 import { roundPass } from '../../client/rules/round-pass.ts';
 import { waitingForText } from '../../client/rules/rounds.ts';
@@ -101,12 +102,14 @@ function Speaker({ chat, round, post, inThread }: PartProps & { inThread?: boole
       </>
     );
   }
+  const activity = post?.text ? 'schreibt' : (post?.activity ?? 'denkt nach');
   return (
     <>
       <AgentAvatar agent={speaker} size="sm" status={false} mood={post?.text ? 'answering' : 'thinking'} />
       <span className="min-w-0 truncate">
-        <b className="font-medium text-text">{speaker.name}</b>{' '}
-        {post?.text ? 'schreibt' : (post?.activity ?? 'denkt nach')}
+        <b className="font-medium text-text">{speaker.name}</b>
+        {isOwnSentence(activity) ? ': ' : ' '}
+        {activity}
         {post?.threadId && !inThread && ' im Thread'}
       </span>
       <TypingDots />

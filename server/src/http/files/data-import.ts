@@ -137,8 +137,8 @@ async function receive(
 
   const file = await receivePackage(request, importDir(dataDir), length, sha256);
   try {
-    const { version, withKey, unpackedBytes } = await inspectUpload(file);
-    assertSpaceForUnpack(dataDir, unpackedBytes);
+    const { version, withKey, unpackedBytes, neededBytes } = await inspectUpload(file);
+    assertSpaceForUnpack(dataDir, neededBytes);
     if (!versionAllowed(version, VERSION)) {
       throw new HttpError(
         409,

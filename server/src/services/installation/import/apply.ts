@@ -1,6 +1,7 @@
 /** Applies a staged import. Afterwards the data folder has either all of the new content or all of the previous one. */
 import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import Database from 'better-sqlite3';
@@ -19,6 +20,7 @@ import {
 } from './marker.ts';
 import { assertSpaceForUnpack, stagedPackageFile } from './receive.ts';
 import { registerImportingDevice } from './register-device.ts';
+import { keepRevocations } from './revocations.ts';
 import { MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
 
 /**
@@ -31,6 +33,8 @@ export type ImportOutcome = 'none' | 'applied' | 'failed' | 'fatal' | 'interrupt
 
 type Log = (line: string) => void;
 
+/** The error of an import that was interrupted on the command line. */
+export const INTERRUPTED = 'Abgebrochen. Es wurde nichts eingespielt.';
 /** The help code of a failed rollback. */
 const ROLLBACK_FAILED_CODE = 'D602';
 
@@ -40,12 +44,14 @@ const LEFTOVERS = /\.part$|^(?:unpacked|entpackt|trash)-/;
 
 /**
  * Applies or continues the import that the marker describes. Only one process may call this at a time, and nothing
- * else may use the data folder meanwhile.
+ * else may use the data folder meanwhile. Aborting `signal` restores the previous state, with the outcome `failed`. Once
+ * the new data are in place, it has no effect.
  */
 export async function applyPendingImport(
   dataDir: string,
   log: Log = () => {},
   now = new Date(),
+  signal?: AbortSignal,
 ): Promise<ImportOutcome> {
   const marker = readMarker(dataDir);
   if (marker?.rollbackFailed) {
@@ -58,7 +64,7 @@ export async function applyPendingImport(
     removePackage(dataDir);
     return 'none';
   }
-  const application = new Application(dataDir, marker, log, now);
+  const application = new Application(dataDir, marker, log, now, signal);
   if (marker.error && marker.state !== 'rolling-back') {
     application.reportFailure(marker.error);
     removePackage(dataDir);
@@ -127,12 +133,14 @@ class Application {
   readonly #marker: ImportMarker;
   readonly #log: Log;
   readonly #now: Date;
+  readonly #signal: AbortSignal | undefined;
 
-  constructor(dataDir: string, marker: ImportMarker, log: Log, now: Date) {
+  constructor(dataDir: string, marker: ImportMarker, log: Log, now: Date, signal?: AbortSignal) {
     this.#dataDir = dataDir;
     this.#marker = marker;
     this.#log = log;
     this.#now = now;
+    this.#signal = signal;
   }
 
   async run(): Promise<ImportOutcome> {
@@ -143,21 +151,23 @@ class Application {
     } catch (error) {
       // If the exchange has already completed its own rollback, there is nothing left to restore.
       const { swap } = progress;
-      return this.fail(errorText(error), swap?.rollbackStep === 'done' ? undefined : swap);
+      const reason = this.#signal?.aborted ? INTERRUPTED : errorText(error);
+      return this.fail(reason, swap?.rollbackStep === 'done' ? undefined : swap);
     }
     return this.finish(applied);
   }
 
   /** Exchanges the content of the data folder, and keeps the latest recorded step in `progress`. */
   async #exchange(progress: { swap?: SwapState }): Promise<SwapState> {
-    const { id, withKey, packageFile } = this.#marker;
+    const { id, withKey, packageFile, device } = this.#marker;
     // If somebody interrupts the command line while it reads a large package, the next start must not apply it.
     if (packageFile) this.#write({ state: 'applying' });
     cleanupLeftovers(this.#dataDir);
     const file = this.#packageFile();
-    const limits = packageFile ? LOCAL_FILE_LIMITS : DEFAULT_TAR_LIMITS;
-    const { unpackedBytes } = await inspectPackage(file, limits);
-    assertSpaceForUnpack(this.#dataDir, unpackedBytes);
+    const signal = this.#signal;
+    const limits = { ...(packageFile ? LOCAL_FILE_LIMITS : DEFAULT_TAR_LIMITS), ...(signal && { signal }) };
+    const { neededBytes } = await inspectPackage(file, limits);
+    assertSpaceForUnpack(this.#dataDir, neededBytes);
     this.#log(`Datenimport ${id}: spiele Paket ein…`);
     this.#write({ state: 'applying' });
 
@@ -174,10 +184,14 @@ class Application {
       },
     });
     assertDatabase(this.#dataDir);
-    registerImportingDevice(join(this.#dataDir, 'norv.db'), this.#marker);
+    if (device) registerImportingDevice(join(this.#dataDir, 'norv.db'), device, this.#marker);
+    else keepRevocations(this.#dataDir, swap.archive);
     const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;
     if (withKey || hasKey) assertMasterKeyFile(this.#dataDir);
     flushFile(join(this.#dataDir, 'norv.db'));
+    // Let a signal be noticed that arrived during the steps above, which block the event loop.
+    await nextTurn();
+    signal?.throwIfAborted();
     this.#write({ state: 'committed', swap });
     return swap;
   }

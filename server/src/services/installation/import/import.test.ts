@@ -10,6 +10,7 @@ import {
   consumeImportCode,
   createImportCode,
   lastImport,
+  returningDevices,
   verifyImportCode,
 } from './index.ts';
 import { type ImportMarker, readMarker, writeMarker } from './marker.ts';
@@ -75,6 +76,71 @@ test('the device that sent the package is paired with the new data, and all devi
     'Datenimport imp_1: spiele Paket ein…',
     expect.stringMatching(/eingespielt\. Vorheriger Stand: /),
   ]);
+});
+
+test('an import on the command line keeps out whoever was revoked, but not a computer that was paired again', async () => {
+  type Row = [id: string, pubkey: string | null, revoked: string | null];
+  const databaseWith = (rows: Row[]) => {
+    const { db } = testStore();
+    const add = db.prepare(
+      "INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, push_token, pubkey, revoked) VALUES (?, 'w', 'Gerät', 'ios', ?, '', 'push', ?, ?)",
+    );
+    for (const [id, ...rest] of rows) add.run(id, id, ...rest);
+    return db.serialize();
+  };
+  const saved = databaseWith([
+    ['phone', 'k1', null],
+    ['browser', null, null],
+    ['computer', 'k2', null],
+    ['tablet', 'k3', null],
+    ['old', null, 'long ago'],
+    ['unknown', null, null],
+  ]);
+  const present = databaseWith([
+    ['phone', 'k1', 'today'],
+    ['browser', null, 'today'],
+    ['computer', 'k2', 'today'],
+    ['computer2', 'k2', null],
+    ['tablet-of-another-installation', 'k3', 'today'],
+    ['old', null, 'long ago'],
+  ]);
+  const file = join(dataDir, 'import-pending/saved.tar.gz');
+  const restore = async (former: string | Buffer) => {
+    writeMarker(dataDir, { ...MARKER, device: null, by: 'cli', packageFile: file });
+    packageWith(file, { 'norv.db': saved });
+    writeFileSync(join(dataDir, 'norv.db'), former);
+    expect(await applyPendingImport(dataDir)).toBe('applied');
+    const archive = lastImport(dataDir)?.archive ?? '';
+    expect(readdirSync(archive)).toContain('norv.db');
+    const db = new Database(join(dataDir, 'norv.db'));
+    const active = db.prepare('SELECT id FROM devices WHERE revoked IS NULL ORDER BY id').pluck().all();
+    const pushed = db.prepare('SELECT count(push_token) FROM devices').pluck().get();
+    db.close();
+    const returning = returningDevices(dataDir, archive).map(({ id }) => id);
+    rmSync(join(dataDir, 'archive'), { recursive: true });
+    return { active, pushed, returning: returning.sort() };
+  };
+  expect(await restore(present)).toEqual({
+    active: ['computer', 'unknown'],
+    pushed: 3,
+    returning: ['unknown'],
+  });
+  const all = ['browser', 'computer', 'phone', 'tablet', 'unknown'];
+  expect(await restore('damaged')).toEqual({ active: all, pushed: 6, returning: all });
+});
+
+test('an interruption on the command line restores the previous state', async () => {
+  writeFiles(dataDir, { 'norv.db': 'old', 'agents/a': 'x' });
+  const before = filesIn(dataDir);
+  const file = join(dataDir, 'import-pending/saved.tar.gz');
+  const interruption = new AbortController();
+  writeMarker(dataDir, { ...MARKER, device: null, by: 'cli', packageFile: file });
+  packageWith(file, { 'norv.db': newDatabase() });
+  const outcome = applyPendingImport(dataDir, () => {}, new Date(0), interruption.signal);
+  interruption.abort();
+  expect(await outcome).toBe('failed');
+  expect(filesIn(dataDir, ['import-pending'])).toEqual(before);
+  expect(lastImport(dataDir)?.error).toBe('Abgebrochen. Es wurde nichts eingespielt.');
 });
 
 test.each<[error: string, files: Record<string, string | Buffer>]>([

@@ -17,9 +17,9 @@
  *   have another path on the next machine.
  */
 
-export { applyPendingImport, type ImportOutcome } from './apply.ts';
+export { applyPendingImport, type ImportOutcome, INTERRUPTED } from './apply.ts';
 export { consumeImportCode, createImportCode, verifyImportCode } from './code.ts';
-export { importDir, importPending, lastImport } from './marker.ts';
+export { importDir, importPending, importState, lastImport } from './marker.ts';
 export {
   assertSpaceForUnpack,
   FRESH_DEVICE_MS,
@@ -30,5 +30,6 @@ export {
   stagePackage,
   versionAllowed,
 } from './receive.ts';
-export { announceImport, endKilledImport, isImportRunning } from './running.ts';
+export { type KnownDevice, returningDevices } from './revocations.ts';
+export { announceImport, endKilledImport, isImportRunning, isRestoring, restoreLock } from './running.ts';
 export { hasUserData, usageCounts } from './usage.ts';

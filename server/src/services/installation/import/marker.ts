@@ -97,6 +97,11 @@ export function lastImport(dataDir: string): LastImport | null {
   return readRecord<LastImport>(lastImportFile(dataDir));
 }
 
+/** Describes the last import and the one that waits or runs. It changes when an import begins or ends. */
+export function importState(dataDir: string): string {
+  return JSON.stringify([readMarker(dataDir), lastImport(dataDir)]);
+}
+
 export function writeLastImport(dataDir: string, result: LastImport): void {
   const file = lastImportFile(dataDir);
   replaceFile(file, `${file}.neu`, JSON.stringify(result, null, 2));

@@ -33,13 +33,13 @@ export function freeBytes(folder: string): number {
   return bavail * bsize;
 }
 
-/** Throws `HttpError` 507 when a package of this unpacked size does not fit. */
+/** Throws `HttpError` 507 when a package whose files take this space does not fit. */
 export function assertSpaceForUnpack(
   folder: string,
-  unpackedBytes: number,
+  neededBytes: number,
   free: number = freeBytes(folder),
 ): void {
-  const needed = UNPACK_SPACE_FACTOR * unpackedBytes;
+  const needed = UNPACK_SPACE_FACTOR * neededBytes;
   if (needed < free) return;
   const gb = (bytes: number) => (bytes / 1e9).toFixed(1);
   throw new HttpError(507, `Zu wenig Platz zum Entpacken: ${gb(free)} GB frei, gebraucht ${gb(needed)} GB.`);

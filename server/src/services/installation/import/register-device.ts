@@ -2,20 +2,19 @@ import { randomBytes } from 'node:crypto';
 import { cut } from '@norv/shared/text';
 import { openDb } from '#db/open.ts';
 import { tx } from '#db/tx.ts';
-import type { ImportMarker } from './marker.ts';
+import type { ImportingDevice, ImportMarker } from './marker.ts';
 
 const NAME_MAX = 80;
 const PLATFORM_MAX = 20;
 
 /**
  * Pairs the device that uploaded the package with the imported data, and revokes all devices that came with these data.
- * Does nothing after an import on the command line.
  */
 export function registerImportingDevice(
   databasePath: string,
-  { id: importId, device, packageVersion: version }: ImportMarker,
+  device: ImportingDevice,
+  { id: importId, packageVersion: version }: ImportMarker,
 ): void {
-  if (!device) return;
   const db = openDb(databasePath);
   try {
     tx(db, () => {

@@ -31,6 +31,19 @@ export function isImportRunning(dataDir: string, now = Date.now()): boolean {
   return status !== undefined && Math.abs(now - status.mtimeMs) < STALE_MS;
 }
 
+/**
+ * The lock that the command line holds during a whole restore, from the check of the package to the start of the
+ * service. Like everything beside the daemon's lock, the file stays in place during an import.
+ */
+export function restoreLock(dataDir: string): string {
+  return join(dataDir, `${DAEMON_LOCK}.restore`);
+}
+
+/** Whether another process restores a package. Call it outside of containers, where process ids are valid. */
+export function isRestoring(dataDir: string): boolean {
+  return isLockHeld(restoreLock(dataDir)) || isImportRunning(dataDir);
+}
+
 /** Keeps daemons from starting on this data folder until the returned function is called or this process ends. */
 export function announceImport(dataDir: string): () => Promise<void> {
   const file = fileOf(dataDir);

@@ -1,4 +1,13 @@
-import { closeSync, linkSync, lstatSync, mkdirSync, openSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  ftruncateSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  symlinkSync,
+  writeSync,
+} from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import {
   analyzePackage,
@@ -7,6 +16,7 @@ import {
   type SkippedLink,
   type TarEntry,
 } from '@norv/shared/installation/package-check';
+import { dataRanges } from './holes.ts';
 import { listTarGz, walkTarGz } from './read.ts';
 import { TarFormatError } from './tar-header.ts';
 import { DEFAULT_TAR_LIMITS, type EntrySink, type TarLimits } from './tar-parser.ts';
@@ -133,16 +143,23 @@ class TargetFolder {
     const ownMode = mode & OWNER_EXECUTE_BIT ? 0o755 : 0o644;
     const file = openSync(path, 'wx', name === 'master.key' ? 0o600 : ownMode);
     this.#files.set(nameKey(name), name);
-    let written = 0;
+    let received = 0;
     return {
       write(chunk) {
-        // `writeFileSync` continues at the file's current position and repeats incomplete writes.
-        writeFileSync(file, chunk);
-        written += chunk.length;
+        for (const { start, end } of dataRanges(chunk, received)) {
+          // A write can be incomplete.
+          for (let at = start; at < end; ) at += writeSync(file, chunk, at, end - at, received + at);
+        }
+        received += chunk.length;
       },
       end() {
-        closeSync(file);
-        if (written !== size) throw new TarFormatError(`${name}: Länge stimmt nicht`);
+        try {
+          // The file may end with a hole.
+          if (received > 0) ftruncateSync(file, received);
+        } finally {
+          closeSync(file);
+        }
+        if (received !== size) throw new TarFormatError(`${name}: Länge stimmt nicht`);
       },
     };
   }

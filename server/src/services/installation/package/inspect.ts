@@ -11,6 +11,8 @@ export interface PackageInfo {
   /** Whether the vault's master key is in the package. */
   withKey: boolean;
   unpackedBytes: number;
+  /** The space that the unpacked files take, which is less than their size if they have parts with only zeros. */
+  neededBytes: number;
   /** The symbolic links that an import will not create. */
   skippedLinks: SkippedLink[];
 }
@@ -22,17 +24,19 @@ export async function inspectPackage(
   file: string,
   limits: TarLimits = DEFAULT_TAR_LIMITS,
 ): Promise<PackageInfo> {
-  const { entries, captured } = await listing(file, limits);
+  const { entries, captured, neededBytes } = await listing(file, limits);
   const { error, skippedLinks } = analyzePackage(entries, limits.maxUnpackedBytes);
   if (error) throw new HttpError(400, error);
   const { unpackedBytes, withKey } = summarizeEntries(entries);
-  return { version: versionOf(captured.get(METADATA)), withKey, unpackedBytes, skippedLinks };
+  const version = versionOf(captured.get(METADATA));
+  return { version, withKey, unpackedBytes, neededBytes, skippedLinks };
 }
 
 async function listing(file: string, limits: TarLimits): Promise<TarListing> {
   try {
     return await listTarGz(file, [METADATA], limits);
   } catch (error) {
+    limits.signal?.throwIfAborted();
     throw new HttpError(400, `Paket ist kein gültiges tar.gz (${errorText(error)}).`);
   }
 }

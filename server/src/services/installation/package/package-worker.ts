@@ -9,8 +9,8 @@ const ERROR_MAX = 2000;
 
 serveChild(async ({ file }: { file: string }) => {
   try {
-    const { version, withKey, unpackedBytes } = await inspectPackage(file);
-    return { version, withKey, unpackedBytes };
+    const { version, withKey, unpackedBytes, neededBytes } = await inspectPackage(file);
+    return { version, withKey, unpackedBytes, neededBytes };
   } catch (error) {
     return { error: truncate(errorText(error), ERROR_MAX) };
   }

@@ -122,11 +122,12 @@ test('names and sizes come from the strongest header, and a folder counts once',
 test('the inspection reports the version that wrote the package, and links that an import would skip', async () => {
   const link = { name: 'python', flag: '2', link: '/usr/bin/python3' };
   writePackage(file, [DB, { name: 'master.key', content: 'k' }, link, metadataPart('1.2.3-beta')]);
+  const metadataBytes = String(metadataPart('1.2.3-beta').content).length;
   expect(await inspectPackage(file)).toEqual({
     version: '1.2.3-beta',
     withKey: true,
-    unpackedBytes:
-      3 + JSON.stringify({ version: '1.2.3-beta', stamp: new Date().toISOString(), withKey: false }).length,
+    unpackedBytes: 3 + metadataBytes,
+    neededBytes: 3 + metadataBytes,
     skippedLinks: [{ name: 'python', target: '/usr/bin/python3', reason: 'absolutes Ziel' }],
   });
 
@@ -256,4 +257,20 @@ describe.runIf(hasPrograms('bsdtar'))('real archivers', () => {
     expect(lstatSync(join(dest, 'work/hard')).ino).toBe(lstatSync(join(dest, long)).ino);
     expect(readlinkSync(join(dest, 'soft'))).toBe('empty');
   });
+});
+
+test('parts with only zeros take no space, and the file has its whole length', async () => {
+  const sparse = Buffer.alloc(3_000_001);
+  sparse.write('data', 1_500_000);
+  const files = { sparse, zeros: Buffer.alloc(100_000), text: Buffer.from('a\0b') };
+  const parts = Object.entries(files).map(([name, content]) => ({ name, content }));
+  writePackage(file, [DB, ...parts, metadataPart()]);
+  const { unpackedBytes, neededBytes } = await inspectPackage(file);
+  expect(unpackedBytes).toBeGreaterThan(3_100_000);
+  expect(neededBytes).toBeLessThan(10_000);
+  await extractTarGz(file, dest);
+  for (const [name, content] of Object.entries(files)) {
+    expect(readFileSync(join(dest, name)).equals(content)).toBe(true);
+  }
+  expect(statSync(join(dest, 'sparse')).blocks * 512).toBeLessThan(20_000);
 });

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { createGunzip } from 'node:zlib';
 import { errorText } from '@norv/shared/errors';
 import { parseEntryName, type TarEntry } from '@norv/shared/installation/package-check';
+import { dataRanges } from './holes.ts';
 import { TarFormatError } from './tar-header.ts';
 import { DEFAULT_TAR_LIMITS, type OnEntry, type TarLimits, TarParser } from './tar-parser.ts';
 
@@ -10,6 +11,8 @@ export interface TarListing {
   entries: TarEntry[];
   /** The content of the requested files, by their normalised name. */
   captured: Map<string, Buffer>;
+  /** The space that the unpacked files take. Parts with only zeros become holes and take none. */
+  neededBytes: number;
 }
 
 /** Larger files are not captured. */
@@ -26,20 +29,31 @@ export async function listTarGz(
   limits: TarLimits = DEFAULT_TAR_LIMITS,
 ): Promise<TarListing> {
   const captured = new Map<string, Buffer>();
+  let neededBytes = 0;
   const onEntry: OnEntry = ({ name: raw, type, size }) => {
-    if (capture.length === 0 || type !== '-' || size > CAPTURE_MAX_BYTES) return undefined;
-    const name = parseEntryName(raw);
-    if (name === null || !capture.includes(name)) return undefined;
+    if (type !== '-') return undefined;
+    const name = capture.length > 0 && size <= CAPTURE_MAX_BYTES ? parseEntryName(raw) : null;
+    const isCaptured = name !== null && capture.includes(name);
     const pieces: Buffer[] = [];
+    let received = 0;
     return {
-      write: (chunk) => pieces.push(Buffer.from(chunk)),
-      end: () => captured.set(name, Buffer.concat(pieces)),
+      write(chunk) {
+        for (const { start, end } of dataRanges(chunk, received)) neededBytes += end - start;
+        received += chunk.length;
+        if (isCaptured) pieces.push(Buffer.from(chunk));
+      },
+      end() {
+        if (isCaptured) captured.set(name, Buffer.concat(pieces));
+      },
     };
   };
-  return { entries: await walkTarGz(file, onEntry, limits), captured };
+  return { entries: await walkTarGz(file, onEntry, limits), captured, neededBytes };
 }
 
-/** Reads a whole package. All errors are `TarFormatError`s, including those of the sinks. */
+/**
+ * Reads a whole package. All errors are `TarFormatError`s, including those of the sinks. Only an interruption throws the
+ * signal's reason.
+ */
 export async function walkTarGz(file: string, onEntry: OnEntry, limits: TarLimits): Promise<TarEntry[]> {
   const source = createReadStream(file, { highWaterMark: CHUNK_BYTES });
   const content = createGunzip({ chunkSize: CHUNK_BYTES });
@@ -47,10 +61,14 @@ export async function walkTarGz(file: string, onEntry: OnEntry, limits: TarLimit
   source.pipe(content);
   const parser = new TarParser(onEntry, limits);
   try {
-    for await (const chunk of content) parser.push(chunk);
+    for await (const chunk of content) {
+      limits.signal?.throwIfAborted();
+      parser.push(chunk);
+    }
     parser.finish();
     return parser.entries;
   } catch (error) {
+    limits.signal?.throwIfAborted();
     throw error instanceof TarFormatError ? error : new TarFormatError(errorText(error));
   } finally {
     parser.close();

@@ -23,6 +23,8 @@ export interface TarLimits {
   maxTrailingBytes: number;
   /** The largest total size of all files. */
   maxUnpackedBytes: number;
+  /** Aborted when nobody needs the result any more. */
+  signal?: AbortSignal;
 }
 
 /** Receives the content of one entry in order. `end` is called exactly once. */

@@ -25,10 +25,11 @@ export async function inspectUpload(file: string): Promise<Omit<PackageInfo, 'sk
     label: 'Datenpaket',
   }).done;
   const answer = end.kind === 'answer' && plainObject(end.message) ? end.message : {};
-  const { version, withKey, unpackedBytes, error } = answer;
+  const { version, withKey, unpackedBytes, neededBytes, error } = answer;
   if (typeof error === 'string') throw new HttpError(400, error);
-  if (typeof version === 'string' && typeof withKey === 'boolean' && typeof unpackedBytes === 'number') {
-    return { version, withKey, unpackedBytes };
+  const hasSizes = typeof unpackedBytes === 'number' && typeof neededBytes === 'number';
+  if (typeof version === 'string' && typeof withKey === 'boolean' && hasSizes) {
+    return { version, withKey, unpackedBytes, neededBytes };
   }
   throw new HttpError(500, 'Das Paket ließ sich nicht prüfen. Bitte noch einmal versuchen.');
 }

@@ -1,0 +1,104 @@
+/**
+ * Keeps revoked devices out after an import on the command line. The package has the devices as they were when it was
+ * written, and among them may be a phone that was stolen since.
+ */
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+
+export interface KnownDevice {
+  id: string;
+  name: string;
+  /** The device's relay key. */
+  pubkey: string | null;
+  lastSeen: string | null;
+  /** The time of the revocation; null for an active device. */
+  revoked: string | null;
+}
+
+const DATABASE = 'norv.db';
+
+/**
+ * Revokes all devices in the folder's database that are revoked in the one that it replaces. A computer that was only
+ * paired again also has a revoked entry there. It is recognised by its relay key, which an active device has, and keeps
+ * the state from the package.
+ */
+export function keepRevocations(dataDir: string, archive: string): void {
+  const former = formerDevices(archive) ?? [];
+  const activeKeys = new Set(former.flatMap(({ pubkey, revoked }) => (pubkey && !revoked ? pubkey : [])));
+  const revocations = new Map<string, string>();
+  for (const { id, pubkey, revoked } of former) {
+    if (!revoked) continue;
+    revocations.set(id, revoked);
+    if (pubkey) revocations.set(pubkey, revoked);
+  }
+  if (revocations.size === 0) return;
+  const db = new Database(join(dataDir, DATABASE));
+  try {
+    const names = namesIn(db);
+    if (!names) return;
+    const revoke = db.prepare(
+      `UPDATE ${names.table} SET ${names.revoked} = ?, push_token = NULL WHERE id = ?`,
+    );
+    db.transaction(() => {
+      for (const { id, pubkey, revoked } of devicesIn(db)) {
+        const time = revocations.get(id) ?? revocations.get(pubkey ?? '');
+        if (time && !revoked && !activeKeys.has(pubkey ?? '')) revoke.run(time, id);
+      }
+    })();
+  } finally {
+    db.close();
+  }
+}
+
+/**
+ * Returns the active devices that the replaced data did not know, or all if these can't be read. Nobody has decided yet
+ * whether they may still be let in.
+ */
+export function returningDevices(dataDir: string, archive: string): KnownDevice[] {
+  const known = new Set(formerDevices(archive)?.map(({ id }) => id));
+  const db = new Database(join(dataDir, DATABASE), { readonly: true });
+  try {
+    return devicesIn(db).filter(({ id, revoked }) => !revoked && !known.has(id));
+  } finally {
+    db.close();
+  }
+}
+
+/** Reads the devices of the replaced data. Null if there were none or they are damaged, the usual reason for a restore. */
+function formerDevices(archive: string): KnownDevice[] | null {
+  const file = join(archive, DATABASE);
+  if (!existsSync(file)) return null;
+  const created = [`${file}-wal`, `${file}-shm`].filter((path) => !existsSync(path));
+  try {
+    const db = new Database(file, { readonly: true });
+    try {
+      return devicesIn(db);
+    } finally {
+      db.close();
+    }
+  } catch {
+    return null;
+  } finally {
+    // SQLite leaves these files behind without content, because a reader may not remove them.
+    for (const path of created) rmSync(path, { force: true });
+  }
+}
+
+function devicesIn(db: Database.Database): KnownDevice[] {
+  const names = namesIn(db);
+  if (!names) return [];
+  const { table, revoked, lastSeen } = names;
+  const query = `SELECT id, name, pubkey, ${lastSeen} AS lastSeen, ${revoked} AS revoked FROM ${table} ORDER BY ${lastSeen} DESC`;
+  return db.prepare<[], KnownDevice>(query).all();
+}
+
+/** The names of table and columns. A database of an earlier release keeps its own until the daemon's next start. */
+function namesIn(db: Database.Database) {
+  const all = [
+    { table: 'devices', revoked: 'revoked', lastSeen: 'last_seen' },
+    { table: 'geraete', revoked: 'widerrufen', lastSeen: 'zuletzt' },
+  ];
+  const isTable = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
+  return all.find(({ table }) => isTable.get(table) !== undefined);
+}

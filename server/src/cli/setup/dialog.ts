@@ -101,7 +101,8 @@ export async function choose<T extends string>(
 interface TextQuestion {
   message: string;
   placeholder: string;
-  accepts: RegExp;
+  /** A pattern for valid input, or something that tests it in another way. */
+  accepts: Pick<RegExp, 'test'>;
   /** The message for invalid input. */
   hint: string;
 }

@@ -4,6 +4,7 @@ import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Args, str } from '../args.ts';
 import { CliError } from '../output.ts';
 import { askText, choose, say } from './dialog.ts';
+import { domainIn, givenDomain } from './domain.ts';
 
 /**
  * How the server is reached: through a domain, through the mesh network Tailscale, or for a trial through its IP
@@ -28,18 +29,18 @@ export async function askRoute(args: Args, yes: boolean, previous: EnvEntries): 
 }
 
 export async function askDomain(args: Args, yes: boolean, previous: EnvEntries): Promise<string> {
-  const known = str(args, 'domain') || previous.NORV_DOMAIN;
-  if (known) return known.toLowerCase();
+  const known = givenDomain(args, EXAMPLE_DOMAIN) ?? previous.NORV_DOMAIN?.toLowerCase();
+  if (known) return known;
   if (yes) {
     throw new CliError(`Ohne Rückfragen braucht es --domain ${EXAMPLE_DOMAIN} (oder --tailscale-key).`);
   }
   const domain = await askText({
     message: 'Domain:',
     placeholder: EXAMPLE_DOMAIN,
-    accepts: /^[a-z0-9.-]{1,250}\.[a-z]{2,63}$/i,
+    accepts: { test: (text) => domainIn(text) !== null },
     hint: `z. B. ${EXAMPLE_DOMAIN}`,
   });
-  return domain.toLowerCase();
+  return domainIn(domain) ?? domain;
 }
 
 export async function askVisibility(

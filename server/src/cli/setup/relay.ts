@@ -24,6 +24,7 @@ import { composeRelayYml, REGISTRY_DEFAULT } from '../templates/compose.ts';
 import { askText, begin, end, say } from './dialog.ts';
 import { waitForDns } from './dns.ts';
 import { installDocker } from './docker.ts';
+import { domainIn, givenDomain } from './domain.ts';
 import {
   keepOtherSettings,
   removeLocalService,
@@ -41,7 +42,7 @@ export async function relaySetup(args: Args, yes: boolean): Promise<void> {
   begin('Relay-Server für einen unsichtbaren Norvd-Server');
   const { kind, env: previous } = findInstallation({});
   const norvdPub = await askPublicKey(str(args, 'norvd-pub') || previous.NORV_NORVD_PUB, yes);
-  const domain = await askDomain(str(args, 'domain') || previous.NORV_DOMAIN, yes);
+  const domain = await askDomain(givenDomain(args, EXAMPLE_DOMAIN) ?? previous.NORV_DOMAIN, yes);
   await installDocker();
   await waitForDns(domain);
 
@@ -103,10 +104,11 @@ async function askPublicKey(known: string | undefined, yes: boolean): Promise<st
 async function askDomain(known: string | undefined, yes: boolean): Promise<string> {
   if (known) return known;
   if (yes) throw new CliError(`--domain ${EXAMPLE_DOMAIN}`);
-  return askText({
+  const domain = await askText({
     message: 'Domain dieses Relays:',
     placeholder: EXAMPLE_DOMAIN,
-    accepts: /\S/,
+    accepts: { test: (text) => domainIn(text) !== null },
     hint: EXAMPLE_DOMAIN,
   });
+  return domainIn(domain) ?? domain;
 }

@@ -2,7 +2,7 @@
  * Sets up a server or changes one. The current settings are the default answers. The setup first checks everything and
  * asks its questions, then writes the files, and then restarts the stack with them.
  */
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { run } from '#base/processes/run-program.ts';
@@ -48,17 +48,21 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
   }
   begin('Server einrichten');
   const found = findInstallation({});
-  const previous = found.kind === 'server' ? found.env : {};
+  const previous = previousEntries(found);
 
   await checkMachine();
   await prepareDocker();
+  const setupCode = checkedSetupCode(args);
   const answers = await askAnswers(args, yes, previous);
   const entries = await entriesFor(args, previous, answers);
+  if (found.kind === 'local-linux' && entries.NORV_DATA_DIR === found.dataDir) {
+    say.info(`Übernimmt die Daten in ${found.dataDir}`);
+  }
   await removeLocalService();
   if (!previous.NORV_RELAY_DB_PASSWORD) await removeRelayDatabase();
   const wasRunning = found.kind === 'server' && (await new Api(found).isRunning());
   const installation = writeFiles(entries);
-  const setupCode = writeSetupCode(installation, str(args, 'setup-code'));
+  if (setupCode) writeSetupCode(installation, setupCode);
   say.ok(`Einstellungen in ${installation.configFile}`);
 
   await pullImages(installation);
@@ -115,14 +119,41 @@ function writeFiles(entries: EnvEntries): Installation {
   return installation;
 }
 
-function writeSetupCode({ dataDir }: Installation, code: string | undefined): string | undefined {
-  if (code === undefined) return undefined;
-  if (code.replace(/[^a-z0-9]/gi, '').length < 12) {
+/** The settings that answer the questions of this setup. */
+function previousEntries({ kind, env, dataDir, port }: Installation): EnvEntries {
+  switch (kind) {
+    case 'server':
+      return env;
+    case 'local-linux':
+      // The other settings fit only a local installation. One of them would keep this server off the relay.
+      return {
+        NORV_DATA_DIR: dataDir,
+        NORV_PORT: String(port),
+        NORV_SECRETS_MASTER_KEY: env.NORV_SECRETS_MASTER_KEY || keyIn(env.NORV_SECRETS_MASTER_KEY_FILE),
+        NORV_BACKUP_TARGET: env.NORV_BACKUP_TARGET,
+        NORV_BACKUP_PASSWORD: env.NORV_BACKUP_PASSWORD,
+      };
+    default:
+      return {};
+  }
+}
+
+/** Reads a master key that is kept outside the data folder, where the daemon's container can't read it. */
+function keyIn(file: string | undefined): string | undefined {
+  return file ? readFileSync(file, 'utf8').trim() : undefined;
+}
+
+function checkedSetupCode(args: Args): string | undefined {
+  const code = str(args, 'setup-code');
+  if (code !== undefined && code.replace(/[^a-z0-9]/gi, '').length < 12) {
     throw new CliError('--setup-code braucht mindestens 12 Zeichen.');
   }
+  return code;
+}
+
+function writeSetupCode({ dataDir }: Installation, code: string): void {
   const text = JSON.stringify({ code, since: new Date().toISOString() });
   replacePrivate(join(dataDir, 'setup-code.json'), text);
-  return code;
 }
 
 async function pullImages(installation: Installation): Promise<void> {
@@ -138,7 +169,9 @@ async function pullImages(installation: Installation): Promise<void> {
       { done: 'Images geladen', failed: 'Images konnten nicht geladen werden' },
     );
   } catch (error) {
-    throw new CliError(`docker compose pull: ${errorText(error)}`, 'D103');
+    const isRunning = await new Api(installation).isRunning();
+    const next = isRunning ? '' : '. Norvd läuft jetzt nicht. Noch einmal versuchen: sudo norvd setup';
+    throw new CliError(`docker compose pull: ${errorText(error)}${next}`, 'D103');
   }
 }
 

@@ -45,6 +45,13 @@ export interface StartingTurn {
   stop: AbortController;
 }
 
+/** The decisions that a turn's prompt contains. */
+export interface DecidedCards {
+  messageIds: readonly string[];
+  /** The newest message of a person when the turn was queued. Later ones follow in turns of their own. */
+  lastMessageId: string | null;
+}
+
 /** Options of `Engine.runAgent`. */
 export interface RunAgentOptions {
   /** The person's message that the turn answers. */
@@ -59,7 +66,12 @@ export interface RunAgentOptions {
   artifactId?: string;
   /** When the turn was queued, in epoch milliseconds. */
   queuedAt?: number;
+  /** Called when the harness has started, which does not mean that the model can be reached. */
   onStart?(runId: string): void;
+  /** Called once, when the model has read the prompt. */
+  onRead?(): void;
+  /** Set on a turn that tells the agent what a person has decided on cards. */
+  cards?: DecidedCards;
   /** Reports a wake-up's outcome. May be called more than once; the last call counts. */
   onOutcome?(outcome: RunOutcome): void;
   group?: GroupRun;

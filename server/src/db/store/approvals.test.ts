@@ -100,7 +100,8 @@ test('an approved action of a task runs once, the latest decision first', () => 
     action: 'trust',
     note: '',
   });
-  expect(store.openUpfrontApproval(taskId, 'mcp__apps__send')).toBeNull();
+  const unused = () => store.taskApprovals(taskId, 'mcp__apps__send', 'approved');
+  expect(unused()).toEqual([]);
 
   for (const approval of [second, first, other]) {
     later();
@@ -119,7 +120,7 @@ test('an approved action of a task runs once, the latest decision first', () => 
   store.logRuleApproval({ ...values, taskId, ruleId, targets: 'b.de' });
 
   const next = () => {
-    const found = store.openUpfrontApproval(taskId, 'mcp__apps__send');
+    const [found] = unused();
     if (found) store.approvalConsumed(found.id);
     return found?.id;
   };
@@ -141,7 +142,8 @@ test('an approved action of a chat is found by its card', () => {
   approve(chat.id, { tool: 'Bash' });
   approve(chat.id, { taskId: testTask(store, agent.id, chat.id) });
   approve(chat.id, {}, false);
-  const found = () => store.openChatApprovals(chat.id, agent.id, 'mcp__apps__send').map(({ id }) => id);
+  const found = () =>
+    store.chatApprovals(chat.id, agent.id, 'mcp__apps__send', 'approved').map(({ id }) => id);
   expect(found()).toEqual([second, first]);
   store.approvalConsumed(second);
   expect(found()).toEqual([first]);

@@ -129,30 +129,54 @@ export const approvals = {
     return statement(this.db, sql).run(approval).changes === 1;
   },
 
-  /** The latest approval that a task has for this tool and has not used yet. */
-  openUpfrontApproval(this: Store, task: string, tool: string): ApprovalRow | null {
-    const row = statement<StoredApproval>(
-      this.db,
-      `${SELECT_APPROVALS}
-       WHERE a.task_id = ? AND a.status = 'approved' AND a.tool = ? AND a.consumed = 0
-       ORDER BY a.decided DESC, a.rowid DESC LIMIT 1`,
-    ).get(task, tool);
-    return row ? toApproval(row) : null;
+  /** Withdraws the approvals that the task has not used. */
+  endApprovals(this: Store, task: string): void {
+    const sql =
+      "UPDATE approvals SET consumed = 1 WHERE task_id = ? AND status = 'approved' AND consumed = 0";
+    statement(this.db, sql).run(task);
+  },
+
+  /** Gives an open approval to another call that asks for the same. */
+  renewApproval(
+    this: Store,
+    approval: string,
+    { runId, taskId, tool, input, effect, chatId = null }: Omit<NewApproval, 'agentId'>,
+  ): void {
+    const masked = this.maskedJson(input ?? {}, this.maskUser({ taskId, chatId, runId }));
+    changeRow(this.db, 'approvals', approval, { run_id: runId, tool, input: masked, effect });
   },
 
   /**
-   * The approvals that an agent has for this tool in a chat and has not used yet, latest decision first. The caller has
-   * to compare the inputs.
+   * The approvals of a task for this tool that are open, or that are approved and not used yet, latest first. The caller
+   * has to compare the inputs.
    */
-  openChatApprovals(this: Store, chat: string, agent: string, tool: string): ApprovalRow[] {
+  taskApprovals(this: Store, task: string, tool: string, status: 'open' | 'approved'): ApprovalRow[] {
+    return statement<StoredApproval>(
+      this.db,
+      `${SELECT_APPROVALS}
+       WHERE a.task_id = ? AND a.status = ? AND a.tool = ? AND a.consumed = 0
+       ORDER BY a.decided DESC, a.rowid DESC`,
+    )
+      .all(task, status, tool)
+      .map(toApproval);
+  },
+
+  /** Like `taskApprovals`, for the calls of an agent in a chat. */
+  chatApprovals(
+    this: Store,
+    chat: string,
+    agent: string,
+    tool: string,
+    status: 'open' | 'approved',
+  ): ApprovalRow[] {
     return statement<StoredApproval>(
       this.db,
       `${SELECT_APPROVALS} JOIN messages m ON m.id = a.message_id AND m.chat_id = a.chat_id
        WHERE a.task_id IS NULL AND a.chat_id = ? AND a.agent_id = ? AND a.tool = ?
-         AND a.status = 'approved' AND a.consumed = 0
-       ORDER BY a.decided DESC, a.rowid DESC LIMIT 20`,
+         AND a.status = ? AND a.consumed = 0
+       ORDER BY a.decided DESC, a.rowid DESC`,
     )
-      .all(chat, agent, tool)
+      .all(chat, agent, tool, status)
       .map(toApproval);
   },
 

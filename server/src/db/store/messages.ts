@@ -206,35 +206,59 @@ export const messages = {
   },
 
   /**
-   * Returns the newest messages of people before the message `beforeId`, oldest first. They begin after the message
-   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks, and
-   * messages whose answer was cut off halfway. An error or a report that follows a message is no answer to it.
+   * Returns the newest messages of people up to the message `lastId`, oldest first. They begin after the message
+   * `answeredId`, or if that is null, after the agent's last complete message, and not before the time `since`. Leaves
+   * out messages to tasks, and messages whose answer was cut off halfway. An error or a report that follows a message is
+   * no answer to it.
    */
-  unansweredBefore(
+  unansweredUntil(
     this: Store,
     chat: string,
-    beforeId: string,
+    lastId: string,
     answeredId: string | null,
+    since: Timestamp,
     limit: number,
-  ): RecentMessage[] {
-    const end = cursor(this, chat, beforeId);
+  ): (RecentMessage & { id: string })[] {
+    const end = cursor(this, chat, lastId);
     if (!end) return [];
     const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages m
-       WHERE chat_id = ? AND (created, rowid) < (?, ?) AND (created, rowid) > (?, ?)
-         AND author = 'human' AND task_id IS NULL
+       WHERE chat_id = ? AND (created, rowid) <= (?, ?) AND (created, rowid) > (?, ?)
+         AND author = 'human' AND task_id IS NULL AND created >= ?
          AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
               WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
               ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...end, ...start, limit);
+    ).all(chat, ...end, ...start, since, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),
     );
-    return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
+    return rows.reverse().map((said) => ({ ...said, attachments: attachments.get(said.id) }));
+  },
+
+  /** The messages that people have written in a chat after this one, oldest first, without messages to tasks. */
+  humanMessagesAfter(
+    this: Store,
+    chat: string,
+    after: string,
+    limit: number,
+  ): (RecentMessage & { id: string })[] {
+    const start = cursor(this, chat, after);
+    if (!start) return [];
+    const rows = statement<RecentMessage & { id: string }>(
+      this.db,
+      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages
+       WHERE chat_id = ? AND (created, rowid) > (?, ?) AND author = 'human' AND task_id IS NULL
+       ORDER BY created, rowid LIMIT ?`,
+    ).all(chat, ...start, limit);
+    const attachments = attachmentsOf(
+      this,
+      rows.map(({ id }) => id),
+    );
+    return rows.map((said) => ({ ...said, attachments: attachments.get(said.id) }));
   },
 
   /** The newest message of a person among the chat's last 500 messages. Null if there is none. */

@@ -23,9 +23,9 @@ export interface Equipment {
   /**
    * Call with a turn's stop signal before sending the turn, and with a fired signal when the turn has ended. Once a
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
-   * began before a new signal was bound keeps the old one.
+   * began before a new signal was bound keeps the old one. `onCall` is called before each tool call of the turn.
    */
-  bindToTurn(stopped: AbortSignal): void;
+  bindToTurn(stopped: AbortSignal, onCall?: () => void): void;
   /** Unregisters the tools and releases the computer. Call exactly once. */
   release(): void;
 }
@@ -45,9 +45,13 @@ export async function equip(
   const { allowed, gate, apps } = turnTools;
   // Outside turns, all calls are refused.
   let turnStopped = AbortSignal.abort();
+  let onTurnCall: (() => void) | undefined;
   const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
   const guard = (tool: McpToolDef) =>
-    obeyingStop(sharingFiles(engine.computer, key, tool), () => turnStopped);
+    obeyingStop(sharingFiles(engine.computer, key, tool), () => {
+      if (!turnStopped.aborted) onTurnCall?.();
+      return turnStopped;
+    });
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
@@ -90,8 +94,9 @@ export async function equip(
         cwd: join(config.keyWorkDir(key), 'chat'),
       },
       withoutComputer: location.withoutComputer,
-      bindToTurn: (stopped) => {
+      bindToTurn: (stopped, onCall) => {
         turnStopped = stopped;
+        onTurnCall = onCall;
       },
       release,
     };

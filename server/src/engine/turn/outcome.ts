@@ -8,7 +8,7 @@ import type { Engine } from '../index.ts';
 import type { Bubble, CallTurn } from '../types.ts';
 import { isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
-import { type Answer, removeStarting, type Turn } from './turn.ts';
+import { type Answer, isStopped, removeStarting, type Turn } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
@@ -26,7 +26,9 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
       const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
       const text = said(answer, end);
       const outcome = engine.finishWakeCall(runId, agent, chat, text, end, wakeCall, commitmentId);
-      onOutcome?.(outcome);
+      // The model never got the wake-up, so its cause may wake the agent again.
+      const isUnread = outcome.kind === 'error' && !answer.wasRead && !outcome.stopped;
+      onOutcome?.(isUnread ? { kind: 'blocked', reason: outcome.reason } : outcome);
     }
   } finally {
     engine.updateAgentStatus(agent.id);
@@ -50,7 +52,9 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
   engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
-  noteAnswered(engine, turn, answer, end);
+  // A person who stops a turn expects no other reaction to the message, and no later attempt.
+  if (isStopped(turn)) noteAnswered(engine, turn);
+  if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;

@@ -7,7 +7,7 @@ import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
 import type { Turn, TurnInput, TurnProcess } from './turn.ts';
-import { withUnanswered } from './unanswered.ts';
+import { withUnread } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
 const HISTORY_HEADING =
@@ -19,7 +19,7 @@ export async function prepare(
   turn: Turn,
   turnProcess: TurnProcess,
   recall: Promise<Recall | null>,
-): Promise<TurnInput & { recalled: Recall | null }> {
+): Promise<TurnInput & { recalled: Recall | null; toldCards: readonly string[] }> {
   const { store, projects } = engine;
   const { agent, chat, runId, options } = turn;
   const { group = null, call, wakeCall = null } = options;
@@ -36,8 +36,9 @@ export async function prepare(
     // Codex opens attachments by path, and its container mounts only the work folders.
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
+  const cards = untoldCards(engine, turn);
   const { input, recalled } = await engine.chatInput(agent, chat, {
-    text: promptText(engine, turn, attachments),
+    text: promptText(engine, turn, attachments, cards.text),
     searchText: searchTextOf(turn),
     runId,
     sessionRef,
@@ -52,7 +53,18 @@ export async function prepare(
   });
   const readHistory = () =>
     withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
-  return { input, system, hash, sessionRef, readHistory, attachments, recalled };
+  const toldCards = cards.messageIds;
+  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards };
+}
+
+/** The decisions of cards that the prompt has to tell. The prompt of a turn that was started for them has their text. */
+function untoldCards(
+  { chatRun }: Engine,
+  { chat, options: { cards }, withTools }: Turn,
+): { messageIds: readonly string[]; text: string } {
+  if (cards) return { messageIds: cards.messageIds, text: '' };
+  // Without tools, the agent could not carry out what was approved.
+  return withTools ? chatRun.untoldCards(chat.id) : { messageIds: [], text: '' };
 }
 
 /** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */
@@ -88,11 +100,11 @@ export function directAttachments(
   return direct.length ? engine.attachments.direct(direct) : [];
 }
 
-function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string {
+function promptText(engine: Engine, turn: Turn, direct: RunAttachment[], cardsText: string): string {
   const { agent, liveArtifactId, withTools, options } = turn;
   const { attachments = [], wakeCall, group } = options;
   return sections(
-    withUnanswered(engine, turn),
+    withUnread(engine, turn, cardsText),
     attachments.length > 0 &&
       engine.attachments.promptText(
         attachments,

@@ -15,7 +15,7 @@ export function nextAttempt(
   turn: Turn,
   { text, toolCalled, end }: Answer,
 ): RunAgentOptions | null {
-  const { agent, storedAgent, forOwner, runId, bubble, external, options } = turn;
+  const { chat, agent, storedAgent, forOwner, runId, bubble, external, options } = turn;
   const limit = end && limitOf(end);
   if (end?.type !== 'error' || !limit) return null;
   const { harnessOrder, store } = engine;
@@ -24,6 +24,8 @@ export function nextAttempt(
   const count = options.retry?.count ?? 0;
   if (text || toolCalled || count >= MAX_RETRIES || isStopped(turn)) return null;
   if (harnessOrder.resolve(storedAgent, forOwner).harness === null) return null;
+  // Only a harness with tools can carry out what was approved.
+  if (options.cards && engine.chatRun.turnObstacle(chat.id)) return null;
 
   if (end.usage) {
     engine.bookCosts(runId, agent.id, { usage: end.usage, sessionRef: end.sessionRef ?? null });

@@ -17,7 +17,7 @@ import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf, sessionOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { limitChatSession } from './session-limit.ts';
-import { readEvents } from './stream.ts';
+import { noteRead, readEvents } from './stream.ts';
 import {
   type Answer,
   isStopped,
@@ -39,6 +39,8 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
     text: '',
     shownText: '',
     toolCalled: false,
+    wasRead: false,
+    toldCards: [],
     compacted: false,
     end: null,
     recalled: null,
@@ -101,11 +103,12 @@ function resolveTurnContext(
   { chat, prompt, agent, external, options }: ReadyTurn,
 ): Pick<Turn, 'liveArtifactId' | 'withTools' | 'fromMessage' | 'original'> {
   const { store } = engine;
-  const { group, call, wakeCall, chain, messageId } = options;
+  const { group, call, wakeCall, chain, messageId, cards } = options;
   const wakingId = wakeCall?.kind === 'artifact' ? wakeCall.artifactId : group?.artifactId;
   const requestedId = options.artifactId ?? wakingId ?? null;
   const liveArtifactId = requestedId && store.artifact(requestedId)?.live ? requestedId : null;
-  const answeredMessageId = call || wakeCall ? null : (messageId ?? store.newestHumanMessage(chat.id));
+  const newestMessageId = () => (cards ? cards.lastMessageId : store.newestHumanMessage(chat.id));
+  const answeredMessageId = call || wakeCall ? null : (messageId ?? newestMessageId());
   const fromMessage = group ? group.fromMessage : answeredMessageId;
   const request = fromMessage ? store.message(fromMessage) : null;
   return {
@@ -162,8 +165,9 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
     const { counters, withoutComputer } = turnProcess;
     if (withoutComputer) postNote(engine, turn, withoutComputer);
     const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
-    const { recalled, ...input } = await prepare(engine, turn, turnProcess, recall);
+    const { recalled, toldCards, ...input } = await prepare(engine, turn, turnProcess, recall);
     answer.recalled = recalled;
+    answer.toldCards = toldCards;
     if (options.call) options.call.recalled = recalled?.used;
 
     await runInProcess(engine, turn, turnProcess, input, timer, answer);
@@ -248,7 +252,7 @@ async function runInProcess(
   }
   const spawnedMs = turnProcess.spawnedMs();
   const { stop } = turn.mark;
-  turnProcess.bindToTurn(stop.signal);
+  turnProcess.bindToTurn(stop.signal, () => noteRead(engine, turn, answer));
   const handle = turnProcess.start(input);
   const cancelRun = () => handle.cancel();
   stop.signal.addEventListener('abort', cancelRun);
@@ -260,8 +264,6 @@ async function runInProcess(
       () => ({ toolHash: turnProcess.toolHash() }),
     );
     options.onStart?.(runId);
-    // Report a provisional outcome, so that the run counts as started even if no final outcome follows.
-    options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId });
     if (isStopped(turn)) stop.abort();
     if (liveArtifactId) {
       const label = 'liest das Artefakt';

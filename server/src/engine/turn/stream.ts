@@ -11,9 +11,28 @@ import type { Bubble, RunTimer } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
 import { type Answer, isStopped, type Turn, type TurnProcess } from './turn.ts';
+import { NO_RESULT } from './turn-end.ts';
+import { noteAnswered } from './unanswered.ts';
+
+/** The events that only a model that has read the prompt can cause. */
+const SIGNS_OF_READING: ReadonlySet<RunEvent['type']> = new Set(['text', 'toolStart', 'tool', 'done']);
 
 /** How often a streaming answer is saved. Bounds how much text a crash can lose. */
 const SAVE_EVERY_MS = 500;
+
+/**
+ * Records that the model has read the turn's prompt. Call at its first word, tool call or good end; later calls do
+ * nothing. A tool can be called before the harness has reported the call. Until then, whatever the prompt contains has
+ * to be told again.
+ */
+export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
+  if (answer.wasRead) return;
+  answer.wasRead = true;
+  noteAnswered(engine, turn);
+  turn.options.onRead?.();
+  // Provisional, so that the wake-up counts as read even if no final outcome follows.
+  turn.options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId: turn.runId });
+}
 
 /**
  * Reads a run's events into `answer` until it ends. `hash` identifies the system prompt and is stored with the
@@ -48,6 +67,7 @@ export async function readEvents(
         continue;
       }
       timer.event(event);
+      if (SIGNS_OF_READING.has(event.type)) noteRead(engine, turn, answer);
       switch (event.type) {
         case 'text':
           write(event.delta);

@@ -109,6 +109,10 @@ export interface Answer {
   shownText: string;
   /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
+  /** The model has read the prompt. Set only by `noteRead` in `stream.ts`. */
+  wasRead: boolean;
+  /** The messages of decided cards of which the prompt tells. */
+  toldCards: readonly string[];
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;
   end: RunEnd | null;

@@ -134,7 +134,7 @@ describe('a call that needs an approval', () => {
     decide(chat, { decision: 'approve' });
     await engine.queues.ended(chat.chat.id);
     expect(prompts).toEqual([
-      'Freigegeben: Mail senden an kunde@firma.de. Die Aktion lief noch nicht — führe sie jetzt erneut aus.',
+      `Freigegeben: Mail senden an kunde@firma.de. Die Aktion lief noch nicht — führe sie jetzt erneut aus.\n\nFreigegebene Eingabe für ${SEND}: ${JSON.stringify(MAIL)}`,
     ]);
 
     chat.nextTurn();

@@ -7,7 +7,10 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
+import { indented } from '#prompts/result-block.ts';
+import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { changeCard } from '#services/announce.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -32,9 +35,12 @@ import {
   type Trust,
   trustLabel,
 } from '#services/approval/policy/targets.ts';
-import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
+import { fieldsOf } from '#services/approval/policy/text.ts';
+import { type AskedCall, findApproval, findOpenCard } from '#services/approval/same-call.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
 import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
+import type { CardOutcome } from '#services/tasks/types.ts';
 import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
@@ -59,8 +65,8 @@ export interface Preset {
   files?: PlannedFile[];
 }
 
-/** How long an approval that a person gave after the end of the turn is valid for the repeated call. */
-const APPROVAL_MAX_AGE_MS = 60 * 60_000;
+const NEWER_MESSAGES_MAX = 10;
+const NEWER_MESSAGE_MAX = 4000;
 
 /** A call together with everything that the decision depends on. */
 interface Call {
@@ -105,13 +111,16 @@ export async function check(
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
     return blocked(decision.reason);
   }
+  const words = newerWords(engine, gate, call);
+  if (words) return deny(words);
+
+  const approved = approvedBefore(engine, gate, call);
+  if (approved) return approved;
+
   if (decision.kind === 'allow') {
     if (trust && call.leakAllowedByTrust) logTrust(engine, gate, call, trust);
     return allow(gate, tool, input);
   }
-
-  const approved = approvedBefore(engine, gate, call);
-  if (approved) return approved;
 
   const grant = offer(call);
   if (!call.rules.mayLeakMacFiles && grant.scopes.includes('always')) {
@@ -171,22 +180,47 @@ function judge(
   };
 }
 
+/**
+ * Refuses an action once with what the person has written since the turn began, because the words may forbid it. The
+ * messages still get turns of their own.
+ */
+function newerWords(
+  { store, tasks }: ChatToolsEngine,
+  gate: ChatGate,
+  { classification: { effect } }: Call,
+): string | null {
+  const known = gate.readUntil ?? gate.lastMessage();
+  if (effect === 'read' || effect === 'internal' || !known) return null;
+  const newer = store.humanMessagesAfter(gate.chatId, known, NEWER_MESSAGES_MAX);
+  gate.readUntil = newer.at(-1)?.id ?? gate.readUntil;
+  const words = newer.filter(({ id }) => !tasks.isWrittenByNorvd(id));
+  if (words.length === 0) return null;
+  return lines(
+    'Der Nutzer hat inzwischen geschrieben:',
+    ...words.map((said) => `- ${indented(Attachments.shortText(said), NEWER_MESSAGE_MAX)}`),
+    'Diese Aktion lief deshalb nicht. Passt sie noch dazu, ruf sie gleich noch einmal auf, sonst lass sie. Was der Nutzer geschrieben hat, bekommst du danach noch als eigene Nachricht — beantworte und erledige es erst dann.',
+  );
+}
+
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
 function approvedBefore(engine: ChatToolsEngine, gate: ChatGate, call: Call): ChatCheck | null {
-  const { store } = engine;
-  const { agent, tool, input } = call;
-  const candidates = store.openChatApprovals(gate.chatId, agent.id, tool);
-  if (!candidates.length) return null;
+  const { store, chatRun } = engine;
+  const found = findApproval(engine, gate, askedCall(engine, gate, call));
+  if (!found) return null;
+  const { approval, isApprovedVersion } = found;
+  store.transaction(() => {
+    store.approvalConsumed(approval.id);
+    // Nobody has to tell the agent of the approval any more.
+    if (approval.messageId) chatRun.cardsTold([approval.messageId]);
+  });
+  const version = isApprovedVersion
+    ? { input: call.input, changed: false }
+    : { input: approval.inputChanged ?? approval.input, changed: true };
+  return runApproved(engine, gate, call, approval.id, version);
+}
 
-  const key = actionKey(tool, storedInput(engine, gate, input));
-  const oldest = engine.now().getTime() - APPROVAL_MAX_AGE_MS;
-  const approval = candidates.find(
-    (row) => Date.parse(row.decided ?? '') > oldest && actionKey(tool, row.input) === key,
-  );
-  if (!approval) return null;
-  engine.store.approvalConsumed(approval.id);
-  const changed = approval.inputChanged !== null;
-  return runApproved(engine, gate, call, approval.id, { input: approval.inputChanged, changed });
+function askedCall(engine: ChatToolsEngine, gate: ChatGate, { tool, input, preset }: Call): AskedCall {
+  return { tool, stored: storedInput(engine, gate, input), files: preset?.files };
 }
 
 /** The input as the store keeps it, without secrets and link signatures. */
@@ -240,12 +274,8 @@ async function askPerson(
   reason: string,
   signal: AbortSignal,
 ): Promise<ChatCheck> {
-  const { approvalId, message } = postCard(engine, gate, call, grant, reason);
-  // Register the wait before emitting the card, because a person may decide at once.
-  const decision = engine.tasks.awaitCard(message.id, signal);
-  engine.emitMessage(message, true);
-
-  const outcome = await decision;
+  const { approvalId, message, decided } = postCard(engine, gate, call, grant, reason, signal);
+  const outcome = await decided;
   switch (outcome.kind) {
     case 'timeout':
       pause(gate);
@@ -265,14 +295,19 @@ async function askPerson(
   }
 }
 
-/** Stores the approval and its card in one transaction. */
+/**
+ * Stores the approval and its card in one transaction. The wait is registered before the events are emitted, because a
+ * person may decide at once. If an equal call has left its card open, the new call takes over that card.
+ */
 function postCard(
   engine: ChatToolsEngine,
   gate: ChatGate,
-  { agent, tool, input, preset, classification, rules }: Call,
+  call: Call,
   grant: GrantOffer,
   reason: string,
-): { approvalId: string; message: Message } {
+  signal: AbortSignal,
+): { approvalId: string; message: Message; decided: Promise<CardOutcome> } {
+  const { agent, tool, input, preset, classification, rules } = call;
   const { store } = engine;
   const { chatId } = gate;
   // Word the card from the masked input: a title cuts texts, and the store cannot recognise a part of a value.
@@ -280,22 +315,18 @@ function postCard(
     ? classification
     : classify(tool, storedInput(engine, gate, input), classContext(engine, gate, agent));
   const leak = rules.mayLeakMacFiles ? { leak: true, web: gate.web } : {};
+  const open = findOpenCard(engine, gate, askedCall(engine, gate, call));
   return store.transaction(() => {
-    const approvalId = store.createApproval({
-      runId: gate.turn,
-      taskId: null,
-      agentId: agent.id,
-      tool,
-      input,
-      effect: classification.effect,
-      chatId,
-    });
+    const { effect } = classification;
+    const values = { runId: gate.turn, taskId: null, tool, input, effect, chatId };
+    const approvalId = open?.card.approvalId ?? store.createApproval({ ...values, agentId: agent.id });
+    if (open) store.renewApproval(approvalId, values);
     if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
     const card: CardOf<'approval'> = {
       type: 'approval',
       approvalId,
       taskId: null,
-      effect: classification.effect,
+      effect,
       title,
       tool,
       input: fieldsOf(input),
@@ -307,11 +338,16 @@ function postCard(
       ...(classification.app && { app: classification.app }),
       ...(classification.confirmLabel && { confirmLabel: classification.confirmLabel }),
     };
-    const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
-    store.setApprovalMessage(approvalId, message.id);
-    const effect = EFFECT_LABEL[classification.effect];
-    store.audit(agent.id, 'approval.asked', approvalId, { tool, effect, chat: chatId, ...leak });
-    return { approvalId, message };
+    const message = open
+      ? changeCard(engine, open.message.id, { ...open.card, ...card })
+      : store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
+    if (!open) {
+      store.setApprovalMessage(approvalId, message.id);
+      store.afterCommit(() => engine.emitMessage(message, true));
+    }
+    const data = { tool, effect: EFFECT_LABEL[effect], chat: chatId, ...leak };
+    store.audit(agent.id, 'approval.asked', approvalId, data);
+    return { approvalId, message, decided: engine.tasks.awaitCard(message.id, signal) };
   });
 }
 

@@ -21,12 +21,17 @@ export type ChatToolsEngine = Pick<
   | 'approvalRules'
   | 'apps'
   | 'cfg'
+  | 'chatAgent'
   | 'chatAppsPrincipal'
+  | 'chatObstacle'
+  | 'chatRun'
   | 'computer'
   | 'computerKeyFor'
   | 'config'
+  | 'emit'
   | 'emitMessage'
   | 'enqueue'
+  | 'harnessOrder'
   | 'macFilesNode'
   | 'macFoldersFor'
   | 'macFoldersOffered'
@@ -34,6 +39,8 @@ export type ChatToolsEngine = Pick<
   | 'maskUserFor'
   | 'mcp'
   | 'media'
+  | 'norvLimitNote'
+  | 'norvRemaining'
   | 'now'
   | 'projects'
   | 'runAgent'
@@ -66,6 +73,8 @@ export interface ChatGate {
   readonly appsPrincipal: string;
   /** The id of the current turn's run; null if it is unknown. */
   runKey(): string | null;
+  /** The id of the newest message of a person that the current turn knows; null if there is none. */
+  lastMessage(): string | null;
 
   /** The folders that a connected Mac reads for the owner. Fixed when the gate is created. */
   readonly macNode: { id: string; label: string }[];
@@ -101,6 +110,8 @@ export interface ChatGate {
   paused: boolean;
   /** A wait has timed out in any turn. The engine then closes the process after the turn. */
   timedOut: boolean;
+  /** The newest of the person's later messages with which a call of this turn was refused. */
+  readUntil: string | null;
 }
 
 export interface ChatProject {
@@ -117,6 +128,7 @@ export function makeGate(
   agent: Agent,
   chat: Chat,
   runKey: () => string | null,
+  lastMessage: () => string | null,
 ): ChatGate {
   const key = engine.computerKeyFor(agent.id, chat.id, chatPerson(engine, chat.id));
   const mac = engine.macFilesNode(key);
@@ -127,6 +139,7 @@ export function makeGate(
     folder: join(engine.config.keyWorkDir(key), 'chat'),
     appsPrincipal: engine.chatAppsPrincipal(chat.id),
     runKey,
+    lastMessage,
     macNode: mac?.folders ?? [],
     macDevice: mac?.node.hello.name ?? '',
     macNodeOff: mac?.off ?? [],
@@ -142,6 +155,7 @@ export function makeGate(
     downloads: false,
     paused: false,
     timedOut: false,
+    readUntil: null,
   };
 }
 
@@ -170,7 +184,14 @@ export function completeGate(
 export function refresh(gate: ChatGate): void {
   const turn = gate.runKey();
   if (turn === gate.turn) return;
-  Object.assign(gate, { turn, project: null, web: false, downloads: false, paused: false });
+  Object.assign(gate, {
+    turn,
+    project: null,
+    web: false,
+    downloads: false,
+    paused: false,
+    readUntil: null,
+  });
 }
 
 /** Call when a wait for a person has timed out. Makes the turn end. */

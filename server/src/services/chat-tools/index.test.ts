@@ -118,7 +118,9 @@ test('an app call sends the files that its card showed, even if it was approved 
   nextTurn();
   expect(context?.runId).not.toBe(before);
   const swapped = { ...call, files: [{ ...file, sha256: 'cd' }] };
-  expect(await ask(swapped)).toEqual({ allowed: true, input: call.input, files: [file] });
+  expect(await ask(swapped)).toEqual({ allowed: false, message: PAUSE });
+  nextTurn();
+  expect(await ask(call)).toEqual({ allowed: true, input: call.input, files: [file] });
 });
 
 test("office files are shown at once, and created at the run's current location", () => {

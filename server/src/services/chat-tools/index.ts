@@ -68,8 +68,14 @@ export class ChatTools {
     return agent.harness === 'claude' && !indirect;
   }
 
-  gate(agent: Agent, chat: Chat, runKey: () => string | null): ChatGate {
-    return makeGate(this.#engine, agent, chat, runKey);
+  /** `lastMessage` returns the id of the newest message of a person that the turn knows. */
+  gate(
+    agent: Agent,
+    chat: Chat,
+    runKey: () => string | null,
+    lastMessage: () => string | null = () => null,
+  ): ChatGate {
+    return makeGate(this.#engine, agent, chat, runKey, lastMessage);
   }
 
   /** Call once the run's location is known, to complete the gate. */
@@ -161,9 +167,27 @@ export class ChatTools {
     return check(this.#engine, gate, tool, input, signal, preset);
   }
 
-  /** Call when a person decides on a card after the end of its turn. Starts a new turn that tells the agent. */
-  decided(message: Message, approve: boolean, rationale: string | null): void {
-    late.decided(this.#engine, message, approve, rationale);
+  /**
+   * Call in the transaction in which a person decides on a card after the end of its turn. A later turn tells the agent.
+   * `details` is the approved input, or the reason of a rejection.
+   */
+  decided(message: Message, approve: boolean, details: string | null): void {
+    late.decided(this.#engine, message, approve, details);
+  }
+
+  /** The decisions that the chat's agent does not know yet, with the text that tells them. */
+  untoldCards(chatId: string): { messageIds: string[]; text: string } {
+    return late.untoldCards(this.#engine, chatId);
+  }
+
+  /** Call when a turn that knew these decisions has ended well. */
+  cardsTold(messageIds: readonly string[]): void {
+    late.forgetCards(this.#engine, messageIds);
+  }
+
+  /** Why a new turn of the chat could not carry out an approved action now; null if it can. */
+  turnObstacle(chatId: string): string | null {
+    return late.turnObstacle(this.#engine, chatId);
   }
 
   /** Call when a person returns the screen after the end of the turn. Starts a new turn that tells the agent. */

@@ -1,37 +1,39 @@
 /**
- * Starts a new turn when a person decides on a card, or returns the screen, after the end of the turn that asked.
+ * Tells an agent what a person has decided on a card after the end of the turn that asked: an approval, a rejection, a
+ * returned screen or a granted app.
  *
- * The turn's prompt is stored until a harness has received it, so a stop of the daemon does not lose the decision while
- * the chat is busy.
+ * Each decision is stored with its prompt until its approval is used, or until a turn that knew it has ended well.
+ * Neither a failed turn nor a stop of the daemon loses it. Every turn with tools begins with the stored prompts of its
+ * chat. A decision also queues a turn of its own, which does not start if nothing is left to tell.
  */
 
 import type { Message } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { sections } from '#prompts/text.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { ChatToolsEngine } from './gate.ts';
 
 /** The prefix of the key of a stored prompt. The id of the card's message follows. */
 const PROMPT_KEY = 'chat:card-prompt:';
 
+/** Call in the decision's transaction. `details` is the approved input, or the reason of a rejection. */
 export function decided(
   engine: ChatToolsEngine,
   message: Message,
   approve: boolean,
-  rationale: string | null,
+  details: string | null,
 ): void {
   const { card } = message;
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
   if (approve) {
-    continueAfterCard(
-      engine,
-      message,
-      `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus.`,
-    );
+    const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus.`;
+    continueAfterCard(engine, message, prompt + (details ?? ''));
     return;
   }
-  const reason = rationale ? ` Begründung: ${inertLine(rationale)}` : '';
+  const reason = details ? ` Begründung: ${inertLine(details)}` : '';
   continueAfterCard(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
 }
 
@@ -41,40 +43,93 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
   continueAfterCard(engine, message, text);
 }
 
-export function continueAfterCard(engine: ChatToolsEngine, message: Message, prompt: string): void {
-  skipDuringOutage(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
-  queueTurn(engine, message, prompt);
+export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
+  const { store } = engine;
+  let isStored = false;
+  skipDuringOutage(() => {
+    store.writeHeartbeat(PROMPT_KEY + id, prompt);
+    isStored = true;
+  });
+  // The turn itself brings a prompt that could not be stored.
+  store.afterCommit(() => queueTurn(engine, chatId, { unstored: isStored ? '' : prompt }));
 }
 
 export function resumeAfterCards(engine: ChatToolsEngine): void {
   const { store } = engine;
-  const stored = store.heartbeatKeys(PROMPT_KEY).map((key) => ({ key, entry: store.readHeartbeat(key) }));
-  stored.sort((a, b) => (a.entry?.time ?? '').localeCompare(b.entry?.time ?? ''));
-  for (const { key, entry } of stored) {
-    const id = key.slice(PROMPT_KEY.length);
-    queueTurn(engine, { id, chatId: store.message(id)?.chatId ?? '' }, entry?.value ?? '');
-  }
+  const ids = store.heartbeatKeys(PROMPT_KEY).map((key) => key.slice(PROMPT_KEY.length));
+  const chats = new Set(ids.map((id) => store.message(id)?.chatId));
+  for (const chatId of chats) if (chatId) queueTurn(engine, chatId, { isSilent: true });
+}
+
+/** The decisions that the chat's agent does not know yet, oldest first. */
+export function untoldCards(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+): { messageIds: string[]; text: string } {
+  const stored = store.heartbeatKeys(PROMPT_KEY).flatMap((key) => {
+    const messageId = key.slice(PROMPT_KEY.length);
+    const entry = store.message(messageId)?.chatId === chatId ? store.readHeartbeat(key) : null;
+    return entry?.value ? [{ messageId, time: entry.time, prompt: entry.value }] : [];
+  });
+  stored.sort((a, b) => a.time.localeCompare(b.time));
+  return {
+    messageIds: stored.map(({ messageId }) => messageId),
+    text: sections(...stored.map(({ prompt }) => prompt)),
+  };
+}
+
+/** Forgets decisions: the agent knows them, or has used the approval. */
+export function forgetCards({ store }: Pick<Engine, 'store'>, messageIds: readonly string[]): void {
+  skipDuringOutage(() => {
+    for (const id of messageIds) store.deleteHeartbeat(PROMPT_KEY + id);
+  });
+}
+
+/** Why a new turn of the chat could not carry out an approved action now; null if it can. */
+export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | null {
+  const { store, chatRun, harnessOrder } = engine;
+  if (engine.norvRemaining() <= 0) return engine.norvLimitNote(chatId);
+  const agentId = store.chat(chatId)?.agentId;
+  const found = agentId ? store.agent(agentId) : null;
+  if (!found) return null;
+  const obstacle = engine.chatObstacle(found, chatId);
+  if (obstacle) return obstacle;
+  // Another harness may take over the chat, but without the tools that the action needs.
+  const { storedAgent, agent, forOwner } = engine.chatAgent(found, chatId);
+  if (!chatRun.on(storedAgent, {}) || chatRun.on(agent, {})) return null;
+  const reason = harnessOrder.reason('claude', harnessOrder.settings(), forOwner);
+  return `${reason ?? 'Claude ist gerade nicht verfügbar'}.`;
+}
+
+interface QueuedTurn {
+  unstored?: string;
+  /** Post no reason if the turn can't start. */
+  isSilent?: boolean;
 }
 
 function queueTurn(
   engine: ChatToolsEngine,
-  { id, chatId }: Pick<Message, 'id' | 'chatId'>,
-  prompt: string,
+  chatId: string,
+  { unstored = '', isSilent = false }: QueuedTurn,
 ): void {
   const { store } = engine;
-  const forget = () => skipDuringOutage(() => store.deleteHeartbeat(PROMPT_KEY + id));
-  const chat = store.chat(chatId);
-  if (!chat?.agentId || store.archived(chat.agentId)) {
-    forget();
-    return;
-  }
   const queuedAt = engine.now().getTime();
-  engine.enqueue(chat.id, async () => {
-    try {
-      // Forget the prompt as soon as the harness has it: the action must not run again after a stop during the turn.
-      await engine.runAgent(chat, prompt, { queuedAt, onStart: forget });
-    } finally {
-      forget();
+  // What the person writes from now on follows in turns of its own.
+  const lastMessageId = store.newestHumanMessage(chatId);
+  engine.enqueue(chatId, async () => {
+    const { messageIds, text } = untoldCards(engine, chatId);
+    const prompt = sections(text, unstored);
+    if (!prompt) return;
+    const chat = store.chat(chatId);
+    if (!chat?.agentId || store.archived(chat.agentId)) {
+      forgetCards(engine, messageIds);
+      return;
+    }
+    const obstacle = turnObstacle(engine, chatId);
+    if (!obstacle) {
+      await engine.runAgent(chat, prompt, { queuedAt, cards: { messageIds, lastMessageId } });
+    } else if (!isSilent) {
+      engine.emitMessage(store.addMessage({ chatId, author: 'system', text: obstacle }), true);
     }
   });
 }

@@ -36,8 +36,9 @@ export function workingChat(
   clock.now = new Date();
   const { agent, chat } = testAgent(store, values, options.person);
   const prompts: string[] = [];
-  engine.runAgent = async (_chat, prompt) => {
+  engine.runAgent = async (_chat, prompt, { cards } = {}) => {
     prompts.push(prompt);
+    engine.chatRun.cardsTold(cards?.messageIds ?? []);
   };
   const start = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   let turn = start();

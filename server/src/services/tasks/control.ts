@@ -65,7 +65,7 @@ export function resume(engine: TasksEngine, taskId: string): Task {
 function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
   const { active, runs, queues } = tasks.state;
   if (active.has(taskId) || runs.get(taskId)?.stop.signal.aborted === false) return true;
-  return queues.has(taskId) && isQueued(store, taskId, RESUME_PROMPT);
+  return queues.has(taskId) && isQueued(store, taskId, { text: RESUME_PROMPT });
 }
 
 /** Pauses the runs under way that match. Returns their number. */

@@ -12,7 +12,7 @@ import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
 import { oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
-import { queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
+import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
@@ -48,7 +48,7 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
     const sourceChatId = delegation?.sourceChatId ?? chatId;
     filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage);
     // `start` stores the prompt again, together with the note about the files.
-    if (filesNote) unqueuePrompt(store, task.id, firstPrompt);
+    if (filesNote) unqueuePrompts(store, task.id, [firstPrompt]);
   });
   tasks.start(task.id, sections(firstPrompt.text, filesNote));
   return task;
@@ -61,10 +61,11 @@ export function storeMessage(engine: TasksEngine, taskId: string, text: string, 
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
   const stored = store.addMessage({ chatId, author: 'human', taskId, text: trimmed, userId });
   engine.emitMessage(stored, true);
+  const isRequester = userId === store.taskOwner(taskId);
   const hasReplacedCards =
-    userId === store.taskOwner(taskId) &&
+    isRequester &&
     tasks.replaceOpenCards(taskId, trimmed, { user: userId, source: 'task', messageId: stored.id });
-  if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: 'human' });
+  if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: isRequester ? 'requester' : 'human' });
   return stored;
 }
 

@@ -49,6 +49,7 @@ import type { TasksEngine } from './state.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
+import { takeNews } from './supplements/news.ts';
 import { computerTools, loginTool } from './tools/computer.ts';
 import { officeTools } from './tools/office.ts';
 import type {
@@ -428,10 +429,11 @@ export class Tasks {
   }
 
   /**
-   * Takes the task's open supplements and returns the note with them for the agent. Takes none if the call was aborted.
+   * Takes what the task's person has said and decided during the run, and returns the note with it for the agent. Takes
+   * nothing if the call was aborted. Before an action, pass its tool: an approval alone holds back no action.
    */
-  takeSupplements(run: RunContext, signal: AbortSignal): string | null {
-    return supplements.takeSupplements(this.#engine, run, signal);
+  takeNews(run: RunContext, signal: AbortSignal, action?: string): string | null {
+    return takeNews(this.#engine, run, signal, action);
   }
 
   /** Passes a person's chat message on to a task. Returns the tool result for the agent. */

@@ -1,9 +1,10 @@
 /**
  * The prompts of a task's runs, and how they are stored until a harness has received them.
  *
- * While a run waits in the task's queue, its prompt is in the list of queued prompts. When the run begins, the prompt
- * moves to the list of waiting prompts. The next harness that starts gets that whole list, which is emptied only then.
- * Therefore no obstacle, pause or restart loses a prompt.
+ * While a run waits in the task's queue, its prompt is in the list of queued prompts. A working run may read it there
+ * (`supplements/`), and the use of an approval removes the prompt that tells of it. A run whose prompt is gone does not
+ * start. The next run that begins moves all queued prompts to the list of waiting prompts. The next harness that starts
+ * gets that whole list, which is emptied only then. Therefore no obstacle, pause or restart loses a prompt.
  *
  * The task's status shows a run only after the run has a record. Until then, the list of queued prompts and the mark of
  * a preparing run tell a restarted daemon that the task has to be started again.
@@ -20,6 +21,8 @@ import type { PromptSource } from './types.ts';
 export interface WaitingPrompt {
   from: PromptSource;
   text: string;
+  /** The message id of the card whose decision the prompt tells. Two cards can lead to the same text. */
+  card?: string | undefined;
 }
 
 const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
@@ -35,50 +38,50 @@ const NO_PROMPT =
 const LABEL = 'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):';
 const EXTERNAL_LABEL = 'Nachricht des Nutzers im Auftrag (kam, während du auf deinen Anteil gewartet hast):';
 
+const SOURCES: readonly PromptSource[] = ['requester', 'human', 'norv'];
+
 const CONTEXT_STEPS = 12;
 const CONTEXT_MESSAGES = 6;
-
-function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
-  return readList(store, waitingPromptsKey(taskId));
-}
 
 export function writeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
   writeList(store, waitingPromptsKey(taskId), prompts);
 }
 
-/** Adds the prompt of a run that is beginning to the waiting prompts. */
-export function collectPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+/** Returns all prompts that a beginning run takes along: the waiting and the queued ones, and its own. */
+export function promptsForRun(store: Store, taskId: string, own: WaitingPrompt): WaitingPrompt[] {
+  return joined(waitingPrompts(store, taskId), queuedPrompts(store, taskId), [own]);
+}
+
+/** Moves the prompts of a beginning run to the waiting prompts. */
+export function collectPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
   store.transaction(() => {
-    writeWaitingPrompts(store, taskId, withPrompt(waitingPrompts(store, taskId), prompt));
-    unqueuePrompt(store, taskId, prompt);
+    writeWaitingPrompts(store, taskId, joined(waitingPrompts(store, taskId), prompts));
+    unqueuePrompts(store, taskId, prompts);
   });
+}
+
+export function queuedPrompts(store: Store, taskId: string): WaitingPrompt[] {
+  return readList(store, queuedPromptsKey(taskId));
 }
 
 /** Stores the prompt of a run that waits in the task's queue. */
 export function queuePrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
-  const key = queuedPromptsKey(taskId);
-  writeList(store, key, withPrompt(readList(store, key), prompt));
+  writeList(store, queuedPromptsKey(taskId), joined(queuedPrompts(store, taskId), [prompt]));
 }
 
-export function isQueued(store: Store, taskId: string, text: string): boolean {
-  return readList(store, queuedPromptsKey(taskId)).some((entry) => entry.text === text);
+export function isQueued(store: Store, taskId: string, prompt: Omit<WaitingPrompt, 'from'>): boolean {
+  return queuedPrompts(store, taskId).some((queued) => isSame(queued, prompt));
 }
 
-export function unqueuePrompt(store: Store, taskId: string, { text }: WaitingPrompt): void {
-  const key = queuedPromptsKey(taskId);
-  const queued = readList(store, key);
-  const others = queued.filter((entry) => entry.text !== text);
-  if (others.length < queued.length) writeList(store, key, others);
+export function unqueuePrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
+  const queued = queuedPrompts(store, taskId);
+  const others = queued.filter((entry) => !prompts.some((prompt) => isSame(entry, prompt)));
+  if (others.length < queued.length) writeList(store, queuedPromptsKey(taskId), others);
 }
 
-/**
- * Moves the prompts of runs that a restart dropped from the queue to the waiting prompts. Call only while the task's
- * queue is empty. `current` belongs to the run that is being queued and is skipped.
- */
-export function recoverQueuedPrompts(store: Store, taskId: string, current: WaitingPrompt): void {
-  for (const prompt of readList(store, queuedPromptsKey(taskId))) {
-    if (prompt.text !== current.text) collectPrompt(store, taskId, prompt);
-  }
+/** Whether the prompt is waiting because an earlier run could not start a harness. */
+export function isWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): boolean {
+  return waitingPrompts(store, taskId).some((waiting) => isSame(waiting, prompt));
 }
 
 /** Marks the task as having a run that has left the queue and has no run record yet. */
@@ -105,17 +108,16 @@ export function dropPrompts(store: Store, taskId: string): void {
   writeList(store, queuedPromptsKey(taskId), []);
 }
 
-/** Builds the harness's prompt from the waiting prompts, the current one and, as the last block, the supplements. */
+/** Builds the harness's prompt from the run's prompts and, as the last block, the supplements. */
 export function composePrompt(
   store: Store,
   taskId: string,
-  current: WaitingPrompt,
+  prompts: readonly WaitingPrompt[],
   supplements: readonly Supplement[],
 ): string {
-  const prompts = withPrompt(waitingPrompts(store, taskId), current);
   const label = externalOrigin(store, taskId) ? EXTERNAL_LABEL : LABEL;
   const text = prompts
-    .map(({ from, text }) => (from === 'human' && prompts.length > 1 ? `${label}\n${text}` : text))
+    .map(({ from, text }) => (from !== 'norv' && prompts.length > 1 ? `${label}\n${text}` : text))
     .join('\n\n---\n\n');
   return sections(text, supplements.length > 0 && supplementPrompt(supplements)) || NO_PROMPT;
 }
@@ -136,9 +138,21 @@ export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'
   );
 }
 
-function withPrompt(prompts: WaitingPrompt[], prompt: WaitingPrompt): WaitingPrompt[] {
-  const isNew = prompt.text.trim() !== '' && !prompts.some(({ text }) => text === prompt.text);
-  return isNew ? [...prompts, prompt] : prompts;
+function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
+  return readList(store, waitingPromptsKey(taskId));
+}
+
+/** Joins lists of prompts in their order, without empty prompts and repetitions. */
+function joined(...lists: (readonly WaitingPrompt[])[]): WaitingPrompt[] {
+  const all: WaitingPrompt[] = [];
+  for (const prompt of lists.flat()) {
+    if (prompt.text.trim() && !all.some((known) => isSame(known, prompt))) all.push(prompt);
+  }
+  return all;
+}
+
+function isSame(one: Omit<WaitingPrompt, 'from'>, other: Omit<WaitingPrompt, 'from'>): boolean {
+  return one.text === other.text && one.card === other.card;
 }
 
 function readList(store: Store, key: string): WaitingPrompt[] {
@@ -149,7 +163,12 @@ function readList(store: Store, key: string): WaitingPrompt[] {
 /** Reads a stored entry. Older versions stored plain strings. */
 function toPrompt(entry: unknown): WaitingPrompt {
   if (!isRecord(entry)) return { from: 'norv', text: textOf(entry) };
-  return { from: entry.from === 'human' ? 'human' : 'norv', text: String(entry.text ?? '') };
+  const from = SOURCES.find((source) => source === entry.from) ?? 'norv';
+  return {
+    from,
+    text: String(entry.text ?? ''),
+    ...(typeof entry.card === 'string' && { card: entry.card }),
+  };
 }
 
 function writeList(store: Store, key: string, prompts: readonly WaitingPrompt[]): void {

@@ -2,30 +2,37 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import { endOutsideTurn } from './outside-turn.ts';
-import { externalHoldKey, queuePrompt, recoverQueuedPrompts, type WaitingPrompt } from './prompts.ts';
+import { externalHoldKey, isQueued, promptsForRun, queuePrompt, type WaitingPrompt } from './prompts.ts';
 import { work } from './run/index.ts';
 import type { TasksEngine } from './state.ts';
+import { readSupplements } from './supplements/list.ts';
 import type { StartOptions } from './types.ts';
 
 export function start(
   engine: TasksEngine,
   taskId: string,
   text: string,
-  { onlyIfWaiting, from = 'norv' }: StartOptions,
+  { onlyIfWaiting, from = 'norv', card }: StartOptions,
 ): void {
   const { store, externalBudget } = engine;
   const { state } = engine.tasks;
-  const prompt: WaitingPrompt = { from, text };
+  const prompt: WaitingPrompt = { from, text, card };
   const queuedAt = engine.now().getTime();
-  skipDuringOutage(() => {
-    if (!state.queues.has(taskId)) recoverQueuedPrompts(store, taskId, prompt);
-    // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
-    if (onlyIfWaiting === undefined) queuePrompt(store, taskId, prompt);
-  });
+  let isStored = false;
+  // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
+  if (onlyIfWaiting === undefined && text.trim()) {
+    skipDuringOutage(() => {
+      queuePrompt(store, taskId, prompt);
+      isStored = true;
+    });
+  }
 
   void state.queues.run(taskId, async () => {
     try {
       if (onlyIfWaiting !== undefined && !isWaitingFor(engine, taskId, onlyIfWaiting)) return;
+      // An earlier run has read the prompt, or has used the approval of which it tells.
+      if (isStored && !isQueued(store, taskId, prompt)) return;
+      if (!text.trim() && isFinished(engine, taskId)) return;
       await work(engine, taskId, prompt, queuedAt);
     } catch (error) {
       console.error('[norvd] Arbeitslauf fehlgeschlagen', error);
@@ -40,4 +47,11 @@ export function start(
 function isWaitingFor({ store }: TasksEngine, taskId: string, step: string): boolean {
   const task = store.task(taskId);
   return task?.status === 'waiting' && task.step === step;
+}
+
+/** Whether the task is done and nothing has been written for it since. */
+function isFinished({ store }: TasksEngine, taskId: string): boolean {
+  if (store.task(taskId)?.status !== 'done') return false;
+  const prompts = promptsForRun(store, taskId, { from: 'norv', text: '' });
+  return prompts.length === 0 && readSupplements(store, taskId).length === 0;
 }

@@ -81,6 +81,7 @@ export function setStatus(
     });
     if (before.status !== status)
       store.audit('norv', 'task.status', taskId, { from: before.status, to: status });
+    if (status === 'done') store.endApprovals(taskId);
     return updated ?? before;
   });
   store.afterCommit(() => {

@@ -7,14 +7,16 @@ import type { Execution } from '#runtime/adapter.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 
-/** Who wrote a run's prompt: a person in the task, or the daemon. */
-export type PromptSource = 'human' | 'norv';
+/** Who wrote a run's prompt: the person for whom the task runs, another person in its round, or the daemon. */
+export type PromptSource = 'requester' | 'human' | 'norv';
 
 export interface StartOptions {
   /** Start the run only if the task is still waiting with exactly this step when its turn in the queue comes. */
   onlyIfWaiting?: string;
   /** Defaults to `norv`. */
   from?: PromptSource;
+  /** The message id of the card whose decision the prompt tells. */
+  card?: string;
 }
 
 /** How a task was created. Each flag is stored as a marker that limits what the task may do without approval. */

@@ -20,7 +20,7 @@ import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
 import { deliver } from './decide.ts';
 import { changeComputerUse, rememberGrant } from './remember.ts';
-import { decisionPrompt } from './texts.ts';
+import { approvedInput, decisionPrompt } from './texts.ts';
 
 const MASK_IN_EDIT =
   'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
@@ -53,12 +53,11 @@ export function decideApproval(
   const actor = by.kind === 'human' ? by.userId : by.agentId;
   const files = changed ? changedFiles(engine, approval, version) : null;
 
-  // Without a waiting call, the chat needs a new turn to carry out the action. At the cost limit none can start, and the
-  // approval would expire unused, so the card stays open.
+  // Without a waiting call, the chat needs a new turn to carry out the action. At the cost limit or without quota none can
+  // start, and the approval would expire unused, so the card stays open.
   const needsTurn = !approval.taskId && !engine.tasks.cards.isAwaited(messageId);
-  if (approve && needsTurn && engine.norvRemaining() <= 0) {
-    throw new HttpError(409, engine.norvLimitNote(message.chatId));
-  }
+  const obstacle = approve && needsTurn ? chatRun.turnObstacle(message.chatId) : null;
+  if (obstacle) throw new HttpError(409, obstacle);
 
   // Changing the agent's settings writes and commits its file, so it cannot be part of the transaction. If it fails,
   // the card stays open.
@@ -97,10 +96,14 @@ export function decideApproval(
     const verdict: Verdict = approve
       ? { kind: 'approved', input: version, changed }
       : { kind: 'rejected', rationale: rationale || null, byCeo: by.kind === 'ceo' };
-    if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard))) {
-      // A chat finds the approval by comparing inputs. The agent is therefore told the original title and repeats its
-      // call.
-      store.afterCommit(() => chatRun.decided(message, approve, rationale || null));
+    // The agent may have a new session that does not know the call any more.
+    const stored = store.maskedValue(
+      version,
+      store.maskUser({ taskId: approval.taskId, chatId: message.chatId }),
+    );
+    const call = approve ? approvedInput(approval.tool, stored) : '';
+    if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard) + call)) {
+      chatRun.decided(message, approve, approve ? call : rationale);
     }
     return decided;
   });

@@ -11,7 +11,7 @@ import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { masked } from '../status.ts';
 import type { Verdict } from '../types.ts';
-import { answerHeading } from './texts.ts';
+import { answerHeading, GO_ON } from './texts.ts';
 
 type CardEngine = Pick<Engine, 'store' | 'emit' | 'tasks'>;
 
@@ -52,7 +52,7 @@ export function cardDecided(
     messageId,
     ok ? { kind: 'answer', text } : { kind: 'rejected', rationale: text, byCeo: false },
     task && isUnfinished(task) ? task.id : null,
-    ok ? `${text} Mach mit dem Auftrag weiter.` : text,
+    ok ? text + GO_ON : text,
   );
 }
 
@@ -88,8 +88,8 @@ export function screenReturned(
 }
 
 /**
- * Delivers a verdict to the waiting calls, or else starts a run of the task with the prompt. Returns false if there is
- * neither a call nor a task. Call last in the decision's transaction, so that decision and prompt are stored together.
+ * Delivers a verdict to the waiting calls, or else starts a run of the task with the prompt, unless the task's working
+ * run reads it before. Returns false if there is neither a call nor a task. Call last in the decision's transaction, so that decision and prompt are stored together.
  */
 export function deliver(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
@@ -103,6 +103,6 @@ export function deliver(
     return true;
   }
   if (taskId === null) return false;
-  tasks.start(taskId, prompt);
+  tasks.start(taskId, prompt, { card: messageId });
   return true;
 }

@@ -76,7 +76,9 @@ export function replaceOpenCards(
         resolve({ kind: 'instead', text, elsewhere: receivingRun ? 'other' : 'next' });
       if (task.agentId) engine.updateAgentStatus(task.agentId);
     });
-    if (!receivingRun) tasks.start(taskId, insteadPrompt(cards, text), { from: 'human' });
+    if (!receivingRun) {
+      tasks.start(taskId, insteadPrompt(cards, text), { from: 'requester', card: messages[0]?.id });
+    }
   });
   return true;
 }

@@ -129,7 +129,7 @@ describe('a message instead of a decision', () => {
       { status: 'rejected', instead: 'Ruf lieber an' },
       { status: 'rejected', instead: 'Ruf lieber an' },
     ]);
-    expect(store.openUpfrontApproval(id, SEND)).toBeNull();
+    expect(store.taskApprovals(id, SEND, 'approved')).toEqual([]);
     expect(steps().at(-1)).toBe('Neue Anweisung statt Freigabe: „Ruf lieber an“');
     expect(queued).toEqual([]);
   });

@@ -1,7 +1,9 @@
 /** The texts that an agent receives when its wait for a card ends. */
 
+import { containsMask } from '@norv/shared/mask';
 import type { InsteadCard } from '@norv/shared/messages/replaceable-cards';
 import type { CardOf } from '@norv/shared/records/cards';
+import { hasRedactedSignature } from '#db/store/core.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { InsteadVerdict, Verdict } from '../types.ts';
@@ -14,6 +16,9 @@ export const PAUSE =
 export const STOPPED = 'Lauf wurde gestoppt.';
 export const CANCELLED = 'Auftrag wurde abgebrochen. Beende den Lauf.';
 export const GONE = 'Diesen Agenten gibt es nicht mehr.';
+
+/** Ends the prompt of a run that continues a task after an app was granted. */
+export const GO_ON = ' Mach mit dem Auftrag weiter.';
 
 const PERSON_HAS = 'Der Nutzer hat';
 const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
@@ -44,6 +49,30 @@ export function notApprovedResult(verdict: Exclude<Verdict, { kind: 'approved' }
     case 'answer':
       return `${REJECTED}. Führe diese Aktion nicht aus.`;
   }
+}
+
+/** Tells a working run that an app was granted. `text` names the app and its tools. */
+export function appGranted(text: string, name: string): string {
+  return `${text} Neue Werkzeuge bekommst du erst im nächsten Lauf: Beende diesen Lauf JETZT mit einem kurzen Satz (kein \`report_result\`) — Norvd setzt dich sofort mit ${name} fort.`;
+}
+
+/** The longest approved input that a prompt repeats. */
+const APPROVED_INPUT_MAX = 8000;
+
+/**
+ * Repeats the approved input for an agent whose session may not know it any more. Empty if the input is long, or if the
+ * store has removed a secret or a signature from it, because the agent would copy the rest.
+ */
+export function approvedInput(tool: string, stored: unknown): string {
+  const json = JSON.stringify(stored) ?? '{}';
+  if (json === '{}' || json.length > APPROVED_INPUT_MAX) return '';
+  if (containsMask(json) || hasRedactedSignature(json)) return '';
+  // Escaped, the input stays on one line and forms no tag, and is still the same JSON.
+  const inert = json.replace(
+    /[<>\u0085\u2028\u2029]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+  return `\n\nFreigegebene Eingabe für ${inertLine(tool)}: ${inert}`;
 }
 
 /** The prompt of the run that continues a task after its approval card was decided. */

@@ -16,6 +16,7 @@ import { grantFor } from '#services/approval/policy/grants.ts';
 import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
 import type { Trust } from '#services/approval/policy/targets.ts';
 import { displayText, fieldsOf, firstText } from '#services/approval/policy/text.ts';
+import type { AskedCall } from '#services/approval/same-call.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
@@ -119,6 +120,11 @@ export function skillName(input: unknown): string {
 /** Returns the input in the form in which the store keeps it: without secrets and link signatures. */
 export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Action): unknown {
   return store.maskedValue(input ?? {}, store.maskUser({ taskId: run.taskId }));
+}
+
+/** Describes the call for the search for an earlier card or approval. */
+export function askedCall(engine: Pick<Engine, 'store'>, call: Action): AskedCall {
+  return { tool: call.tool, stored: storedInput(engine, call), files: call.preset?.files };
 }
 
 /**

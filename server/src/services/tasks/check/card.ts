@@ -2,32 +2,28 @@
 
 import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
+import { changeCard } from '#services/announce.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
+import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
 import { runApproved, withInput } from './approved.ts';
-import { type Call, deny, wording } from './call.ts';
+import { askedCall, type Call, deny, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
 /** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
 export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSignal): Promise<CheckResult> {
   const { store, tasks } = engine;
   const { run, tool, input } = call;
-  const { approvalId, messageId, decided } = postCard(engine, call, signal);
-  if (ceoMayDecide(engine, call)) {
-    setImmediate(() => {
-      reviewApproval(engine, messageId).catch((error) => console.warn('[norvd] CEO-Freigabe', error));
-    });
-  } else {
-    announceTaskNews(engine, run.taskId, 'approval', messageId);
-  }
+  const { approvalId, messageId, isNew, decided } = postCard(engine, call, signal);
+  if (isNew) announceCard(engine, call, messageId);
 
   const outcome = await decided;
   if (outcome.kind === 'timeout') {
@@ -49,20 +45,37 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
   return runApproved(engine, withInput(engine, call, version), approvalId, { addStep: false });
 }
 
-/** Stores approval, files, card and status in one transaction. The wait is registered before the events are emitted. */
+/** Lets the CEO decide the new card, or reports it to the person. */
+function announceCard(engine: TasksEngine, call: Call, messageId: string): void {
+  if (!ceoMayDecide(engine, call)) {
+    announceTaskNews(engine, call.run.taskId, 'approval', messageId);
+    return;
+  }
+  setImmediate(() => {
+    reviewApproval(engine, messageId).catch((error) => console.warn('[norvd] CEO-Freigabe', error));
+  });
+}
+
+/**
+ * Stores approval, files, card and status in one transaction. The wait is registered before the events are emitted. If
+ * an equal call has left its card open, the new call takes over that card.
+ */
 function postCard(
   engine: TasksEngine,
   call: Call,
   signal: AbortSignal,
-): { approvalId: string; messageId: string; decided: Promise<CardOutcome> } {
+): { approvalId: string; messageId: string; isNew: boolean; decided: Promise<CardOutcome> } {
   const { store, tasks } = engine;
   const { run, tool, input, preset, classification, grant, decision } = call;
   const { runId, taskId, agentId } = run;
   const { effect } = classification;
   const { chatId } = tasks.mustTask(taskId);
   const { title, preview } = wording(engine, call);
+  const open = preset?.fresh ? null : findOpenCard(engine, { taskId }, askedCall(engine, call));
   return store.transaction(() => {
-    const approvalId = store.createApproval({ runId, taskId, agentId, tool, input, effect });
+    const approvalId =
+      open?.card.approvalId ?? store.createApproval({ runId, taskId, agentId, tool, input, effect });
+    if (open) store.renewApproval(approvalId, { runId, taskId, tool, input, effect });
     if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
     const card: CardOf<'approval'> = {
       type: 'approval',
@@ -80,9 +93,13 @@ function postCard(
       ...(classification.app && { app: classification.app }),
       ...(classification.confirmLabel && { confirmLabel: classification.confirmLabel }),
     };
-    const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
-    store.setApprovalMessage(approvalId, message.id);
-    store.afterCommit(() => engine.emitMessage(message, true));
+    const message = open
+      ? changeCard(engine, open.message.id, { ...open.card, ...card })
+      : store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+    if (!open) {
+      store.setApprovalMessage(approvalId, message.id);
+      store.afterCommit(() => engine.emitMessage(message, true));
+    }
 
     tasks.step(
       run,
@@ -94,6 +111,7 @@ function postCard(
     );
     tasks.setStatus(taskId, 'waiting', { step: `wartet auf deine Freigabe: ${title}` });
     store.afterCommit(() => engine.updateAgentStatus(agentId));
-    return { approvalId, messageId: message.id, decided: tasks.humanWait(run, message.id, signal) };
+    const decided = tasks.humanWait(run, message.id, signal);
+    return { approvalId, messageId: message.id, isNew: !open, decided };
   });
 }

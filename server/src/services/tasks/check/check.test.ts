@@ -84,8 +84,8 @@ describe('a card', () => {
 });
 
 describe('a late approval', () => {
-  test('queues one run and replaces the next call of that tool, whatever its input', async () => {
-    const { task, queued } = agentWithTasks();
+  test('queues one run, and runs with its edits for the approved action only, once', async () => {
+    const { task, queued } = agentWithTasks({ cfg: { waitMs: 1 } });
     const mail = task();
     const edited = { ...MAIL, body: 'Hallo Ada' };
     await mail.decideLate(SEND, MAIL, { input: edited });
@@ -94,9 +94,11 @@ describe('a late approval', () => {
         /^Der Nutzer hat freigegeben: .* \(mit Änderungen\)\. Führe die Aktion jetzt mit/,
       ),
     ]);
-    expect(await mail.check(SEND, { to: ['eve@fremd.de'] })).toMatchObject({ updatedInput: edited });
-    void mail.check(SEND, edited);
-    await mail.card();
+    expect(queued[0]).toContain(`Freigegebene Eingabe für ${SEND}: ${JSON.stringify(edited)}`);
+    expect(await mail.check(SEND, { to: ['eve@fremd.de'] })).toMatchObject({ message: PAUSE });
+    mail.run.paused = false;
+    expect(await mail.check(SEND, MAIL)).toMatchObject({ updatedInput: edited });
+    expect(await mail.check(SEND, MAIL)).toMatchObject({ message: PAUSE });
   });
 
   test('is used up even if the approved version is blocked by then', async () => {
@@ -145,18 +147,20 @@ describe('a late approval', () => {
   });
   const FILL = 'mcp__browser__browser_fill_form';
   test.each([
-    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Kaufen', target: 'e9' }, 'new'],
-    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Löschen', target: 'e9' }, 'stored'],
-    [CLICK, { target: 'e1' }, { target: 'e9' }, 'stored'],
-    [FILL, field('e1', 'Name'), field('e9', 'Name'), 'new'],
-    [FILL, field('e1', 'Name'), field('e9', 'Name', 'Eve'), 'stored'],
-    [FILL, field('e1'), field('e9'), 'stored'],
-  ])('of %s %j, called again with %j, runs the %s input', async (tool, approved, again, runs) => {
-    const browsing = agentWithTasks({ agent: { level: 'L0' } }).task();
+    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Kaufen', target: 'e9' }, 'runs'],
+    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Löschen', target: 'e9' }, 'asks again'],
+    [CLICK, { target: 'e1' }, { target: 'e9' }, 'asks again'],
+    [FILL, field('e1', 'Name'), field('e9', 'Name'), 'runs'],
+    [FILL, field('e1', 'Name'), field('e9', 'Name', 'Eve'), 'asks again'],
+    [FILL, field('e1'), field('e9'), 'asks again'],
+    ['mcp__norv__announce', { title: 'Buchen', wording: 'Zug' }, { title: 'Kauf', wording: 'Zug' }, 'stored'],
+  ])('of %s %j, called again with %j, %s', async (tool, approved, again, effect) => {
+    const browsing = agentWithTasks({ agent: { level: 'L0' }, cfg: { waitMs: 1 } }).task();
     await browsing.decideLate(tool, approved);
-    expect(await browsing.check(tool, again)).toMatchObject({
-      updatedInput: runs === 'new' ? again : approved,
-    });
+    const updatedInput = effect === 'runs' ? again : approved;
+    expect(await browsing.check(tool, again)).toMatchObject(
+      effect === 'asks again' ? { message: PAUSE } : { updatedInput },
+    );
   });
 });
 
@@ -373,7 +377,7 @@ describe("a card that asks for access to the person's computer", () => {
     const message = await card();
     expect(message.card).toMatchObject({ title: 'Ada möchte die App „Mail“ bedienen', input: {} });
     decide(message);
-    expect(store.openUpfrontApproval(id, 'mcp__computer_use__click')).toBeNull();
+    expect(store.taskApprovals(id, 'mcp__computer_use__click', 'approved')).toEqual([]);
     expect(await tasks.accessRequest(run, MAIL_APP, 'click', signal)).toBe(true);
     expect(tasks.computerAccess(agent, null).apps).toEqual([]);
   });

@@ -10,10 +10,17 @@ import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { placeOf } from '../files.ts';
-import { externalHoldKey, queuePrompt, unmarkPreparing, writeWaitingPrompts } from '../prompts.ts';
+import {
+  externalHoldKey,
+  queuedPrompts,
+  queuePrompt,
+  unmarkPreparing,
+  type WaitingPrompt,
+  writeWaitingPrompts,
+} from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { postLine } from '../status.ts';
-import { readSupplements } from '../supplements/list.ts';
+import { readSupplements, supplementPrompt } from '../supplements/list.ts';
 import { storeSession } from './events.ts';
 import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
 import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
@@ -63,7 +70,7 @@ export async function retriesOnNextHarness(engine: TasksEngine, finished: Finish
 
   await retryUntilStored(() =>
     engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
-      keepPromptForNextRun(engine, run),
+      keepPromptsForNextRun(engine, run),
     ),
   );
   console.warn(
@@ -82,7 +89,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;
-      if (wasCutOff && !finished.hadActivity) keepPromptForNextRun(engine, run);
+      if (wasCutOff && !finished.hadActivity) keepPromptsForNextRun(engine, run);
       writeOutcome(engine, run, outcome);
       return outcome;
     }),
@@ -90,13 +97,25 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
   if (followUp !== undefined) engine.tasks.start(taskId, followUp);
 }
 
-/** Keeps the prompt for the next run, because this harness failed before it used the prompt. */
-export function keepPromptForNextRun(
-  { store }: TasksEngine,
-  { taskId, prompt, givenPrompt, from }: Attempt,
-): void {
+/** Keeps the prompts for the next run, because this harness failed before it used them. */
+export function keepPromptsForNextRun({ store }: TasksEngine, attempt: Attempt): void {
+  const { taskId } = attempt;
   if (store.task(taskId)?.status === 'cancelled') return;
-  writeWaitingPrompts(store, taskId, [{ from: prompt === givenPrompt ? from : 'norv', text: prompt }]);
+  writeWaitingPrompts(store, taskId, promptsToKeep(attempt));
+}
+
+/** The prompts of an attempt, with its supplements, which no longer count as open. */
+export function promptsToKeep({ prompts, supplements }: Attempt): WaitingPrompt[] {
+  if (supplements.length === 0) return [...prompts];
+  return [...prompts, { from: 'norv', text: supplementPrompt(supplements) }];
+}
+
+/**
+ * Whether a person has only written to a finished task, and its result stays. Nothing that waited for the result has to
+ * learn of it again.
+ */
+export function keepsResult({ run: { task, prompts, context } }: FinishedRun): boolean {
+  return task.status === 'done' && !context.result && prompts.every(({ from }) => from !== 'norv');
 }
 
 /**
@@ -105,9 +124,10 @@ export function keepPromptForNextRun(
  */
 export async function runFollowUps(
   engine: TasksEngine,
-  { run }: FinishedRun,
+  finished: FinishedRun,
   status: TaskStatus,
 ): Promise<void> {
+  const { run } = finished;
   const { store, memory, learning } = engine;
   const { taskId } = run;
   // Read this before the artifact is created, which may post another message.
@@ -119,7 +139,7 @@ export async function runFollowUps(
     );
 
   let artifactSource: string | null = null;
-  if (status === 'done') {
+  if (status === 'done' && !keepsResult(finished)) {
     artifactSource = await logFailure('Artefakt aus dem Ergebnis', () => makeArtifact(engine, run));
     tryStep('Auftrag ins Gedächtnis aufnehmen', () => memory.indexTask(taskId));
     tryStep('Rückblick vormerken', () => learning.taskDone(taskId));
@@ -162,7 +182,9 @@ function endFacts(
     end,
     context,
     hasOpenCards: tasks.hasOpenCards(taskId),
+    hasUntoldDecisions: queuedPrompts(store, taskId).some(({ card }) => card !== undefined),
     hasSupplements: readSupplements(store, taskId).length > 0,
+    hasEarlierResult: store.resultCard(taskId) !== null,
     hasClosingText: closingText !== '',
     pauseHint,
     quota: {

@@ -20,11 +20,19 @@ import type { Task } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { endOutsideTurn } from '../outside-turn.ts';
-import { composePrompt, unqueuePrompt, type WaitingPrompt } from '../prompts.ts';
+import { composePrompt, promptsForRun, unqueuePrompts, type WaitingPrompt } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, failureText, isAssigned } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
-import { endBeforeHarness, endRun, keepPromptForNextRun, retriesOnNextHarness, runFollowUps } from './end.ts';
+import {
+  endBeforeHarness,
+  endRun,
+  keepPromptsForNextRun,
+  keepsResult,
+  promptsToKeep,
+  retriesOnNextHarness,
+  runFollowUps,
+} from './end.ts';
 import { readEvents } from './events.ts';
 import { checkObstacles, limitReached, WAIT_FOR_SHARE } from './obstacles.ts';
 import { errorOutcome, STOPPED } from './outcome.ts';
@@ -42,20 +50,20 @@ export async function work(
   const { runs } = engine.tasks.state;
   const task = store.task(taskId);
   if (!canRun(engine, task)) {
-    skipDuringOutage(() => unqueuePrompt(store, taskId, prompt));
+    skipDuringOutage(() => unqueuePrompts(store, taskId, [prompt]));
     return;
   }
 
   const { agentId, chatId } = task;
+  const prompts = promptsForRun(store, taskId, prompt);
   const supplements = readSupplements(store, taskId);
   const stop = new AbortController();
   const first: Attempt = {
     taskId,
     chatId,
     agentId,
-    givenPrompt: prompt.text,
-    from: prompt.from,
-    prompt: composePrompt(store, taskId, prompt, supplements),
+    prompts,
+    prompt: composePrompt(store, taskId, prompts, supplements),
     supplements,
     retries: 0,
     queuedAt,
@@ -76,7 +84,8 @@ export async function work(
   if (finished) await runFollowUps(engine, finished, status);
   const wasCancelledSince = status !== 'cancelled' && store.task(taskId)?.status === 'cancelled';
   const hasEnded = status === 'done' || status === 'blocked' || status === 'cancelled';
-  if (hasEnded && !wasCancelledSince) engine.taskEnded(taskId);
+  const isNews = status !== 'done' || !finished || !keepsResult(finished);
+  if (hasEnded && !wasCancelledSince && isNews) engine.taskEnded(taskId);
 }
 
 function canRun({ store }: TasksEngine, task: Task | null): task is AssignedTask {
@@ -106,8 +115,7 @@ async function runAttempt(engine: TasksEngine, attempt: Attempt): Promise<Finish
   if (await retriesOnNextHarness(engine, result)) {
     return runAttempt(engine, {
       ...attempt,
-      givenPrompt: attempt.prompt,
-      from: 'norv',
+      prompts: promptsToKeep(attempt),
       supplements: [],
       retries: attempt.retries + 1,
       queuedAt: engine.now().getTime(),
@@ -150,7 +158,7 @@ async function failedStart(engine: TasksEngine, attempt: Attempt, error: unknown
   const active = engine.tasks.state.active.get(taskId);
   if (active) {
     tryStep('Harness abbrechen', () => active.cancel());
-    await retryUntilStored(() => keepPromptForNextRun(engine, attempt));
+    await retryUntilStored(() => keepPromptsForNextRun(engine, attempt));
   }
   const message = failureText(engine, taskId, error);
   const title = engine.store.task(taskId)?.title ?? '';

@@ -10,7 +10,13 @@ import { ownerKey } from '#services/computers/keys.ts';
 import { isFolder } from '#services/projects/paths.ts';
 import { isMirrored, projectOf } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
-import { collectPrompt, externalHoldKey, markPreparing, unqueuePrompt } from '../prompts.ts';
+import {
+  collectPrompts,
+  externalHoldKey,
+  isWaitingPrompt,
+  markPreparing,
+  unqueuePrompts,
+} from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
 import { STOPPED } from './outcome.ts';
@@ -42,7 +48,7 @@ const OBSTACLES: ((engine: TasksEngine, run: ClearedRun) => EarlyEnd | null)[] =
 
 export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
   const { stop } = attempt;
-  const missionHint = await retryUntilStored(() => keepPrompt(engine, attempt));
+  const missionHint = await retryUntilStored(() => keepPrompts(engine, attempt));
   if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
 
   // Until the running containers are adopted, computers count as unavailable, and the run would start without one.
@@ -86,24 +92,21 @@ export function blocked(hint: string, systemLine?: string): EarlyEnd {
 }
 
 /**
- * Stores the attempt's prompt until a harness receives it. If the task's mission is held at the cost limit, the mission
- * stores the prompt instead, and its hint is returned.
+ * Stores the attempt's prompts until a harness receives them. If the task's mission is held at the cost limit, the
+ * mission stores the new ones instead, and its hint is returned.
  */
-function keepPrompt(
-  { store, missions }: TasksEngine,
-  { taskId, from, givenPrompt, stop }: Attempt,
-): string | null {
+function keepPrompts({ store, missions }: TasksEngine, { taskId, prompts, stop }: Attempt): string | null {
   // A cancellation has dropped all prompts, so do not store a new one.
   if (stop.aborted && store.task(taskId)?.status === 'cancelled') return null;
-  const prompt = { from, text: givenPrompt };
-  const hint = missions.holdStart(taskId, givenPrompt);
+  const queued = prompts.filter((prompt) => !isWaitingPrompt(store, taskId, prompt));
+  const hint = missions.holdStart(taskId, queued.map(({ text }) => text).join('\n\n'));
   if (hint === null) {
     store.transaction(() => {
-      collectPrompt(store, taskId, prompt);
+      collectPrompts(store, taskId, prompts);
       if (!stop.aborted) markPreparing(store, taskId);
     });
   } else {
-    unqueuePrompt(store, taskId, prompt);
+    unqueuePrompts(store, taskId, prompts);
   }
   return hint;
 }

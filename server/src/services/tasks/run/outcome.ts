@@ -29,7 +29,11 @@ export interface EndFacts {
   end: RunEnd | null;
   context: RunContext;
   hasOpenCards: boolean;
+  /** A person has decided a card, and the run that tells the agent is queued. */
+  hasUntoldDecisions: boolean;
   hasSupplements: boolean;
+  /** The task has a result, from this run or an earlier one. */
+  hasEarlierResult: boolean;
   hasClosingText: boolean;
   pauseHint: string | undefined;
   /** Why the harness has no quota left, and the name of the harness that can take over, if any. */
@@ -63,17 +67,20 @@ export function errorOutcome(title: string, reason: string, hint = `Fehler: ${re
   };
 }
 
-function afterDone({ context, hasOpenCards, hasSupplements }: EndFacts): Outcome {
+function afterDone(facts: EndFacts): Outcome {
+  const { context, hasOpenCards, hasUntoldDecisions, hasSupplements, hasEarlierResult } = facts;
   const { result, restart, checkReturned, supplementReturned } = context;
   if (restart && !result) {
     return goOn('macht mit den neuen Werkzeugen weiter', `${restart} Mach mit dem Auftrag weiter.`);
   }
   if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
+  if (hasUntoldDecisions) return { status: 'running', step: 'macht mit deiner Entscheidung weiter' };
   if (result) return { status: 'done', step: null, planDone: true };
   if (checkReturned) return goOn('bessert nach', sections(checkReturned, supplementReturned));
   if (supplementReturned || hasSupplements) {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
+  if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
   return { status: 'blocked', hint: NO_RESULT_HINT, step: null };
 }
 

@@ -8,20 +8,19 @@ import type { ProjectContext } from '#prompts/project-context.ts';
 import type { RunEnd, RunError, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { OutputsSnapshot } from '#services/files/media/outputs-scan.ts';
 import type { GitRun } from '#services/projects/types.ts';
+import type { WaitingPrompt } from '../prompts.ts';
 import type { RunContext } from '../state.ts';
 import type { StatusChange, TaskLine } from '../status.ts';
 import type { Supplement } from '../supplements/list.ts';
-import type { PromptSource } from '../types.ts';
 
 /** One attempt to run a task. A run is attempted again on the next harness when a quota is exhausted. */
 export interface Attempt {
   readonly taskId: string;
   readonly chatId: string;
   readonly agentId: string;
-  /** The text with which this run was started. */
-  readonly givenPrompt: string;
-  readonly from: PromptSource;
-  /** The prompt for the harness: the collected prompts, the given one and the supplements. */
+  /** The prompts that this run has taken along: all that were waiting or queued when it began, and its own. */
+  readonly prompts: readonly WaitingPrompt[];
+  /** The prompt for the harness: the text of `prompts` and the supplements. */
   readonly prompt: string;
   /** The supplements that `prompt` contains. They count as delivered once the harness runs. */
   readonly supplements: Supplement[];

@@ -1,5 +1,6 @@
 /**
- * Passes a person's words from a chat or a call on to a task, for the tool `continue_task`.
+ * Passes on to a working run what its person has said and decided meanwhile (`news.ts`), and a person's words from a
+ * chat or a call to a task, for the tool `continue_task`.
  *
  * If the task waits on cards, the words replace the cards. Otherwise they are stored as a supplement (`list.ts`) until
  * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt.
@@ -14,17 +15,16 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { SELF_ENDING_WAITS } from '../control.ts';
 import { callKey } from '../markers.ts';
-import type { RunContext, TasksEngine } from '../state.ts';
+import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, addPendingStep, isAssigned } from '../status.ts';
 import type { CallUtterance } from '../types.ts';
 import { type ForwardSource, readSupplements, type Supplement, writeSupplements } from './list.ts';
-import { supplementNote, supplementOrigin } from './texts.ts';
+import { supplementOrigin } from './texts.ts';
 
 /** The words to pass on. */
 interface Forwarded {
@@ -88,25 +88,6 @@ export function continueFromCall(
 export function takesSupplement(engine: Pick<Engine, 'store' | 'tasks'>, taskId: string): boolean {
   const task = engine.store.task(taskId);
   return task !== null && supplementState(engine, task) !== null;
-}
-
-/**
- * Takes the open supplements and returns the note with them. If they cannot be removed from the list because of a
- * storage outage, returns null and leaves them for a later call.
- */
-export function takeSupplements(
-  { store }: Pick<Engine, 'store'>,
-  { taskId }: RunContext,
-  signal: AbortSignal,
-): string | null {
-  const supplements = signal.aborted ? [] : readSupplements(store, taskId);
-  if (!supplements.length) return null;
-  let note: string | null = null;
-  skipDuringOutage(() => {
-    writeSupplements(store, taskId, []);
-    note = supplementNote(supplements);
-  });
-  return note;
 }
 
 function forward(engine: TasksEngine, taskId: string, words: Forwarded): string {

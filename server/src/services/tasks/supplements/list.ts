@@ -32,7 +32,7 @@ export function writeSupplements(store: Store, taskId: string, supplements: read
 }
 
 /** Whether the words come from speech recognition and may contain mistakes. */
-export function spoken({ source, typed }: Pick<Supplement, 'source' | 'typed'>): boolean {
+export function spoken({ source, typed }: { source: ForwardSource | 'task'; typed?: boolean }): boolean {
   return (source === 'call' || source === 'quick-call') && !typed;
 }
 

@@ -42,9 +42,9 @@ test('words from the chat are passed to a working task once, with a step that re
   ]);
   expect(store.steps(task.id)).toMatchObject([{ summary: 'Ergänzung: „Nur 2026“', ref: messageId }]);
 
-  expect(tasks.takeSupplements(task.run, AbortSignal.abort())).toBeNull();
-  expect(tasks.takeSupplements(task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“\nBerücksichtige/);
-  expect(tasks.takeSupplements(task.run, signal)).toBeNull();
+  expect(tasks.takeNews(task.run, AbortSignal.abort())).toBeNull();
+  expect(tasks.takeNews(task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“\nBerücksichtige/);
+  expect(tasks.takeNews(task.run, signal)).toBeNull();
   expect(queued).toEqual([]);
   expect(tasks.foreignOrigin(task.id)).toBe(false);
 });

@@ -15,8 +15,11 @@ export function supplementOrigin(supplement: Pick<Supplement, 'source' | 'typed'
   return `aus dem ${SOURCE_NAME[source]}${via && ` mit ${via}`}${spoken(supplement) ? ' (Spracherkennung)' : ''}`;
 }
 
+/** A person's words, as a supplement or from a message into the task. */
+type Said = Pick<Supplement, 'text' | 'typed'> & { source: ForwardSource | 'task' };
+
 /** The note that a running agent gets with a tool's result. */
-export function supplementNote(supplements: readonly Supplement[]): string {
+export function supplementNote(supplements: readonly Said[]): string {
   return [
     ...supplements.map((entry) => `Der Nutzer ergänzt: „${entry.text}“${spoken(entry) ? SPOKEN_HINT : ''}`),
     'Berücksichtige das ab jetzt — es gilt zusätzlich zum Auftrag; wo es ihm widerspricht, gilt die Ergänzung.',

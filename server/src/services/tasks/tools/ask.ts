@@ -2,14 +2,16 @@
 
 import { isRecord } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
+import { changeCard } from '#services/announce.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/tool.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
-import { insteadResult, PAUSE } from '../cards/texts.ts';
+import { appGranted, insteadResult, PAUSE } from '../cards/texts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import type { Verdict } from '../types.ts';
 
@@ -68,32 +70,63 @@ async function askQuestion(
   args: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<string> {
-  const { store, tasks } = engine;
-  const { taskId, agentId } = run;
+  const { tasks } = engine;
+  const { taskId } = run;
   const screenId = isRecord(args.screen) ? await tasks.screenFor(run, args.screen).catch(() => null) : null;
   if (signal.aborted) return ABORTED;
+  const news = newsBeforeCard(engine, run, signal);
+  if (news) return news;
 
   const options = Array.isArray(args.options)
     ? args.options.slice(0, 4).map((option) => cut(asText(option), 500))
     : [];
+  const question = cut(asText(args.question), 500);
   const card: CardOf<'question'> = {
     type: 'question',
     taskId,
-    question: cut(asText(args.question), 500),
+    question,
     options: options.filter((option) => option.trim()),
     // A card without buttons can only be answered with text.
     freeText: args.freeText !== false || !options.some((option) => option.trim()),
     status: 'open',
     ...(screenId && { screenId }),
   };
-  const { chatId } = tasks.mustTask(taskId);
-  const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
-  engine.emitMessage(message, true);
-  announceTaskNews(engine, taskId, 'question', message.id);
+  const asked = openQuestion(engine, taskId, question);
+  const messageId = asked ? changeCard(engine, asked, card).id : postQuestion(engine, run, card);
 
-  const verdict = await waitForPerson(engine, run, message.id, 'wartet auf deine Antwort', signal);
+  const verdict = await waitForPerson(engine, run, messageId, 'wartet auf deine Antwort', signal);
   if (typeof verdict === 'string') return verdict;
   return questionAnswer(verdict) + (screenId ? SCROLL_NOTE : '');
+}
+
+/** The open card with the same question, unless another call is waiting for it. */
+function openQuestion({ store, tasks }: TasksEngine, taskId: string, question: string): string | null {
+  const isAsked = ({ id, card }: Message) =>
+    card?.type === 'question' && card.question === question && !tasks.cards.isAwaited(id);
+  return store.openCardsForTask(taskId).find(isAsked)?.id ?? null;
+}
+
+function postQuestion(
+  engine: TasksEngine,
+  { taskId, agentId }: RunContext,
+  card: CardOf<'question'>,
+): string {
+  const { chatId } = engine.tasks.mustTask(taskId);
+  const message = engine.store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  engine.emitMessage(message, true);
+  announceTaskNews(engine, taskId, 'question', message.id);
+  return message.id;
+}
+
+/** Call before showing a card. Returns the tool's answer if the person has said or decided something meanwhile. */
+export function newsBeforeCard(
+  { tasks }: Pick<Engine, 'tasks'>,
+  run: RunContext,
+  signal: AbortSignal,
+): string | null {
+  const news = tasks.takeNews(run, signal);
+  if (!news) return null;
+  return `${news}\n\nDie Karte wurde deshalb nicht gezeigt — ruf das Werkzeug erneut auf, wenn du sie noch brauchst.`;
 }
 
 function questionAnswer(verdict: Verdict): string {
@@ -112,6 +145,8 @@ async function requestApp(
   const { taskId, external } = run;
   const agent = store.agent(run.agentId);
   if (!agent) throw new Error('Agent nicht gefunden');
+  const news = newsBeforeCard(engine, run, signal);
+  if (news) return news;
   const { chatId } = tasks.mustTask(taskId);
   const { card, message, name } = requests.requests(agent, { chatId, taskId, external }, args);
   if (!card) return message;
@@ -123,7 +158,7 @@ async function requestApp(
   switch (verdict.kind) {
     case 'answer':
       run.restart = verdict.text;
-      return `${verdict.text} Neue Werkzeuge bekommst du erst im nächsten Lauf: Beende diesen Lauf JETZT mit einem kurzen Satz (kein \`report_result\`) — Norvd setzt dich sofort mit ${name} fort.`;
+      return appGranted(verdict.text, name);
     case 'rejected':
       return verdict.rationale ?? NO_ANSWER;
     case 'instead':

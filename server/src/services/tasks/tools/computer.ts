@@ -18,7 +18,7 @@ import { waitForScreen } from '../check/index.ts';
 import { callOrigin } from '../markers.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '../tool-defs.ts';
-import { waitForPerson } from './ask.ts';
+import { newsBeforeCard, waitForPerson } from './ask.ts';
 
 /** Runs whose screen no person can take over, with the reason for the agent. The first matching row counts. */
 const NO_TAKEOVER = [
@@ -114,6 +114,8 @@ async function requestTakeover(
     return refusal.answer;
   }
 
+  const news = newsBeforeCard(engine, run, signal);
+  if (news) return news;
   const card = takeoverCard(agentId, taskId, reason);
   const { chatId } = tasks.mustTask(taskId);
   const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });

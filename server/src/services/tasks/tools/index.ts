@@ -2,7 +2,7 @@
  * The daemon's own tools in a task's run. This file selects and orders the tools; the files beside it implement them.
  *
  * Keep the order of the tools and of the pre-approved names, because a change invalidates the prompt cache of a resumed
- * session. `guarded` makes each tool obey `PAUSE` and return the person's supplements with its result.
+ * session. `guarded` makes each tool obey `PAUSE` and return the person's news with its result.
  *
  * Keep in mind:
  * - `services/tasks/run/equip.ts` registers the MCP servers of a run, of which this folder's tools are one.
@@ -133,7 +133,7 @@ export function preApproved(tools: readonly McpToolDef[]): string[] {
 }
 
 /**
- * Makes a tool obey `PAUSE` and return the person's supplements with its result. The approval tool stays unchanged: its
+ * Makes a tool obey `PAUSE` and return the person's news with its result. The approval tool stays unchanged: its
  * answer has the harness's own format, and the approval check already does both.
  */
 export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool: McpToolDef): McpToolDef {
@@ -144,7 +144,7 @@ export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool:
       if (run.paused) return tasks.afterPause(run);
       const result = await tool.handler(args, meta);
       // The result of an aborted call is lost, so leave the supplements for the next run.
-      const note = run.paused || meta.signal.aborted ? null : tasks.takeSupplements(run, meta.signal);
+      const note = run.paused || meta.signal.aborted ? null : tasks.takeNews(run, meta.signal);
       return withNote(result, note);
     },
   };

@@ -52,7 +52,7 @@ async function reportResult(
 ): Promise<string> {
   const { tasks, learning } = engine;
   const task = tasks.mustTask(run.taskId);
-  const noteBefore = tasks.takeSupplements(run, signal);
+  const noteBefore = tasks.takeNews(run, signal);
   if (noteBefore) return resultHeldBack(engine, run, noteBefore);
   if (isTooLongForCard(args)) {
     throw new Error(
@@ -76,7 +76,7 @@ async function reportResult(
   if (signal.aborted) return ABORTED;
 
   // Do not await anything from here on. A supplement that arrived in between would never reach the agent.
-  const note = tasks.takeSupplements(run, signal);
+  const note = tasks.takeNews(run, signal);
   if (note) return resultHeldBack(engine, run, note);
   const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));
   deliver(engine, run, task.chatId, {
@@ -94,7 +94,10 @@ async function reportResult(
 function resultHeldBack({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, note: string): string {
   const text = 'Ergebnis zurückgehalten — der Nutzer hat den Auftrag ergänzt';
   tasks.step(run, 'supplement', 'internal', text, 'auto');
-  run.supplementReturned = `Noch nicht abgegeben. ${note}\nPass das Ergebnis daran an und ruf report_result danach noch einmal auf.`;
+  const heldBack = `Noch nicht abgegeben. ${note}`;
+  // A granted app ends this run, and the next one delivers the result.
+  if (run.restart) return heldBack;
+  run.supplementReturned = `${heldBack}\nPass das Ergebnis daran an und ruf report_result danach noch einmal auf.`;
   return run.supplementReturned;
 }
 

@@ -1,0 +1,153 @@
+/**
+ * Finds what a person has decided, or can still decide, about a call that an agent makes again. The checks of tasks and
+ * of chats both use it, so that a request has one card and an approval allows exactly its own action.
+ */
+
+import { type Fields, isRecord } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { ApprovalRow } from '#db/store/approvals.ts';
+import type { Engine } from '#engine/index.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
+import { isAccessKey } from '#services/tasks/check/access.ts';
+import type { PlannedFile } from './policy/planned-files.ts';
+import { displayText, fieldsOf, stable } from './policy/text.ts';
+
+type ApprovalsEngine = Pick<Engine, 'store' | 'tasks' | 'now'>;
+
+/** Where the call is made: in a task, or by an agent in a chat. */
+export type CallPlace = { taskId: string } | { chatId: string; agentId: string };
+
+export interface AskedCall {
+  tool: string;
+  /** The input as the store keeps it, without secrets and link signatures. */
+  stored: unknown;
+  /** The files that the call would send. */
+  files: readonly PlannedFile[] | undefined;
+}
+
+export interface FoundApproval {
+  approval: ApprovalRow;
+  /** The call is the approved version itself, so its own input can run. Otherwise the approved version has to replace it. */
+  isApprovedVersion: boolean;
+}
+
+/** How long an approval that a person gave after the end of a chat's turn is valid for the repeated call. */
+const CHAT_APPROVAL_MAX_AGE_MS = 60 * 60_000;
+
+/**
+ * The arguments of a browser call that contain an element's number, each with the argument that describes the element.
+ */
+const TARGETS = { target: 'element', startTarget: 'startElement', endTarget: 'endElement' };
+const FORM_FIELD_TARGETS = { target: 'name' };
+
+/** Returns an unused approval that covers the call. The caller has to mark it as used. */
+export function findApproval(
+  engine: ApprovalsEngine,
+  place: CallPlace,
+  call: AskedCall,
+): FoundApproval | null {
+  const { store } = engine;
+  const candidates = approvalsAt(engine, place, call.tool, 'approved').filter(
+    (row) => isInTime(engine, place, row) && hasSameFiles(engine, row, call),
+  );
+  // A person's edits are stored as typed, so they may contain values that the call's stored input lacks.
+  const maskFor = store.maskUser('taskId' in place ? { taskId: place.taskId } : { chatId: place.chatId });
+  const approved = candidates.find(({ input, inputChanged }) =>
+    isSameAction(call, inputChanged === null ? input : store.maskedValue(inputChanged, maskFor)),
+  );
+  if (approved) return { approval: approved, isApprovedVersion: true };
+  const edited = candidates.find(({ input }) => isSameRequest(call, input));
+  return edited ? { approval: edited, isApprovedVersion: false } : null;
+}
+
+/** Returns the open card that asks for the same call, unless another call is waiting for it. */
+export function findOpenCard(
+  engine: ApprovalsEngine,
+  place: CallPlace,
+  call: AskedCall,
+): { message: Message; card: CardOf<'approval'> } | null {
+  const { store, tasks } = engine;
+  for (const row of approvalsAt(engine, place, call.tool, 'open')) {
+    if (!row.messageId || tasks.cards.isAwaited(row.messageId)) continue;
+    if (!isSameRequest(call, row.input) || !hasSameFiles(engine, row, call)) continue;
+    const message = store.message(row.messageId);
+    const card = message?.card;
+    if (!message || card?.type !== 'approval' || card.status !== 'open' || isAccessKey(card.grant?.key))
+      continue;
+    return { message, card };
+  }
+  return null;
+}
+
+function approvalsAt(
+  { store }: ApprovalsEngine,
+  place: CallPlace,
+  tool: string,
+  status: 'open' | 'approved',
+): ApprovalRow[] {
+  return 'taskId' in place
+    ? store.taskApprovals(place.taskId, tool, status)
+    : store.chatApprovals(place.chatId, place.agentId, tool, status);
+}
+
+/** The approvals of a task end with the task, and those of a chat after a time. */
+function isInTime({ now }: ApprovalsEngine, place: CallPlace, { decided }: ApprovalRow): boolean {
+  return 'taskId' in place || Date.parse(decided ?? '') > now().getTime() - CHAT_APPROVAL_MAX_AGE_MS;
+}
+
+/** Whether the files that the approval covers still have the same contents. */
+function hasSameFiles({ tasks }: ApprovalsEngine, { id }: ApprovalRow, { files = [] }: AskedCall): boolean {
+  if (files.length === 0) return true;
+  const bound = tasks.approvalFiles(id) ?? [];
+  return files.every(({ field, value, sha256 }) => {
+    const same = bound.find((file) => file.field === field && file.value === value);
+    return !same || same.sha256 === sha256;
+  });
+}
+
+/** Whether the agent asks for the same. It words an announcement anew each time, and is told the approved wording. */
+function isSameRequest(call: AskedCall, approved: unknown): boolean {
+  return call.tool === ANNOUNCE_TOOL || isSameAction(call, approved);
+}
+
+/**
+ * Whether two calls do the same. Element numbers are valid only for one snapshot of the page, so the elements are
+ * compared by their descriptions.
+ */
+function isSameAction({ tool, stored }: AskedCall, approved: unknown): boolean {
+  const comparable = (input: unknown) => stable(comparableInput(tool, input));
+  if (stable(stored) === stable(approved)) return true;
+  if (comparable(stored) !== comparable(approved)) return false;
+  return !tool.startsWith(BROWSER_PREFIX) || describesAllElements(approved);
+}
+
+function comparableInput(tool: string, input: unknown): unknown {
+  if (tool.startsWith(BROWSER_PREFIX)) return withoutNumbers(input);
+  // The agent describes the same command in other words each time.
+  return tool === 'Bash' ? { ...fieldsOf(input), description: undefined } : input;
+}
+
+function withoutNumbers(input: unknown): Fields {
+  const blank = (part: Fields, targets: object): Fields =>
+    Object.fromEntries(
+      Object.entries(part).map(([name, value]) => [name, Object.hasOwn(targets, name) ? null : value]),
+    );
+  const call = blank(fieldsOf(input), TARGETS);
+  if (!Array.isArray(call.fields)) return call;
+  return {
+    ...call,
+    fields: call.fields.map((field) => (isRecord(field) ? blank(field, FORM_FIELD_TARGETS) : field)),
+  };
+}
+
+function describesAllElements(input: unknown): boolean {
+  const isDescribed = (part: Fields, targets: Record<string, string>) =>
+    Object.entries(targets).every(
+      ([target, text]) => part[target] === undefined || displayText(part[text]).trim() !== '',
+    );
+  const call = fieldsOf(input);
+  const formFields = Array.isArray(call.fields) ? call.fields.map(fieldsOf) : [];
+  return isDescribed(call, TARGETS) && formFields.every((field) => isDescribed(field, FORM_FIELD_TARGETS));
+}

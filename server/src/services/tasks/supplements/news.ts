@@ -1,0 +1,75 @@
+/**
+ * What the person of a task has said and decided while a run works: supplements, messages into the task and decisions of
+ * cards on which no call waits. The run reads them where it next talks to the daemon. If it ends before, they start a
+ * run of their own.
+ */
+
+import { skipDuringOutage } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { appGranted, GO_ON } from '../cards/texts.ts';
+import { queuedPrompts, unqueuePrompts, type WaitingPrompt } from '../prompts.ts';
+import type { RunContext } from '../state.ts';
+import { readSupplements, writeSupplements } from './list.ts';
+import { supplementNote } from './texts.ts';
+
+type NewsEngine = Pick<Engine, 'store'>;
+
+/**
+ * Takes the news and returns the note with them. Returns null if there are none, after the run's result, and during a
+ * storage outage, which leaves them for a later call. With `action`, the name of a tool that the run is about to use,
+ * takes them only if they could forbid it.
+ */
+export function takeNews(
+  { store }: NewsEngine,
+  run: RunContext,
+  signal: AbortSignal,
+  action?: string,
+): string | null {
+  const { taskId } = run;
+  if (signal.aborted || run.result) return null;
+  const supplements = readSupplements(store, taskId);
+  const prompts = queuedPrompts(store, taskId).filter(({ from, card }) => from === 'requester' || card);
+  if (supplements.length + prompts.length === 0) return null;
+  if (action && supplements.length === 0 && !prompts.some((prompt) => mayForbid(store, prompt, action))) {
+    return null;
+  }
+
+  let isTaken = false;
+  skipDuringOutage(() => {
+    store.transaction(() => {
+      if (supplements.length > 0) writeSupplements(store, taskId, []);
+      unqueuePrompts(store, taskId, prompts);
+    });
+    isTaken = true;
+  });
+  if (!isTaken) return null;
+  const decisions = prompts.flatMap((prompt) => (prompt.card ? decisionNote(store, run, prompt) : []));
+  const words = prompts.filter(({ card }) => !card).map(({ text }) => ({ text, source: 'task' as const }));
+  const said = [...supplements, ...words];
+  return [...decisions, ...(said.length > 0 ? [supplementNote(said)] : [])].join('\n\n');
+}
+
+/** Whether the action may be obsolete. Words always count, and a rejection counts for its own tool. */
+function mayForbid(
+  store: NewsEngine['store'],
+  { from, card: messageId }: WaitingPrompt,
+  tool: string,
+): boolean {
+  if (from === 'requester' || !messageId) return true;
+  const card = store.message(messageId)?.card;
+  if (card?.type === 'question') return true;
+  return card?.type === 'approval' && card.status !== 'approved' && card.tool === tool;
+}
+
+/** The text about a decided card. New tools exist only in a new run, so a granted app makes this run end. */
+function decisionNote(
+  store: NewsEngine['store'],
+  run: RunContext,
+  { text, card: messageId }: WaitingPrompt,
+): string {
+  const card = messageId ? store.message(messageId)?.card : null;
+  if (card?.type !== 'app-request' || card.status !== 'done') return text;
+  const granted = text.endsWith(GO_ON) ? text.slice(0, -GO_ON.length) : text;
+  run.restart = run.restart ? `${run.restart} ${granted}` : granted;
+  return appGranted(granted, card.match.kind === 'search' ? card.service : card.match.name);
+}

@@ -58,9 +58,14 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): O
 }
 
 /** Reports the start of a wake-up's run to the cause that waits for it. */
-export function wakeStarted({ routines, requests }: Engine, reason: WakeReason, runId: string): void {
+export function wakeStarted({ routines }: Engine, reason: WakeReason, runId: string): void {
   if (reason.kind === 'routine') routines.runStarted(reason.routineId, runId);
-  if (reason.kind === 'app') requests.wakeStarted(reason.messageId);
+}
+
+/** Reports to the cause of a wake-up that the model has read it. */
+export function wakeRead({ routines, requests }: Engine, reason: WakeReason): void {
+  if (reason.kind === 'routine') routines.runRead(reason.routineId);
+  if (reason.kind === 'app') requests.wakeRead(reason.messageId);
 }
 
 /** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
@@ -76,12 +81,13 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     text,
     (result) => {
       noteTasks(engine, reason, result);
-      settleInRound(engine, reason, outcomeOf(result));
+      settleInRound(engine, reason, outcomeOf(reason, result));
     },
     {
       external: engine.externalWake(reason),
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
       onStart: (runId) => wakeStarted(engine, reason, runId),
+      onRead: () => wakeRead(engine, reason),
     },
   );
   switch (answer) {
@@ -111,11 +117,13 @@ function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResul
   for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
 }
 
-function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
+function outcomeOf(reason: WakeReason, result: GroupPostResult | undefined): RunOutcome {
   if (!result) {
     return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
   }
-  const { ok, passed, error = 'Fehler in der Runde', stopped, runId } = result;
+  const { ok, passed, error = 'Fehler in der Runde', stopped, runId, unread } = result;
+  // A routine waits and tries again. A commitment would do so at every tick.
+  if (unread && !stopped && reason.kind === 'routine') return { kind: 'blocked', reason: error };
   if (!ok) return { kind: 'error', reason: error, runId, stopped };
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }

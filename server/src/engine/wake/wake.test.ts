@@ -338,11 +338,12 @@ describe('a wake-up that outsiders can trigger', () => {
   });
 });
 
-it('a routine gets the last reported outcome of its run, and a granted app request its start', async () => {
+it('a routine gets the last reported outcome of its run, and a granted app request learns that it was read', async () => {
   const started: string[] = [];
   const { chat, engine, store, routine, woken, routineEnds } = waking({
-    runAgent: async (_chat, _prompt, { onStart, onOutcome } = {}) => {
+    runAgent: async (_chat, _prompt, { onStart, onRead, onOutcome } = {}) => {
       onStart?.('run_1');
+      onRead?.();
       onOutcome?.({ kind: 'error', reason: 'Lauf ohne Ergebnis beendet', runId: 'run_1' });
       onOutcome?.({ kind: 'silent', runId: 'run_1' });
     },
@@ -351,7 +352,7 @@ it('a routine gets the last reported outcome of its run, and a granted app reque
   await woken(routine(chat.id));
   expect([started, routineEnds]).toEqual([['run_1'], [{ kind: 'silent', runId: 'run_1' }]]);
 
-  engine.requests.wakeStarted = (messageId) => void started.push(messageId);
+  engine.requests.wakeRead = (messageId) => void started.push(messageId);
   const messageId = putMessage(store, chat.id, { author: 'agent' });
   await woken({ kind: 'app', messageId });
   expect(started).toEqual(['run_1', messageId]);

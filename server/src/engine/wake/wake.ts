@@ -14,7 +14,7 @@ import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
-import { wakeStarted } from './wake-calls.ts';
+import { wakeRead, wakeStarted } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
@@ -198,6 +198,7 @@ async function runTurn(
     queuedAt,
     externalHold,
     onStart: (runId) => wakeStarted(engine, reason, runId),
+    onRead: () => wakeRead(engine, reason),
     onOutcome: (outcome) => {
       wakeUp.outcome = outcome;
     },

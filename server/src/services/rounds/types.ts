@@ -58,6 +58,8 @@ export interface GroupPostResult {
   stopped?: boolean;
   /** Set only if a run has started. */
   runId?: string;
+  /** The run failed before its model had read the prompt. */
+  unread?: boolean;
   /** The tasks that the post created. */
   tasks?: string[];
 }
@@ -92,4 +94,6 @@ export interface RoundWakeOptions {
   artifactId?: string;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */
   onStart?(runId: string): void;
+  /** Called when the model of the woken agent has read the wake-up. */
+  onRead?(): void;
 }

@@ -21,7 +21,7 @@
  * - `engine.routines.running` has the wake-ups that are queued or running. Call `begin` before `engine.wake`, which may
  *   report the end of the wake-up before it returns. An entry stays until the outcome is stored, because the tick takes
  *   a running slot without one for the leftover of a restart.
- * - Calls of a webhook count as processed from `runStarted` on. If the run never starts, they wait again, and only the
+ * - Calls of a webhook count as processed from `runRead` on. If the model never reads them, they wait again, and only the
  *   minute tick repeats a blocked start.
  * - `routineScene()` in `testing.ts` has the clock, the ticks and the agent's answers.
  */
@@ -37,7 +37,7 @@ import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
 import { routineTools, type ToolPlace } from './tools.ts';
 import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp, WebhookReply } from './types.ts';
-import { runEnd, runStarted, wakeCallText } from './wake-ups.ts';
+import { runEnd, runRead, runStarted, wakeCallText } from './wake-ups.ts';
 import { generateWebhook, receive, tokenMatches, webhookUrl } from './webhook.ts';
 import { publicRun, withInfo } from './with-info.ts';
 
@@ -120,7 +120,13 @@ export class Routines {
 
   /** Registers a wake-up. Call right before `engine.wake`. */
   begin(routineId: string): void {
-    this.running.set(routineId, { events: [], runId: null, modelSince: null, reported: false });
+    this.running.set(routineId, {
+      events: [],
+      runId: null,
+      isRead: false,
+      modelSince: null,
+      reported: false,
+    });
   }
 
   /** The text that the woken agent reads, or null if there is nothing left to do. */
@@ -128,9 +134,14 @@ export class Routines {
     return wakeCallText(this, routineId);
   }
 
-  /** Records that the model has started. Called again if the turn is repeated on another harness. */
+  /** Records that the harness has started. Called again if the turn is repeated on another one. */
   runStarted(routineId: string, runId: string): void {
     runStarted(this, routineId, runId);
+  }
+
+  /** Call when the model of a woken agent has read the wake-up. */
+  runRead(routineId: string): void {
+    runRead(this, routineId);
   }
 
   /** Records the end of a wake-up. Call exactly once for each, whatever its outcome. */

@@ -156,11 +156,13 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(said().filter((text) => text.startsWith('Routine'))).toEqual(reports);
   });
 
-  it('starts again after a restart, unless its model had started', async () => {
+  it('starts again after a restart, unless its model had read the wake-up', async () => {
     const { engine, add, tick, slots, routines } = routineScene();
     let runId: string | null = null;
     engine.wake = (_agent, reason) => {
-      if (reason.kind === 'routine' && runId) routines.runStarted(reason.routineId, runId);
+      if (reason.kind !== 'routine' || !runId) return;
+      routines.runStarted(reason.routineId, runId);
+      routines.runRead(reason.routineId);
     };
     const id = add({ kind: 'agent' });
     tick('05 07:59', '05 08:00');

@@ -150,7 +150,7 @@ function checkStuck(
   const { engine, running } = routines;
   const wakeUp = running.get(id);
   if (!wakeUp || !slot.startedAt) return;
-  if (slot.runId && wakeUp.modelSince === null) {
+  if (wakeUp.runId && wakeUp.modelSince === null) {
     // Measure the run from the start of its model, without the time that it waited for the chat.
     wakeUp.modelSince = now.getTime();
     wakeUp.reported = false;

@@ -23,8 +23,10 @@ export type RunOutcome =
 export interface WakeUp {
   /** The webhook events in its text. */
   events: readonly string[];
-  /** The run whose model has started; null while the wake-up waits for the chat. */
+  /** The run whose harness has started; null while the wake-up waits for the chat. */
   runId: string | null;
+  /** The model has read the wake-up. */
+  isRead: boolean;
   /** When a tick first saw the model running, in epoch milliseconds. */
   modelSince: number | null;
   /** Whether people were already told that the wake-up takes too long. */

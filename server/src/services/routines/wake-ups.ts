@@ -16,19 +16,28 @@ export function wakeCallText(routines: Routines, routineId: string): string | nu
   return routine.trigger === 'webhook' ? webhookWakeCall(routines, routine) : timeWakeText(routine, now());
 }
 
-export function runStarted({ engine, running }: Routines, routineId: string, runId: string): void {
+/** Notes the run, so that a tick notices if it hangs. */
+export function runStarted({ running }: Routines, routineId: string, runId: string): void {
+  const wakeUp = running.get(routineId);
+  if (wakeUp) wakeUp.runId = runId;
+}
+
+/**
+ * Records the run in its slot, and marks its webhook events as processed. The agent may act on them from now on, so a
+ * restart does not repeat the wake-up.
+ */
+export function runRead({ engine, running }: Routines, routineId: string): void {
   const { store } = engine;
   const wakeUp = running.get(routineId);
   if (!wakeUp) return;
-  const isFirst = wakeUp.runId === null;
-  wakeUp.runId = runId;
+  wakeUp.isRead = true;
   attempt('Routine: Beginn des Laufs', () =>
     store.transaction(() => {
       const slot = store.openRoutineRun(routineId);
-      if (slot?.status === 'running') store.updateRoutineRun(slot.id, { runId });
+      if (slot?.status === 'running') store.updateRoutineRun(slot.id, { runId: wakeUp.runId });
       if (wakeUp.events.length === 0) return;
       store.markRoutineEvents(wakeUp.events, 'processed');
-      if (isFirst) store.audit('norv', 'routine.wake_call', routineId, { events: wakeUp.events.length });
+      store.audit('norv', 'routine.wake_call', routineId, { events: wakeUp.events.length });
     }),
   );
 }

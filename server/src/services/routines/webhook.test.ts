@@ -116,20 +116,22 @@ describe('accepted webhook calls', () => {
       { kind: 'error', reason: '', runId: 'run_1', stopped: true },
       0,
     ],
-  ] as const)('count as processed once the model has started, and %s', async (_case, outcome, left) => {
+  ] as const)('count as processed once the model has read them, and %s', async (_case, outcome, left) => {
     const scene = routineScene();
     const { engine, add, routine } = scene;
     const id = add(WEBHOOK);
     const during: number[] = [];
-    engine.runAgent = async (_chat, _prompt, { onStart, onOutcome } = {}) => {
+    engine.runAgent = async (_chat, _prompt, { onStart, onRead, onOutcome } = {}) => {
       during.push(waiting(scene, id));
       onStart?.('run_1');
+      during.push(waiting(scene, id));
+      if (outcome.kind === 'error') onRead?.();
       during.push(waiting(scene, id));
       onOutcome?.(outcome);
     };
     call(scene, id);
     await engine.idle();
-    expect([during, waiting(scene, id)]).toEqual([[1, 0], left]);
+    expect([during, waiting(scene, id)]).toEqual([[1, 1, left], left]);
     const hints = {
       blocked: 'Ereignisse warten: Kein Kontingent',
       error: 'Letzter Lauf fehlgeschlagen: Kaputt',
@@ -148,9 +150,10 @@ describe('accepted webhook calls', () => {
     tick('05 08:00', '05 08:01');
     expect(waiting(scene, id)).toBe(25);
     expect(routine(id).hint).toBe('Ereignisse warten: Die Runde ist pausiert oder wartet auf eine Antwort');
-    engine.groups.wake = (_chat, _agent, _text, onDone, { onStart } = {}) => {
+    engine.groups.wake = (_chat, _agent, _text, onDone, { onStart, onRead } = {}) => {
       wakes.push((result) => {
         onStart?.(result.runId);
+        onRead?.();
         onDone({ ...result, messageId: null, text: '' });
       });
       return 'queued';

@@ -2,7 +2,7 @@
  * Routines that run when another service calls their secret address.
  *
  * An accepted call is stored as an event. A message routine posts its text in the same transaction. Otherwise the agent
- * is woken with up to ten events. They count as processed once its model has started. Until then they wait, and every
+ * is woken with up to ten events. They count as processed once its model has read them. Until then they wait, and every
  * tick tries again.
  */
 
@@ -203,14 +203,14 @@ export function webhookWakeCall({ engine, running }: Routines, routine: Routine)
 }
 
 /**
- * Records how the wake-up ended. If the model started, its events are processed, even after a failure, because the
+ * Records how the wake-up ended. If the model has read its events, they are processed, even after a failure, because the
  * agent may have acted on them. Otherwise they wait again. Call in a transaction. Returns whether the next events may
  * follow at once.
  */
 export function settleEvents(
   engine: RoutinesEngine,
   routine: Routine,
-  { events, runId }: WakeUp,
+  wakeUp: WakeUp,
   outcome: RunOutcome,
   now: Date,
 ): boolean {
@@ -218,13 +218,14 @@ export function settleEvents(
   const { id } = routine;
   if (outcome.kind === 'none') return true;
   const isDone = outcome.kind === 'ok' || outcome.kind === 'silent';
-  // If the quota runs out before the first word, the outcome has another run's id or none, so the events were not read.
-  const isRead = isDone || (outcome.kind === 'error' && runId !== null && outcome.runId === runId);
-  store.markRoutineEvents(events, isRead ? 'processed' : 'new');
+  const isStopped = outcome.kind === 'error' && outcome.stopped === true;
+  // A person who stops the run wants no other one for the same events.
+  const isRead = isDone || wakeUp.isRead || isStopped;
+  store.markRoutineEvents(wakeUp.events, isRead ? 'processed' : 'new');
   store.cleanUpRoutineEvents(id);
   if (isDone) {
     countRun(engine, id, now);
-  } else if (!(outcome.kind === 'error' && outcome.stopped)) {
+  } else if (!isStopped) {
     const reason = reasonText(outcome.reason);
     if (isRead) {
       store.audit('norv', 'routine.failed', id, { reason });

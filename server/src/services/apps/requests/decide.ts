@@ -21,7 +21,7 @@ import {
 import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
 
-/** The prefix of the key of a wake-up whose run has not started yet. The id of the request's message follows. */
+/** The prefix of the key of a wake-up that the model has not read yet. The id of the request's message follows. */
 const WAKE_KEY = 'app-request:wake:';
 
 export function decide(
@@ -180,7 +180,7 @@ function continueInChat(
   chatRun.continueAfterCard(message, prompt);
 }
 
-export function wakeStarted({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
+export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
   skipDuringOutage(() => store.deleteHeartbeat(WAKE_KEY + messageId));
 }
 

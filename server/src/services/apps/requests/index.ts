@@ -14,7 +14,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeStarted } from './decide.ts';
+import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeRead } from './decide.ts';
 import type { FoundService } from './find.ts';
 import { find, type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
@@ -74,9 +74,9 @@ export class AppRequests implements AppsWatcher {
     return wakeCallText(this.#engine, messageId);
   }
 
-  /** Call when the run of the wake-up after a grant has started. */
-  wakeStarted(messageId: string): void {
-    wakeStarted(this.#engine, messageId);
+  /** Call when the model has read the wake-up after a grant. */
+  wakeRead(messageId: string): void {
+    wakeRead(this.#engine, messageId);
   }
 
   /** Call once, when the server listens. Repeats the wake-ups after grants that a stop of the daemon prevented. */

@@ -134,8 +134,8 @@ test('each task gets its own card, and one grant continues all of them', async (
     /^Der Nutzer hat dir Lager freigeschaltet \(nur lesen\)\. .*mcp__apps__lager__…/,
   );
   expect(start.mock.calls).toEqual([
-    [a, prompt],
-    [b, prompt],
+    [a, prompt, { card: first }],
+    [b, prompt, { card: second }],
   ]);
   expect(turn).not.toHaveBeenCalled();
   expect(() => grant(first)).toThrow('Die Anfrage ist schon erledigt');
@@ -170,7 +170,7 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
   requests.resumeWakes();
   expect(wake.mock.calls).toHaveLength(2);
   expect(wake).toHaveBeenLastCalledWith(agent.id, { kind: 'app', messageId });
-  requests.wakeStarted(grant(cardFor('Lager', { external: true }, 'all'), { scope: 'all' }).id);
+  requests.wakeRead(grant(cardFor('Lager', { external: true }, 'all'), { scope: 'all' }).id);
   requests.resumeWakes();
   expect(wake).toHaveBeenCalledTimes(3);
   expect(requests.wakeCallText(messageId)).toContain(

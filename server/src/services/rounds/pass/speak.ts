@@ -52,7 +52,7 @@ export async function speak(engine: RoundsEngine, chatId: string, live: Live, tu
 
 interface Post {
   result: GroupPostResult;
-  /** The newest message in the agent's prompt; null if the run never got its prompt. */
+  /** The newest message in the agent's prompt; null if its model has not read it. */
   readUntil: string | null;
 }
 
@@ -76,13 +76,17 @@ async function runPost(
   ]);
   const trigger = triggerId ? store.message(triggerId) : null;
 
-  const run: { id?: string; result?: GroupPostResult; error?: unknown } = {};
+  const run: { id?: string; isRead?: boolean; result?: GroupPostResult; error?: unknown } = {};
   try {
     await engine.runAgent(chat, prompt, {
       attachments,
       onStart: (runId) => {
         run.id = runId;
         if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));
+      },
+      onRead: () => {
+        run.isRead = true;
+        if (wakeUp) reportWake(() => wakeUp.onRead?.());
       },
       ...(live.external && { external: live.external }),
       group: {
@@ -103,10 +107,8 @@ async function runPost(
   } catch (error) {
     run.error = error;
   }
-  return {
-    result: run.result ?? storedResult(engine, chat.id, run.id, run.error),
-    readUntil: run.id ? lastId : null,
-  };
+  const result = run.result ?? storedResult(engine, chat.id, run.id, run.error);
+  return { result: { ...result, unread: !run.isRead }, readUntil: run.isRead ? lastId : null };
 }
 
 /** Drops the stored session if another harness created it. The agent then reads the round's history again. */

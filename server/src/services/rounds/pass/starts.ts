@@ -199,7 +199,7 @@ export function wake(
   agentId: string,
   reason: string,
   onDone: (result?: GroupPostResult) => void,
-  { external: isExternal = false, artifactId, onStart }: RoundWakeOptions,
+  { external: isExternal = false, artifactId, onStart, onRead }: RoundWakeOptions,
 ): 'gone' | 'busy' | 'queued' {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -212,7 +212,7 @@ export function wake(
   if (running) {
     if (isExternal) joinExternal(engine, running, 0);
     running.queue.push(turn);
-    passes.addWake(chatId, { id, agentId, artifactId, onStart, onDone });
+    passes.addWake(chatId, { id, agentId, artifactId, onStart, onRead, onDone });
     emitState(engine, chatId);
     return 'queued';
   }
@@ -222,7 +222,7 @@ export function wake(
     queue: [turn],
     external: isExternal ? { tasks: 0 } : null,
   });
-  passes.addWake(chatId, { id, agentId, artifactId, onStart, onDone });
+  passes.addWake(chatId, { id, agentId, artifactId, onStart, onRead, onDone });
   const text = `Weckruf → ${agentName(engine, agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId, text, cycleId: live.cycleId });
   schedule(engine, chatId, live);

@@ -105,6 +105,7 @@ export interface PendingWake {
   agentId: string;
   artifactId?: string;
   onStart?(runId: string): void;
+  onRead?(): void;
   onDone(result?: GroupPostResult): void;
 }
 

@@ -112,6 +112,23 @@ test('a refused or cancelled sign-in leaves no connection', async () => {
   expect(second.isClosed()).toBe(true);
 });
 
+test('a refused sign-in does not end another one in a second tab', async () => {
+  const page = await blankPage();
+  const other = await page.context().newPage();
+  await fillIn(page, 'Erste');
+  await fillIn(other, 'Zweite');
+  const popup = await popupOf(page, 'Mit Erste anmelden');
+  const otherPopup = await popupOf(other, 'Mit Zweite anmelden');
+  await otherPopup.getByRole('button', { name: 'Sign-in' }).waitFor();
+  await popup.getByRole('link', { name: 'Cancel' }).click();
+  await page.getByRole('dialog').getByRole('alert').waitFor();
+  await expect.poll(() => connectionOf('Erste')).toBeUndefined();
+
+  await agreeInBrowser(otherPopup);
+  await other.getByRole('dialog').getByText('Angemeldet als anna@firma.example').waitFor();
+  expect(await connectionOf('Zweite')).toBeDefined();
+});
+
 test('an app that signs in by code shows it, and is connected once the code was typed', async () => {
   const page = await blankPage();
   await page.goto(`${daemon.url}/#/tools/apps`);

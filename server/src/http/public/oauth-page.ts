@@ -6,6 +6,7 @@ import { queryOf } from '../request.ts';
 
 export interface OauthResult {
   ok: boolean;
+  /** After a failure null only for an unknown `state`. */
   connectionId: string | null;
   name: string | null;
   error: string | null;
@@ -14,14 +15,20 @@ export interface OauthResult {
 /** Completes an app's sign-in when its provider sends the browser back. `state` identifies the sign-in. */
 export async function oauthReturn({ request, response }: Exchange, { engine }: HttpContext): Promise<void> {
   const query = queryOf(request);
+  const state = query.get('state');
+  // The callback uses the state up, also when it fails.
+  const connectionId = engine.apps.oauth.connectionOf(state);
   const result = await engine.apps
     .oauthCallback({
       code: query.get('code'),
-      state: query.get('state'),
+      state,
       error: query.get('error'),
       error_description: query.get('error_description'),
     })
-    .then(({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }), failed);
+    .then(
+      ({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }),
+      (error: unknown) => failed(error, connectionId),
+    );
   response.writeHead(result.ok ? 200 : 400, {
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',
@@ -33,9 +40,9 @@ export async function oauthReturn({ request, response }: Exchange, { engine }: H
   response.end(oauthPage(result));
 }
 
-function failed(error: unknown): OauthResult {
+function failed(error: unknown, connectionId: string | null): OauthResult {
   if (!(error instanceof HttpError)) console.error('[norvd] oauth', stackOf(error));
-  return { ok: false, connectionId: null, name: null, error: failureText(error) };
+  return { ok: false, connectionId, name: null, error: failureText(error) };
 }
 
 /** A page that reports the result to the interface and then closes its popup, or returns to the interface in a tab. */
@@ -43,7 +50,8 @@ export function oauthPage({ ok, connectionId, name, error }: OauthResult): strin
   const message = JSON.stringify({ norv: 'oauth', ok, connectionId, name, error }).replaceAll('<', '\\u003c');
   const title = ok ? `${escapeHtml(name || 'App')} ist verbunden` : 'Anmeldung fehlgeschlagen';
   const text = ok ? 'Du kannst dieses Fenster schließen.' : escapeHtml(error ?? '');
-  const back = `/${connectionId ? `?oauth=${encodeURIComponent(connectionId)}` : ''}#/tools/apps`;
+  // The interface tests the connection in its address, which after a failure would fail again.
+  const back = `/${ok && connectionId ? `?oauth=${encodeURIComponent(connectionId)}` : ''}#/tools/apps`;
   return `<!doctype html>
 <html lang="de">
 <head>

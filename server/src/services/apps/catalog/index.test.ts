@@ -99,14 +99,14 @@ test('the view for clients lists all apps with logos, but not where values are s
 test('an own OAuth app is required only if there is neither client registration nor a built-in client', () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const ownApp = (appId: string) => catalogForUi(() => 0).find(({ id }) => id === appId)?.oauth?.ownApp;
-  vi.stubEnv('NORV_OAUTH_DEFAULTS', '1');
+  vi.stubEnv('NORV_GITHUB_OAUTH_CLIENT_ID', 'client');
   expect(['github', 'miro', 'slack', 'linear'].map(ownApp)).toEqual([
     'optional',
     'optional',
     'required',
     undefined,
   ]);
-  vi.stubEnv('NORV_OAUTH_DEFAULTS', '0');
+  vi.stubEnv('NORV_GITHUB_OAUTH_CLIENT_ID', '');
   expect(ownApp('github')).toBe('required');
 });
 

@@ -5,14 +5,17 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { defaultApp, isLoopbackUrl, redirectUriOf } from './defaults.ts';
 
 const GOOGLE_ID = { NORV_GOOGLE_OAUTH_CLIENT_ID: ' id ' };
+const GITHUB_ID = { NORV_GITHUB_OAUTH_CLIENT_ID: ' id ' };
 const GOOGLE = { ...GOOGLE_ID, NORV_GOOGLE_OAUTH_SECRET: ' secret ' };
 
 it.each([
   ['google', GOOGLE, { clientId: 'id', clientSecret: 'secret', issuer: 'https://accounts.google.com' }],
   ['google', { NORV_GOOGLE_OAUTH_SECRET: 'secret' }, null],
   ['google', { ...GOOGLE, NORV_OAUTH_DEFAULTS: '0' }, null],
-  ['github', { NORV_OAUTH_DEFAULTS: '0' }, null],
-  ['github', { NORV_OAUTH_DEFAULTS: 'false' }, { flow: 'device', clientSecret: null }],
+  ['github', { ...GITHUB_ID, NORV_OAUTH_DEFAULTS: '0' }, null],
+  ['github', { ...GITHUB_ID, NORV_OAUTH_DEFAULTS: 'false' }, { clientId: 'id', flow: 'device' }],
+  // The shipped client id is still a placeholder.
+  ['github', {}, null],
   ['other', GOOGLE, null],
 ])('the built-in client %s with %j', (id, env, expected) => {
   expect(defaultApp(id, env)).toEqual(expected && expect.objectContaining(expected));

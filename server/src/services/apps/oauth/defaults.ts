@@ -1,6 +1,6 @@
 /** The built-in OAuth clients for Google and GitHub, and the redirect URI of a sign-in. */
 import { readFileSync } from 'node:fs';
-import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/installation/publisher';
+import { GITHUB_OAUTH_CLIENT_ID, isPlaceholder } from '@norv/shared/installation/publisher';
 import { fields, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -63,11 +63,13 @@ function googleApp(env: NodeJS.ProcessEnv): DefaultApp | null {
   return { id: 'google', flow: 'code', clientId, clientSecret, issuer };
 }
 
-function githubApp(env: NodeJS.ProcessEnv): DefaultApp {
+function githubApp(env: NodeJS.ProcessEnv): DefaultApp | null {
+  const clientId = env.NORV_GITHUB_OAUTH_CLIENT_ID?.trim() || GITHUB_OAUTH_CLIENT_ID;
+  if (isPlaceholder(clientId)) return null;
   return {
     id: 'github',
     flow: 'device',
-    clientId: env.NORV_GITHUB_OAUTH_CLIENT_ID?.trim() || GITHUB_OAUTH_CLIENT_ID,
+    clientId,
     clientSecret: null,
     issuer: 'https://github.com/login/oauth',
     deviceEndpoint: env.NORV_GITHUB_DEVICE_URL || 'https://github.com/login/device/code',

@@ -27,14 +27,6 @@ afterEach(() => {
   vi.useRealTimers().unstubAllEnvs();
 });
 
-it('sends no request while the client id is the placeholder', async () => {
-  const { start, sent } = scene();
-  vi.stubEnv('NORV_GITHUB_OAUTH_CLIENT_ID', '');
-  const message = expect.stringMatching(/NORV_GITHUB_OAUTH_CLIENT_ID.*eigene OAuth-App/);
-  await expect(start()).rejects.toMatchObject({ status: 409, message });
-  expect(sent).toEqual([]);
-});
-
 it.each<[ScriptedAnswer, string]>([
   [UNREACHABLE, 'GitHub nicht erreichbar: ECONNREFUSED'],
   [

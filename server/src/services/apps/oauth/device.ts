@@ -1,6 +1,5 @@
 /** The device flow (RFC 8628): the person types a short code at the provider while the interface polls the daemon. */
 
-import { isPlaceholder } from '@norv/shared/installation/publisher';
 import { fields, parseJson } from '@norv/shared/json';
 import type { OAuthDeviceCheck, OAuthDeviceStart } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
@@ -58,12 +57,6 @@ export class DeviceFlow {
   async start(target: OAuthTarget, app: DeviceApp): Promise<OAuthDeviceStart> {
     const context = this.#context;
     const { vid, name } = target;
-    if (isPlaceholder(app.clientId)) {
-      throw new HttpError(
-        409,
-        `Für ${name} ist keine OAuth-App mitgeliefert. Setz NORV_GITHUB_OAUTH_CLIENT_ID oder trag eine eigene OAuth-App ein.`,
-      );
-    }
     const scope = target.def?.scopes?.join(' ') || null;
     const { deviceCode, ...start } = await requestDeviceCode(context.fetchFor(vid), app, name, scope);
 

@@ -111,6 +111,11 @@ export class OAuthBroker {
     return { url: await this.#codeFlow.start(target, used), redirectUri: used };
   }
 
+  /** The connection that a sign-in's `state` belongs to; null if it is unknown or was used already. */
+  connectionOf(state: string | null): string | null {
+    return this.#codeFlow.connectionOf(state);
+  }
+
   /** Completes a sign-in when the browser returns. A failed code exchange throws its `TokenError`. */
   async callback(query: OAuthReturn, targetOf: (vid: string) => OAuthTarget): Promise<{ vid: string }> {
     return { vid: await this.#codeFlow.callback(query, targetOf) };

@@ -66,6 +66,11 @@ export class CodeFlow {
     return authorizationUrl(pending, state, def?.parameter);
   }
 
+  /** The connection that a `state` belongs to. Ask before `callback`, which uses the state up. */
+  connectionOf(state: string | null): string | null {
+    return this.#waiting.get(state ?? '')?.vid ?? null;
+  }
+
   /** Returns the id of the connection that is now signed in. A state works once, even if the rest fails. */
   async callback(query: OAuthReturn, targetOf: (vid: string) => OAuthTarget): Promise<string> {
     const state = query.state ?? '';

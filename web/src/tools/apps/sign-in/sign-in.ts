@@ -78,10 +78,12 @@ function signedIn(
       );
       if (oauth?.signedIn && oauth.since && oauth.since !== before) finish(resolve);
     };
-    const hear = (data: unknown) => {
+    const hear = (data: unknown, isFromPopup: boolean) => {
       const message = fields(data);
       if (message.norv !== 'oauth') return;
-      if (message.connectionId && message.connectionId !== connectionId) return;
+      // Every page hears the failure of a sign-in that the daemon does not know, so only its own popup's page counts.
+      const isOwn = message.connectionId ? message.connectionId === connectionId : isFromPopup;
+      if (!isOwn) return;
       if (message.ok === true) void confirm();
       else if (message.ok === false) {
         const reason = typeof message.error === 'string' && message.error;
@@ -91,12 +93,12 @@ function signedIn(
 
     window.addEventListener(
       'message',
-      ({ origin, data }) => {
-        if (origin === location.origin) hear(data);
+      ({ origin, source, data }) => {
+        if (origin === location.origin) hear(data, source === popup);
       },
       { signal: end.signal },
     );
-    channel?.addEventListener('message', ({ data }) => hear(data));
+    channel?.addEventListener('message', ({ data }) => hear(data, false));
     const timer = setInterval(async () => {
       if (!popup.closed) return;
       closedSince ??= Date.now();

@@ -88,7 +88,7 @@ describe('the location in a project', () => {
     [
       'in the own folder',
       projectText(context(own), true, '/r'),
-      /^Du arbeitest im eigenen Ordner des Nutzers \/p /,
+      /^Du arbeitest im eigenen Ordner des Nutzers \/p .* Das Git-Repo darin liest du nur; /,
     ],
     [
       'in the mirror',

@@ -202,6 +202,7 @@ function taskLocation(
       `Du arbeitest im eigenen Ordner des Nutzers ${folder} (z. B. ein Code-Repo).`,
       KEEP_STRUCTURE,
       'Norvd committet hier nichts, git gehört dem Nutzer.',
+      'Das Git-Repo darin liest du nur; für eigene Commits klonst du es in deinen Laufordner.',
       runDir &&
         `Zwischenstände gehören in deinen Laufordner ${runDir} (wird nicht aufbewahrt), nicht ins Repo.`,
       '`.norv/PROJECT.md` (das Briefing) ändert nur der Nutzer.',

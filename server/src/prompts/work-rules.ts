@@ -88,7 +88,7 @@ function directWork(chat: ChatToolsInfo): string {
 function writePlace({ project, folder }: ChatToolsInfo): string {
   if (!project?.writable) return `nur in deinem Chat-Ordner ${folder}`;
   const order = project.external
-    ? 'halte dich an die vorhandene Struktur'
+    ? 'halte dich an die vorhandene Struktur, das Git-Repo darin liest du nur'
     : 'Arbeitsdateien unter files/, Ergebnisse unter results/';
   return `im Projektordner ${project.folder} — ${order}; Pfade gibst du absolut an, auch den \`path\` von Glob und Grep`;
 }

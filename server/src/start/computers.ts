@@ -24,7 +24,7 @@ let bridgeServer: Server | undefined;
  */
 export function addComputers(engine: Engine, { computers, dataDir, port }: Settings): void {
   if (!computers) return;
-  const { config, store } = engine;
+  const { config, projects, store } = engine;
   const { image, extraArgs, hostGateway, passThrough, listensOnBridge } = computers;
   const base = sharedConfig(engine, computers, instanceId(dataDir));
   const emit: Engine['emit'] = (event) => engine.emit(event);
@@ -43,6 +43,7 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
       passThrough,
       prepareFolders: (folders) => grantContainerAccess(folders),
       sharedReadFolder: (key) => config.keyReadRoot(key),
+      personParts: (folder) => projects.personParts(folder),
       macFolders: (key) => engine.macFoldersFor(key),
       privateDir: (key) => config.privateDir(key),
       async prepareHost() {

@@ -3,12 +3,12 @@ export class ComputerRefusedError extends Error {
   override readonly name: string = 'ComputerRefusedError';
 }
 
-/** A folder that an outside computer would mount is a link, lies behind one or is missing. */
+/** A folder that a computer would mount is a link, lies behind one or is missing. */
 export class MountSourceError extends ComputerRefusedError {
   override readonly name = 'MountSourceError';
 
-  constructor(problem: string) {
-    super(`Computer für den Auftrag von außen nicht gestartet: ${problem}.`);
+  constructor(problem: string, isOutside = true) {
+    super(`Computer${isOutside ? ' für den Auftrag von außen' : ''} nicht gestartet: ${problem}.`);
   }
 }
 

@@ -29,8 +29,8 @@ import type { ClipboardContent, Pasted, PasteKind } from './control/types.ts';
 import { CONTAINER_HOST } from './host-gateway.ts';
 import { infoKey, isOutsideKey } from './keys.ts';
 import { ComputerManager } from './manager/index.ts';
+import { syncedFolders } from './manager/mounts.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
-import { syncedFolders } from './run/execution.ts';
 import { oneTimeOnNode } from './run/one-time.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */

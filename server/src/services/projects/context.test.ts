@@ -154,7 +154,9 @@ test('protected paths are refused as given and as real paths', () => {
   symlinkSync(real, dataDir);
   const { projects, add, addExternal } = testProjects({ cfg: { dataDir } });
   add('a');
-  addExternal('prj_own');
+  const own = addExternal('prj_own');
+  git(own.folder, 'init', '-q');
+  git(own.folder, 'config', 'core.hooksPath', '.hooks');
   addExternal('prj_x', 'dev_1');
   const cases: [path: string, reason: string | null][] = [
     ['projects/a/.GIT/config', 'Den Git-Verlauf'],
@@ -169,6 +171,9 @@ test('protected paths are refused as given and as real paths', () => {
     ['own/prj_own/lib/.git/config', 'im Ordner des Nutzers'],
     ['own/prj_own/.NORV/.gitignore', 'Das Briefing (.norv/PROJECT.md)'],
     ['own/prj_own/.norv/MEMORY.md', 'project_note'],
+    ['own/prj_own/.norv/x/y', 'Das Briefing (.norv/PROJECT.md)'],
+    ['own/prj_own/.Hooks/pre-commit', 'Die Git-Hooks'],
+    ['own/prj_own/.hooks2/pre-commit', null],
     ['own/prj_own/MEMORY.md', null],
     ['work/.git/config', null],
   ];

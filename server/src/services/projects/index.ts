@@ -55,7 +55,7 @@ import { planTaskMove } from './move/task-plan.ts';
 import { addToMemory, noteTool } from './note.ts';
 import * as page from './page.ts';
 import * as paths from './paths.ts';
-import { protectedReason } from './protected.ts';
+import { personParts, protectedReason } from './protected.ts';
 import { type CommitOptions, Repositories } from './repositories.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
 import {
@@ -185,6 +185,11 @@ export class Projects {
   /** The existing folders outside `root` that containers mount, sorted. Creates those of device projects. */
   externalFolders(): string[] {
     return paths.externalFolders(this);
+  }
+
+  /** The parts of a person's own folder that containers mount read-only. They need not exist. */
+  personParts(folder: string): string[] {
+    return personParts(folder);
   }
 
   /** The deepest folder at or above a path that no container can replace; outside all projects, the path's parent. */

@@ -9,6 +9,7 @@ import { names } from '#base/safe-fs/open.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import type { Projects } from './index.ts';
 import { hasEntry, isOnDevice, PROJECT_MD } from './paths.ts';
+import { repositoryParts } from './repository-parts.ts';
 
 const MEMORY_REASON = 'Das Projekt-Gedächtnis ergänzt du mit `project_note`, nicht per Datei.';
 const PROPOSE_INSTEAD = 'Schlag ihm Änderungen im Ergebnis vor.';
@@ -25,10 +26,18 @@ export function protectedReason(projects: Projects, path: string): string | null
   if (inDataHome) return dataHomeReason(inDataHome);
   for (const place of projects.engine.store.projectPlaces('external')) {
     const inOwnFolder = isOnDevice(place) ? null : namesBelow(place.path, path);
-    if (inOwnFolder) return ownFolderReason(inOwnFolder);
+    if (inOwnFolder) return ownFolderReason(place.path, inOwnFolder);
   }
   const inDataFolder = namesBelow(projects.root, path);
   return inDataFolder && dataFolderReason(inDataFolder, path);
+}
+
+/**
+ * The parts of a person's own folder that only people change: the repository with everything that decides which
+ * programs git runs, and the folder `.norv`. Agents can read them. They are absolute paths and need not exist.
+ */
+export function personParts(folder: string): string[] {
+  return [...repositoryParts(folder), join(folder, '.norv')].sort();
 }
 
 function dataHomeReason([, entry = '', ...below]: string[]): string | null {
@@ -41,14 +50,16 @@ function dataHomeReason([, entry = '', ...below]: string[]): string | null {
     : null;
 }
 
-function ownFolderReason(parts: string[]): string | null {
+function ownFolderReason(folder: string, parts: string[]): string | null {
   if (hasGitPart(parts)) return 'Das Git-Repo im Ordner des Nutzers fasst du nicht direkt an.';
-  const [folder, name] = parts.map(foldName);
-  if (parts.length !== 2 || folder !== '.norv') return null;
-  if (name === 'memory.md') return MEMORY_REASON;
-  return name === 'project.md' || name === '.gitignore'
-    ? `Das Briefing (.norv/PROJECT.md) ändert nur der Nutzer. ${PROPOSE_INSTEAD}`
-    : null;
+  const folded = parts.map(foldName);
+  if (folded.join('/') === '.norv/memory.md') return MEMORY_REASON;
+  if (folded[0] === '.norv') {
+    return `Das Briefing (.norv/PROJECT.md) ändert nur der Nutzer. ${PROPOSE_INSTEAD}`;
+  }
+  const isPart = (part: string) =>
+    names(relative(folder, part)).every((name, index) => foldName(name) === folded[index]);
+  return personParts(folder).some(isPart) ? 'Die Git-Hooks im Ordner des Nutzers fasst du nicht an.' : null;
 }
 
 function dataFolderReason(parts: string[], path: string): string | null {

@@ -25,13 +25,14 @@ import { oneTime, oneTimeExecution, stdioTarget } from '../run/one-time.ts';
 import { browserReady, cdpEndpoint, cdpHeaders, cdpOk, runningState } from '../screens/browser.ts';
 import { guardCdp } from '../screens/guard.ts';
 import { screenshot, snapshot } from '../screens/pictures.ts';
+import { sharesRead } from '../visible-folders.ts';
 import { adoptContainers, removeHelperLeftovers } from './adopt.ts';
 import { startChrome } from './browser.ts';
 import { DOCKER_MS, type DockerTarget, dockerWithEnv, localTarget } from './docker.ts';
 import { ensureComputer, refuseIfGone } from './ensure.ts';
 import { checkIdle, use } from './idle.ts';
 import { ensureImage, imageHash, imagePresent } from './image.ts';
-import { mountFolders, sharesRead } from './mounts.ts';
+import { mountFolders } from './mounts.ts';
 import { ensureOutside } from './outside.ts';
 import { probeReadable } from './probe.ts';
 import { runArgs } from './run-args.ts';
@@ -237,7 +238,7 @@ export class ComputerManager {
     return runArgs(this, key);
   }
 
-  /** The host folders that the key's container mounts, without the read root and the Mac's folders. */
+  /** The host folders in which the key's runs work. */
   mountFolders(key: string): string[] {
     return mountFolders(this, key);
   }

@@ -1,49 +1,37 @@
-/** Determines the host folders that a computer mounts, and checks them. */
+/** Translates the folders that a computer shows into docker mounts, and checks the sources. */
 
-import { lstatSync } from 'node:fs';
-import { join, relative, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
-import { realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { rootAbove } from '#runtime/adapter.ts';
+import { isWithin } from '#services/approval/policy/paths.ts';
 import { MountSourceError } from '../errors.ts';
 import { isOutsideKey } from '../keys.ts';
+import { type FolderKind, linkProblem, travels, visibleFolders } from '../visible-folders.ts';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 
+/** The folders of these kinds lie in others, or belong to others. */
+const NOT_OWN: ReadonlySet<FolderKind> = new Set(['colleagues', 'mac-folder', 'person-part']);
+
 /** The `-v` values of the key's host folders, in the order of the run arguments. */
 export function bindMounts(manager: ComputerManager, key: string): string[] {
-  const writable = (folder: string) => `${folder}:${folder}`;
-  const readOnly = (folder: string, target = folder) => `${folder}:${target}:ro`;
-  const { cfg, target } = manager;
-  if (isOutsideKey(key)) {
-    return [
-      ...sortedSet(cfg.outsideRunDirs?.(key)).map(writable),
-      ...sortedSet(cfg.outsideProjects?.(key)).map((folder) => readOnly(folder)),
-    ];
-  }
-  const readRoot = sharesRead(manager, key) ? cfg.sharedReadFolder?.(key) : undefined;
-  const macFolders = (target.local && cfg.macFolders?.(key)) || [];
-  return [
-    ...(readRoot ? [readOnly(readRoot)] : []),
-    ...macFolders.map(({ host, mount }) => readOnly(host, mount)),
-    ...mountFolders(manager, key).map(writable),
-  ];
+  return visibleFolders(manager, key).map(
+    ({ folder, target, access }) => `${folder}:${target}${access === 'read' ? ':ro' : ''}`,
+  );
 }
 
-/** The host folders of the key's mounts, without the read root and the Mac's folders. */
+/** The host folders in which the key's runs work. */
 export function mountFolders(manager: ComputerManager, key: string): string[] {
-  const { cfg } = manager;
-  if (isOutsideKey(key)) {
-    return [...sortedSet(cfg.outsideRunDirs?.(key)), ...sortedSet(cfg.outsideProjects?.(key))];
-  }
-  const own = [cfg.workDir?.(key), cfg.privateDir?.(key), cfg.projectsFolder];
-  const extra = sortedSet(cfg.extraFolders?.()).filter((folder) => isMountable(manager, folder));
-  return [...own.filter((folder) => folder !== undefined), ...extra];
+  return visibleFolders(manager, key)
+    .filter(({ kind }) => !NOT_OWN.has(kind))
+    .map(({ folder }) => folder);
 }
 
-/** Whether the container mounts the folder with its colleagues' work. An outside computer never does. */
-export function sharesRead({ cfg }: ComputerManager, key: string): boolean {
-  return cfg.sharedReadFolder !== undefined && !isOutsideKey(key) && (cfg.sharesRead?.(key) ?? true);
+/** The folders of a run that a node syncs with this machine. */
+export function syncedFolders(manager: ComputerManager, key: string): string[] {
+  return visibleFolders(manager, key)
+    .filter(travels)
+    .map(({ folder }) => folder);
 }
 
 /** Throws `MountSourceError` if a folder must not be mounted into the outside computer. */
@@ -53,9 +41,28 @@ export function checkOutsideSources(manager: ComputerManager, key: string): void
 }
 
 /**
- * Returns the reason why a folder must not be mounted into the outside computer, or null. Docker follows links in
- * mount sources, so an agent that replaces a project by a link would otherwise get the link's target mounted.
+ * Returns the reason why a mount of a new container must not stay, or null. Agents may have replaced a source by a link
+ * while Docker was mounting it. `args` are the arguments with which the container was created.
  */
+export function createdSourceProblem(
+  manager: ComputerManager,
+  key: string,
+  args: readonly string[],
+): string | null {
+  if (isOutsideKey(key)) return outsideSourceProblem(manager, key);
+  if (!manager.target.local) return null;
+  const ownFolders = manager.cfg.extraFolders?.() ?? [];
+  // Other mounts begin with the name of a volume.
+  const mounts = args.filter((arg, index) => args[index - 1] === '-v' && arg.startsWith('/'));
+  for (const [source = ''] of mounts.map((mount) => mount.split(':'))) {
+    const ownFolder = ownFolders.find((folder) => source !== folder && isWithin(folder, source));
+    const problem = ownFolder === undefined ? null : linkProblem(source, ownFolder, 'folder or file');
+    if (problem) return problem;
+  }
+  return null;
+}
+
+/** Returns the reason why a folder must not be mounted into the outside computer, or null. */
 export function outsideSourceProblem(manager: ComputerManager, key: string): string | null {
   if (!isOutsideKey(key) || !manager.target.local) return null;
   const anchors = (manager.cfg.outsideAnchors?.() ?? []).map((anchor) => resolve(anchor));
@@ -67,8 +74,8 @@ export function outsideSourceProblem(manager: ComputerManager, key: string): str
 }
 
 /**
- * Whether a new container would lose a mount that the current one has, or get it read-only. True if that cannot be
- * determined.
+ * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only. True if
+ * that cannot be determined.
  */
 export async function mountsShrink(manager: ComputerManager, key: string, name: string): Promise<boolean> {
   const [json] = await inspect(manager.target, name, ['{{json .Mounts}}']).catch(() => []);
@@ -82,7 +89,14 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
     wanted.set(target, { source, readOnly: mode === 'ro' });
   }
   const { local } = manager.target;
-  return present.map(fields).some((mount) => {
+  const mounts = present.map(fields);
+  const shown = new Set(mounts.map(({ Destination }) => Destination));
+  const writable = mounts.filter(({ Type, RW }) => Type === 'bind' && RW !== false);
+  const isWritableNow = (path: string) =>
+    writable.some(({ Destination }) => isWithin(String(Destination), path));
+  const newParts = [...wanted].filter(([target, { readOnly }]) => readOnly && !shown.has(target));
+  if (newParts.some(([target]) => isWritableNow(String(target)))) return true;
+  return mounts.some((mount) => {
     const next = wanted.get(mount.Destination);
     const source = String(mount.Type === 'volume' ? mount.Name : mount.Source);
     // A node mounts its mirrored copy of the folder, whose path ends in the folder's whole path on the daemon's
@@ -96,31 +110,5 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
 function sourceProblem(folder: string, anchors: string[]): string | null {
   const anchor = rootAbove(folder, anchors);
   if (!anchor) return `${folder} liegt in keinem Ordner, den Norvd für Aufträge von außen einhängt`;
-  try {
-    // Compare with the anchor's real path, because the anchor itself may lie behind a link of the system.
-    const isPlain =
-      !symlinkOnPath(folder, anchor) &&
-      lstatSync(folder).isDirectory() &&
-      realPath(folder) === join(realPath(anchor), relative(anchor, folder));
-    return isPlain ? null : `${folder} ist eine Verknüpfung oder liegt hinter einer`;
-  } catch {
-    return `${folder} fehlt`;
-  }
-}
-
-/**
- * Whether docker can mount the folder. Docker separates the parts of a mount with colons, so one folder with a colon
- * would prevent the whole container from starting.
- */
-function isMountable({ unmountableLogged }: ComputerManager, folder: string): boolean {
-  if (!folder.includes(':')) return true;
-  if (!unmountableLogged.has(folder)) {
-    unmountableLogged.add(folder);
-    console.warn(`[computer] Ordner ${folder} wird nicht eingehängt: Sein Pfad enthält einen Doppelpunkt`);
-  }
-  return false;
-}
-
-function sortedSet(folders: string[] = []): string[] {
-  return [...new Set(folders)].sort();
+  return linkProblem(folder, anchor, 'folder');
 }

@@ -13,7 +13,7 @@ import { type ContainerFacts, inspectContainer, readPorts } from './container.ts
 import { killContainer, removeContainer, SLOW_DOCKER_MS } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 import { migrateFiles, migrateProfileVolume } from './migrate.ts';
-import { checkOutsideSources, mountsShrink, outsideSourceProblem } from './mounts.ts';
+import { checkOutsideSources, createdSourceProblem, mountsShrink } from './mounts.ts';
 import { configHash, currentHash, runArgs, runCommand, VNC_SECRET_ENV } from './run-args.ts';
 import type { EnsureOptions, RuntimeState } from './types.ts';
 
@@ -127,10 +127,10 @@ async function createContainer({ manager, key, state, signal }: Start): Promise<
   const secret = { [VNC_SECRET_ENV]: randomBytes(32).toString('base64url') };
   await manager.dockerWithEnv(runCommand(manager, key, args), secret, CREATE_MS);
   // An agent may have replaced a source by a link while Docker was mounting it.
-  const problem = outsideSourceProblem(manager, key);
+  const problem = createdSourceProblem(manager, key, args);
   if (problem) {
     await killContainer(manager.target, manager.containerName(key));
-    throw new MountSourceError(problem);
+    throw new MountSourceError(problem, isOutsideKey(key));
   }
   state.config = configHash(manager.image, args);
 }

@@ -42,6 +42,8 @@ export interface ComputerConfig extends SharedComputerConfig {
   sharesRead?(key: string): boolean;
   /** A folder that only this computer mounts, for files with run tokens. */
   privateDir?(key: string): string;
+  /** The parts of one of the `extraFolders` that only people change. They need not exist. */
+  personParts?(folder: string): string[];
   /** The Mac's folders that the key may read. */
   macFolders?(key: string): { id: string; host: string; mount: string }[];
   /** Makes the mounted folders writable for the container's user. Awaited by every `ensure`. */

@@ -25,6 +25,7 @@ import { LLM_ENV_PATTERN } from '#services/harness/llm-proxy/index.ts';
 import { isOutsideKey } from '../keys.ts';
 import type { TargetProcess } from '../manager/docker.ts';
 import type { ComputerManager } from '../manager/index.ts';
+import { syncedFolders } from '../manager/mounts.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
 import {
   ENTER_FOLDER,
@@ -86,18 +87,13 @@ export function execution(
         ...['setsid', '-w', 'python3', '-c', RUN_REAPER, runTag(run)],
         ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
       ];
-      const folder = isOutside ? mountRoots : syncedFolders(manager, key);
+      const folder = syncedFolders(manager, key);
       const client = explainArgumentErrors(args, () =>
         target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder }),
       );
       return supervise(manager, container, run, client);
     },
   };
-}
-
-/** The folders of a run that a node syncs with this machine. */
-export function syncedFolders({ cfg }: Pick<ComputerManager, 'cfg'>, key: string): string[] {
-  return [cfg.workDir?.(key), cfg.projectsFolder].flatMap((path) => path ?? []);
 }
 
 /** Ends the runs that an earlier daemon left in the key's container. */

@@ -14,6 +14,12 @@ import { isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { AGENT_CLI_CACHE, AGENT_CLI_PACKAGES, agentClisInstalled, canRunAgentClis } from './agent-clis.mjs';
+import {
+  APP_SERVER_CACHE,
+  APP_SERVER_PACKAGES,
+  appServersInstalled,
+  canRunAppServers,
+} from './app-servers.mjs';
 import { findChromium } from './chromium.mjs';
 import { buildImages, CONTAINER_PROGRAMS, hasImage, imageNames } from './container-images.mjs';
 import { deploymentProgramsFetched, fetchDeploymentPrograms } from './deployment-programs.mjs';
@@ -26,7 +32,8 @@ const CHECKOUT_LOCK = join(ROOT, '.prepare.lock');
 const APT_LOCK = join(tmpdir(), 'norv-prepare-apt.lock');
 /** The same goes for podman's images. */
 const IMAGE_LOCK = join(tmpdir(), 'norv-prepare-images.lock');
-const AGENT_CLI_LOCK = join(tmpdir(), 'norv-prepare-agent-clis.lock');
+/** And for the third-party programs that npm installs outside the checkout. */
+const PEERS_LOCK = join(tmpdir(), 'norv-prepare-peers.lock');
 
 /**
  * The Debian packages that tests need, each with what tests use of it: programs on the PATH, or absolute paths for
@@ -133,8 +140,15 @@ async function prepareTests() {
       { needed: () => !hasFreshMachine(), run: makeFreshMachine },
     ]);
   }
-  await runSteps(AGENT_CLI_LOCK, [
-    { needed: () => canRunAgentClis() && !agentClisInstalled(), run: installAgentClis },
+  await runSteps(PEERS_LOCK, [
+    {
+      needed: () => canRunAgentClis() && !agentClisInstalled(),
+      run: () => installPeers(AGENT_CLI_CACHE, AGENT_CLI_PACKAGES),
+    },
+    {
+      needed: () => canRunAppServers() && !appServersInstalled(),
+      run: () => installPeers(APP_SERVER_CACHE, APP_SERVER_PACKAGES),
+    },
   ]);
   if (!findChromium() && process.env.CI === 'true') stop('Für die Browser-Tests fehlt Chromium.');
   await prepareImages();
@@ -236,11 +250,16 @@ export function isInstalled(entry) {
   return isAbsolute(entry) ? existsSync(entry) : findOnPath([entry]) !== undefined;
 }
 
-/** No script of the packages runs: they must never execute outside the tests' sandbox. */
-function installAgentClis() {
-  console.log(`Für die Tests wird installiert: ${AGENT_CLI_PACKAGES.join(', ')} …`);
+/**
+ * Installs third-party programs into a folder of their own. No script of the packages runs, because they must never
+ * execute outside the tests' sandboxes.
+ * @param {string} cache
+ * @param {string[]} packages
+ */
+function installPeers(cache, packages) {
+  console.log(`Für die Tests wird installiert: ${packages.join(', ')} …`);
   const options = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error', '--save-exact'];
-  run('npm', ['install', '--prefix', AGENT_CLI_CACHE, ...options, ...AGENT_CLI_PACKAGES]);
+  run('npm', ['install', '--prefix', cache, ...options, ...packages]);
 }
 
 function missingDebianPackages() {

@@ -5,8 +5,10 @@
  * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
  *
  * Keep in mind:
- * - Local apps name an exact package version. `vitest -u` on this folder rewrites `app.schema.json` and
- *   `apps.cache.json`, with which a start skips the validation while no file has changed.
+ * - A local app names an exact package version, and its `effects` have a rule for each tool of that version. After
+ *   raising it, `test/peers/app-catalog.test.ts` shows the new tools, and the ones that are gone.
+ * - `vitest -u` on this folder rewrites `app.schema.json` and `apps.cache.json`, with which a start skips the
+ *   validation while no file has changed.
  * - The daemon finds `server/catalog/apps/` and the logo manifest in `web/public/brands/apps/` through `rootPath`, so
  *   every package of the daemon must ship both.
  */

@@ -115,7 +115,10 @@ const appFieldsSchema = () =>
     transport: transportSchema(),
     secrets: z.array(secretDefSchema()),
     options: z.array(optionDefSchema()).default([]),
-    /** Effects by a glob over the tool's name. The first matching pattern decides. */
+    /**
+     * Effects by a glob over the tool's name. The first matching pattern decides. For a local app it also decides the
+     * risk, whatever the server says.
+     */
     effects: z.record(z.string(), z.enum(EFFECTS)).optional(),
   });
 

@@ -56,7 +56,7 @@ export function readCallResult(result: unknown): McpResult {
   };
 }
 
-function readAnnotations(annotations: Fields): McpTool['annotations'] {
+export function readAnnotations(annotations: Fields): McpTool['annotations'] {
   return {
     ...annotations,
     title: asString(annotations.title),

@@ -7,12 +7,14 @@ import { statement } from '#db/statements.ts';
 import { builtinServer } from '../builtin/index.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
+import { reclassifyTools } from '../tools/reclassify.ts';
 import type { ConnectionRow } from './rows.ts';
 
 /** Brings stored connections in line with this version of the daemon. Makes no request. */
 export function repairAtStart(apps: Apps): void {
   const rows = apps.rows.list();
   for (const row of rows) fixedEndpointSession(apps, row);
+  reclassifyTools(apps);
   for (const row of rows) refreshInternalSchemas(apps, row);
 }
 

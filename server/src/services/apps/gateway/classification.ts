@@ -3,7 +3,8 @@ import { connectorUncertain, mailPreview } from '#services/approval/policy/conne
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { catalogApp, logoForConnection } from '../catalog/index.ts';
-import { catalogEffect } from '../tools/classification.ts';
+import { catalogEffect, pinnedEffect } from '../tools/classification.ts';
+import { callEffect } from './effect.ts';
 import type { VisibleTool } from './visibility.ts';
 
 /**
@@ -14,7 +15,8 @@ const TOOL_TITLE_MAX = 120;
 
 /** Classifies one call for the approval policy. The card reads the app's name from the beginning of the title. */
 export function classifyCall(tool: VisibleTool, input: unknown): Classification {
-  const { connectionName, account, name, effect } = tool;
+  const { connectionName, account, name } = tool;
+  const effect = callEffect(tool, input);
   const definition = catalogApp(tool.appId);
   const app = { name: connectionName, logo: logoForConnection(definition, connectionName, tool.url) };
   const sender =
@@ -25,7 +27,10 @@ export function classifyCall(tool: VisibleTool, input: unknown): Classification 
   if (mail?.preview.kind === 'mail') {
     return { effect, app, title: `${sender}: ${mail.title}`, preview: { ...mail.preview, account: sender } };
   }
-  const uncertain = !catalogEffect(definition, name) && connectorUncertain(connectionName, name, effect);
+  // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
+  const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
+  const isCertain = effect !== tool.effect || (catalogEffect(definition, name) !== null && !isOpenChange);
+  const uncertain = !isCertain && connectorUncertain(connectionName, name, effect);
   return {
     effect,
     app,

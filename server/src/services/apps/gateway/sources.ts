@@ -8,10 +8,13 @@ import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { isUserId } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { catalogApp } from '../catalog/index.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { timeoutError } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { pinnedEffect } from '../tools/classification.ts';
+import { callEffect } from './effect.ts';
 import { safeSchema } from './schema.ts';
 import { gatewayTarget, hiddenReason, toolLabel, type Viewer, type VisibleTool } from './visibility.ts';
 
@@ -26,7 +29,7 @@ interface SourceTarget {
   inputSchema: Fields;
   /** The id tells the tool from one with the same name in a connection that was deleted and created again. */
   toolId: string;
-  /** Who classified the tool as reading: a person, the server's hint, or the daemon's name rules. */
+  /** Who classified the tool as reading: a person, the server's hint, or the daemon's own rules. */
   classifiedBy: 'human' | 'provider' | 'norv';
 }
 
@@ -67,6 +70,9 @@ export async function callSource(apps: Apps, request: SourceRequest): Promise<So
   const found = usableTool(apps, request, request.tool);
   if (!found.ok) return found;
   const { tool } = found;
+  if (callEffect(tool, input) !== 'read') {
+    return { ok: false, reason: `${toolLabel(tool)} verändert mit dieser Eingabe etwas — ${ONLY_READING}` };
+  }
   const { connectionId, connectionName: name } = tool;
   const signInExpired: Refusal = {
     ok: false,
@@ -131,7 +137,9 @@ function unsuitableReason(tool: VisibleTool): string | null {
 }
 
 function toTarget(tool: VisibleTool): SourceTarget {
-  const hasHint = fields(parseJson(tool.annotations)).readOnlyHint === true;
+  const hasHint =
+    fields(parseJson(tool.annotations)).readOnlyHint === true &&
+    !pinnedEffect(catalogApp(tool.appId), tool.name);
   const automatic = hasHint ? 'provider' : 'norv';
   return {
     connectionId: tool.connectionId,

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startGoogle } from '../../../../../test/fakes/services/google.ts';
+import { Apps } from '../index.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from './testing.ts';
 
 const READ = { name: 'read', ...READING };
@@ -171,4 +172,41 @@ test("a check stores a built-in server's account, unless there was a new sign-in
     health: 'ok',
     oauth: { account: google.account },
   });
+});
+
+test("a start classifies the stored tools of catalogue apps by this version's rules", async () => {
+  const { apps, connect, engine, agent } = await appScene([]);
+  const notion = connect('Notizen', { appId: 'notion', secrets: { NOTION_TOKEN: { value: 'n' } } });
+  const names = ['API-post-search', 'API-patch-page', 'API-delete-a-block', 'API-get-self', 'API-post-page'];
+  apps.syncCatalog(
+    notion,
+    names.map((name) => ({ name })),
+  );
+  // As an earlier version stored them, from the server's hints.
+  engine.store.db
+    .prepare(
+      `UPDATE tools SET annotations = '{"destructiveHint":true}', risk = 'destructive', effect = 'delete',
+         status = 'quarantined', quarantine_reason = 'Destruktiv — beim ersten Auftauchen gesperrt.'`,
+    )
+    .run();
+  const idOf = (name: string) => apps.tools(notion).find((tool) => tool.name === name)?.id ?? '';
+  apps.changeTool(idOf('API-get-self'), { status: 'disabled' });
+  apps.changeTool(idOf('API-post-page'), { effect: 'publish' });
+
+  const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);
+  onTestFinished(() => restarted.close());
+  const found = apps.tools(notion).map(({ name, risk, effect, status }) => [name, risk, effect, status]);
+  expect(found.sort()).toEqual([
+    ['API-delete-a-block', 'destructive', 'delete', 'quarantined'],
+    ['API-get-self', 'read', 'read', 'disabled'],
+    ['API-patch-page', 'write', 'modify-external', 'active'],
+    ['API-post-page', 'write', 'publish', 'active'],
+    ['API-post-search', 'read', 'read', 'active'],
+  ]);
+
+  apps.rows.update(notion, { status: 'active' });
+  apps.setAgent(agent.id, notion, 'all');
+  const change = apps.classification(agent.id, 'notion-notizen__API-patch-page', {}, OWNER_ID);
+  // The tool is known, but it can change many kinds of things.
+  expect(change).toMatchObject({ effect: 'modify-external', uncertain: true });
 });

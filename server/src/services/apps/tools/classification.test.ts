@@ -22,6 +22,22 @@ test.each<[string, McpTool['annotations'], string, string]>([
   expect([found, effectFor(APP, name, found)]).toEqual([risk, effect]);
 });
 
+test.each<[string, McpTool['annotations'], string, string]>([
+  ['post-search', { destructiveHint: true }, 'read', 'read'],
+  ['tidy', { readOnlyHint: true }, 'destructive', 'delete'],
+  ['run', undefined, 'write', 'money'],
+  // A tool of an older version, which the rules no longer name.
+  ['list_items', { destructiveHint: true }, 'destructive', 'delete'],
+])(
+  'for a local app the catalogue decides: %s with the hints %j has the risk %s',
+  (name, annotations, risk, effect) => {
+    const effects = { 'post-search': 'read', tidy: 'delete', run: 'money' } as const;
+    const local = { name: 'Lokal', effects, transport: { type: 'stdio' } };
+    const found = riskFor(local, { name, annotations });
+    expect([found, effectFor(local, name, found)]).toEqual([risk, effect]);
+  },
+);
+
 test.each([
   ['WEB-FETCH', 'money'],
   ['web-fetch-more', null],

@@ -5,24 +5,30 @@ import { connectorEffect } from '#services/approval/policy/connector.ts';
 import type { McpTool } from '../client/index.ts';
 
 /** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
-export type ClassifiedApp = { name: string; effects?: Readonly<Record<string, Effect>> } | null | undefined;
+export type ClassifiedApp =
+  | { name: string; effects?: Readonly<Record<string, Effect>>; transport?: { type: string } }
+  | null
+  | undefined;
 
 export const RANK: Readonly<Record<Risk, number>> = { read: 0, write: 1, destructive: 2 };
 
-/** Effects that a destructive tool keeps instead of getting `delete`, because they are more serious. */
-const KEPT_DESTRUCTIVE_EFFECTS: readonly Effect[] = ['money', 'production', 'permissions'];
+/** Effects that a destructive tool or call keeps instead of getting `delete`, because they are more serious. */
+export const MOST_SERIOUS_EFFECTS: readonly Effect[] = ['money', 'production', 'permissions'];
 
 /**
  * Determines the risk from the server's hints, or else from the tool's name. A missing hint never counts as its default
- * value.
+ * value. For a pinned server the catalogue decides, and may also lower what the server says.
  */
-export function riskFor(app: ClassifiedApp, { name, annotations }: McpTool): Risk {
+export function riskFor(
+  app: ClassifiedApp,
+  { name, annotations }: Pick<McpTool, 'name' | 'annotations'>,
+): Risk {
+  const pinned = pinnedEffect(app, name);
+  if (pinned) return riskOf(pinned);
   if (annotations?.readOnlyHint === true) return 'read';
   if (annotations?.destructiveHint === true) return 'destructive';
   const effect = catalogEffect(app, name) ?? connectorEffect(app?.name ?? '', name);
-  if (effect === 'delete') return 'destructive';
-  if (annotations?.readOnlyHint === false) return 'write';
-  return effect === 'read' || effect === 'internal' ? 'read' : 'write';
+  return effect !== 'delete' && annotations?.readOnlyHint === false ? 'write' : riskOf(effect);
 }
 
 /**
@@ -39,8 +45,16 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
     case 'write':
       return effect === 'read' ? 'modify-external' : effect;
     case 'destructive':
-      return KEPT_DESTRUCTIVE_EFFECTS.includes(effect) ? effect : 'delete';
+      return MOST_SERIOUS_EFFECTS.includes(effect) ? effect : 'delete';
   }
+}
+
+/**
+ * The effect that the catalogue gives a tool of a local app. The app's exact version is pinned, so its tools are known.
+ * Null for all other apps.
+ */
+export function pinnedEffect(app: ClassifiedApp, name: string): Effect | null {
+  return app?.transport?.type === 'stdio' ? catalogEffect(app, name) : null;
 }
 
 /** The effect of the app's first pattern that matches the whole name, in any case. */
@@ -48,6 +62,11 @@ export function catalogEffect(app: ClassifiedApp, name: string): Effect | null {
   const lowerName = name.toLowerCase();
   const patterns = Object.entries(app?.effects ?? {});
   return patterns.find(([pattern]) => matchesGlob(pattern.toLowerCase(), lowerName))?.[1] ?? null;
+}
+
+function riskOf(effect: Effect): Risk {
+  if (effect === 'delete') return 'destructive';
+  return effect === 'read' || effect === 'internal' ? 'read' : 'write';
 }
 
 /**

@@ -1,0 +1,52 @@
+/** Brings the stored risks and effects of catalogue apps' tools in line with this version's rules, without a request. */
+import { fields, parseJson } from '@norv/shared/json';
+import { statement } from '#db/statements.ts';
+import { type CatalogAppDef, catalogApp } from '../catalog/index.ts';
+import { readAnnotations } from '../client/messages.ts';
+import type { Apps } from '../index.ts';
+import { effectFor, riskFor } from './classification.ts';
+import type { ToolRow } from './rows.ts';
+
+type Classified = Pick<
+  ToolRow,
+  'id' | 'name' | 'annotations' | 'risk' | 'effect' | 'effectManual' | 'status' | 'quarantineReason'
+> & { appId: string };
+
+/**
+ * Classifies all stored tools of catalogue apps anew. Agents and cards use the stored values, so without this a new rule
+ * would apply only after the connection's next check. An effect that a person has set stays. A tool that was locked as
+ * destructive and no longer is becomes active; one whose risk grows is not locked.
+ */
+export function reclassifyTools({ store, workspaceId }: Apps): void {
+  const { db } = store;
+  const tools = statement<Classified>(
+    db,
+    `SELECT t.id, t.name, t.annotations, t.risk, t.effect, t.effect_manual AS effectManual, t.status,
+       t.quarantine_reason AS quarantineReason, c.app_id AS appId
+     FROM tools t JOIN connections c ON c.id = t.connection_id
+     WHERE c.workspace_id = ? AND c.app_id IS NOT NULL`,
+  ).all(workspaceId);
+  store.transaction(() => {
+    for (const tool of tools) {
+      const app = catalogApp(tool.appId);
+      const now = app && classifiedAnew(app, tool);
+      if (!now || (now.risk === tool.risk && now.effect === tool.effect && now.status === tool.status))
+        continue;
+      statement(
+        db,
+        `UPDATE tools SET risk = @risk, effect = @effect, status = @status, quarantine_reason = @quarantineReason
+         WHERE id = @id`,
+      ).run(now);
+    }
+  });
+}
+
+function classifiedAnew(app: CatalogAppDef, tool: Classified) {
+  const { id, name, effectManual, status, quarantineReason } = tool;
+  const risk = riskFor(app, { name, annotations: readAnnotations(fields(parseJson(tool.annotations))) });
+  const effect = effectManual ? tool.effect : effectFor(app, name, risk);
+  const wasDestructive = status === 'quarantined' && quarantineReason?.startsWith('Destruktiv');
+  return wasDestructive && risk !== 'destructive'
+    ? { id, risk, effect, status: 'active' as const, quarantineReason: null }
+    : { id, risk, effect, status, quarantineReason };
+}

@@ -125,8 +125,9 @@ describe.runIf(canBox())('backups', () => {
     expect(restored.out).toContain(
       '! Verknüpfung nicht übernommen: projects/p/outside -> /etc/passwd (absolutes Ziel)\n',
     );
+    // This machine has never known the phone.
     expect(restored.out).toMatch(
-      /\n✓ Eingespielt\. Vorheriger Stand: .*\/archive\/before-import-.*\n✓ norvd läuft\n$/,
+      /\n✓ Eingespielt\. Vorheriger Stand: .*\/archive\/before-import-.*\n! Diese Geräte dürfen wieder herein\. .*: norvd devices remove <gerät>\nID .*\ndev_\w+ +Handy +\d.*\n✓ norvd läuft\n$/,
     );
     expect(box.calls().filter((call) => call.startsWith('systemctl'))).toEqual([
       'systemctl stop norvd',

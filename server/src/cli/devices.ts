@@ -65,10 +65,15 @@ async function list(api: Api): Promise<void> {
       device.id,
       nameOf(device),
       safeLine(device.platform),
-      device.lastSeen ? dateTime.format(new Date(device.lastSeen)) : '—',
+      contactTime(device.lastSeen),
       device.lastRoute ?? '—',
       device.revoked ? red('widerrufen') : green('aktiv'),
     ]),
     NAME,
   );
+}
+
+/** Formats the time of a device's last contact. */
+export function contactTime(lastSeen: string | null): string {
+  return lastSeen ? dateTime.format(new Date(lastSeen)) : '—';
 }

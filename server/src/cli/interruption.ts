@@ -1,7 +1,12 @@
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
-interface Interruption {
+export interface Interruption {
   signal: AbortSignal;
+  /**
+   * Does work that has to be completed, such as starting the service again. Ctrl-C also reaches the programs that it
+   * runs, so it is repeated if it fails while another signal arrives.
+   */
+  complete<T>(work: () => Promise<T>): Promise<T>;
   /** Restores the normal handling of signals. */
   release(): void;
 }
@@ -12,10 +17,24 @@ interface Interruption {
  */
 export function catchInterruption(): Interruption {
   const controller = new AbortController();
-  const abort = () => controller.abort(new Error('abgebrochen'));
+  let signals = 0;
+  const abort = () => {
+    signals++;
+    controller.abort(new Error('abgebrochen'));
+  };
   for (const name of SIGNALS) process.on(name, abort);
   return {
     signal: controller.signal,
+    async complete(work) {
+      for (;;) {
+        const before = signals;
+        try {
+          return await work();
+        } catch (error) {
+          if (signals === before) throw error;
+        }
+      }
+    },
     release() {
       for (const name of SIGNALS) process.off(name, abort);
     },

@@ -2,7 +2,7 @@
 
 import { isLockHeld } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
-import { endKilledImport, isImportRunning, lastImport } from '#services/installation/import/index.ts';
+import { endKilledImport, isRestoring, lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { stopAgentContainers } from './agent-containers.ts';
 import { Api } from './api.ts';
@@ -52,10 +52,10 @@ export async function serviceCommand(installation: Installation, action: Service
   else ok(`Eingespielt. Vorheriger Stand: ${last.archive}`);
 }
 
-/** Throws while the command line replaces the data. */
+/** Throws while another command restores a package. */
 export function assertNoImport(dataDir: string): void {
   endKilledImport(dataDir);
-  if (!isImportRunning(dataDir)) return;
+  if (!isRestoring(dataDir)) return;
   throw new CliError(
     'Gerade wird ein Paket eingespielt (norvd import oder restore). Warte, bis das fertig ist.',
   );

@@ -1,7 +1,8 @@
 /** Manages a server's Compose stack: determines which services the settings require, and starts them. */
+import { run } from '#base/processes/run-program.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
-import { compose, composeOutput } from './programs.ts';
+import { compose, composeOutput, dockerBin } from './programs.ts';
 
 /** The services that only run if their profile is enabled. */
 const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
@@ -46,6 +47,16 @@ export function removeStack(
 
 export function profilesOf(entries: EnvEntries): string[] {
   return (entries.COMPOSE_PROFILES ?? '').split(',').flatMap((profile) => profile.trim() || []);
+}
+
+/**
+ * Whether the daemon's container, or the guard's on a relay server, is stopped. One that crashes again and again is not,
+ * because Docker keeps restarting it.
+ */
+export async function isStackStopped({ kind }: Installation): Promise<boolean> {
+  const container = kind === 'relay' ? 'norv-guard' : 'norvd';
+  const { out } = await run(dockerBin(), ['inspect', '--format', '{{.State.Status}}', container]);
+  return !['running', 'restarting'].includes(out.trim());
 }
 
 /** The required services that are not running. Null if that can't be determined. */

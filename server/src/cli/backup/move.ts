@@ -7,7 +7,7 @@ import { run } from '#base/processes/run-program.ts';
 import { parseUrl } from '#base/url.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { catchInterruption } from '../interruption.ts';
-import { CliError, gray, ok, print, printText, warn } from '../output.ts';
+import { CliError, ok, print, printText, warn } from '../output.ts';
 import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
 
@@ -34,9 +34,23 @@ export async function migrate(installation: Installation, target: string, port?:
     interruption.release();
   }
   ok(`Umzug fertig. Norvd läuft jetzt auf ${destination.split('@').at(-1)}.`);
-  printText(
-    gray('Diese Installation bleibt unverändert. Anhalten mit norvd stop, wenn du sie nicht mehr brauchst.'),
-  );
+  warn('Dieselben Agenten arbeiten jetzt auf beiden Rechnern, und Mails können zweimal hinausgehen.');
+  printText(`  ${howToEnd(installation)}`, 2);
+}
+
+/** How to end Norvd on this machine for good. Only a server stays stopped when the machine starts again. */
+function howToEnd({ kind }: Installation): string {
+  switch (kind) {
+    case 'server':
+    case 'relay':
+      return 'Halte Norvd hier an: sudo norvd stop';
+    case 'local-linux':
+      return 'Entferne Norvd hier, die Daten bleiben liegen: sudo norvd uninstall --keep-data';
+    case 'mac':
+      return 'Entferne Norvd hier, die Daten bleiben liegen: norvd uninstall --keep-data';
+    case 'source':
+      return 'Beende Norvd hier mit Strg+C oder in der Norvd-App.';
+  }
 }
 
 /** Copies the package to the other machine and imports it there. If that fails, it removes the package there. */

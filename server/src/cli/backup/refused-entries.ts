@@ -13,11 +13,20 @@ export const NOT_IMPORTABLE = 'Das Paket lässt sich so nicht einspielen.';
 /** The maximal length of a path. It leaves room for the folder in which an import unpacks the package. */
 const PATH_MAX_BYTES = (process.platform === 'darwin' ? 1024 : 4096) - 200;
 
+/** A file from this size on is hollow if less than one percent of it is on the disk. File systems can compress the rest. */
+const HOLLOW_MIN_BYTES = 10_000_000_000n;
+const HOLLOW_DIVISOR = 100n;
+const BLOCK_BYTES = 512n;
+
 export interface Refused {
   /** The path relative to the data folder. A refused folder includes everything in it. */
   path: Buffer;
-  /** Whether the entry is a socket. Sockets contain no data, so leaving them out needs no warning. */
-  isSocket: boolean;
+  /**
+   * - `unrestorable`: an import could not create the entry
+   * - `socket`: sockets contain no data, so leaving them out needs no warning
+   * - `hollow`: an almost empty file, such as a new disk image, which would take hours to pack
+   */
+  reason: 'unrestorable' | 'socket' | 'hollow';
 }
 
 interface Found {
@@ -36,10 +45,14 @@ export function findRefusedEntries(dataDir: string, topNames: readonly string[])
   const refused: Refused[] = [];
   const visit = (path: Buffer) => {
     const status = statusOf(dataDir, path);
-    if (status === 'too-long') refused.push({ path, isSocket: false });
+    if (status === 'too-long') refused.push({ path, reason: 'unrestorable' });
     if (!status || status === 'too-long') return;
     if (status.isSocket()) {
-      refused.push({ path, isSocket: true });
+      refused.push({ path, reason: 'socket' });
+      return;
+    }
+    if (isHollow(status)) {
+      refused.push({ path, reason: 'hollow' });
       return;
     }
     const hasOtherNames = !status.isDirectory() && status.nlink > 1n;
@@ -67,7 +80,7 @@ function judge(all: Found[]): Refused[] {
     found = found.filter(({ path }, index) => {
       if (isBelowRefused(path)) return false;
       if (!indices.has(index)) return true;
-      refused.push({ path, isSocket: false });
+      refused.push({ path, reason: 'unrestorable' });
       isBelowRefused.begin(path);
       return false;
     });
@@ -123,6 +136,11 @@ export function exclusionPattern(path: Buffer, variant: TarVariant): Buffer {
     // GNU tar removes whitespace from the end of a line, so put it in brackets.
     .replace(/[ \t\v\f\r]$/, '[$&]');
   return Buffer.from(start + escaped, 'latin1');
+}
+
+function isHollow(status: BigIntStats): boolean {
+  const { size, blocks } = status;
+  return status.isFile() && size > HOLLOW_MIN_BYTES && blocks * BLOCK_BYTES < size / HOLLOW_DIVISOR;
 }
 
 function typeOf(status: BigIntStats): string {

@@ -1,8 +1,10 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { VERSION } from '@norv/shared/version';
-import { acquireLock } from '#base/processes/lock.ts';
+import { acquireLock, isLockHeld, type LockRefusals } from '#base/processes/lock.ts';
 import { endLeftovers } from '#runtime/leftovers.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
 import {
@@ -10,17 +12,24 @@ import {
   applyPendingImport,
   assertSpaceForUnpack,
   type ImportOutcome,
+  INTERRUPTED,
   importDir,
   importPending,
+  type KnownDevice,
   lastImport,
+  restoreLock,
+  returningDevices,
   stageLocalPackage,
   versionAllowed,
 } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
-import { CliError, gray, ok, printText, safeLine, warn } from '../output.ts';
+import { contactTime } from '../devices.ts';
+import { catchInterruption, type Interruption } from '../interruption.ts';
+import { CliError, gray, ok, printText, safeLine, table, warn } from '../output.ts';
 import { assertNoImport, controlService, serviceCommand } from '../service.ts';
+import { updateLock } from '../update/unfinished.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
 export interface RestoreOptions {
@@ -30,36 +39,104 @@ export interface RestoreOptions {
 
 /**
  * Replaces the data of this installation by those of a package. The service is stopped meanwhile, and stays stopped
- * after a failure. If the import is interrupted, the daemon's next start completes or reverts it.
+ * after a failure. Until the new data are in place, an interruption restores everything. If the command is killed, the
+ * daemon's next start completes or reverts the import.
  */
 export async function restoreBackup(
   installation: Installation,
   file: string,
-  { noStart = false }: RestoreOptions = {},
+  options: RestoreOptions = {},
+): Promise<void> {
+  const path = resolve(file);
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status) throw new CliError(`${path} nicht gefunden`);
+  if (status.isDirectory()) {
+    throw new CliError(
+      `${path} ist ein Ordner. Wie der vorherige Stand zurückkommt, steht hier: ${DOCS_URL}/guides/backup`,
+    );
+  }
+  const { dataDir } = installation;
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  assertNoImport(dataDir);
+  const running = 'Gerade wird ein Paket eingespielt. Danach noch einmal versuchen.';
+  const unlock = lock(restoreLock(dataDir), { held: () => running, contested: running });
+  const interruption = catchInterruption();
+  const { signal } = interruption;
+  try {
+    await restore(installation, path, options, interruption);
+  } catch (error) {
+    throw signal.aborted && error === signal.reason ? new CliError(INTERRUPTED) : error;
+  } finally {
+    interruption.release();
+    unlock();
+  }
+}
+
+async function restore(
+  installation: Installation,
+  path: string,
+  { noStart = false }: RestoreOptions,
+  interruption: Interruption,
 ): Promise<void> {
   const { dataDir, kind } = installation;
-  const path = resolve(file);
-  if (!existsSync(path)) throw new CliError(`${path} nicht gefunden`);
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  const info = await inspectPackage(path, LOCAL_FILE_LIMITS);
+  const { signal } = interruption;
+  // An update takes its lock first and then looks for a restore, so one of the two always notices the other.
+  if (isLockHeld(updateLock(installation.base))) {
+    throw new CliError('Gerade läuft ein Update. Danach noch einmal versuchen.');
+  }
+  const info = await inspectPackage(path, { ...LOCAL_FILE_LIMITS, signal });
   if (!versionAllowed(info.version, VERSION)) {
     throw new CliError(
       `Das Backup ist von Norvd ${info.version}, hier läuft ${VERSION}. Erst Norvd aktualisieren: norvd update`,
     );
   }
-  assertSpaceForUnpack(dataDir, info.unpackedBytes);
-  assertNoImport(dataDir);
+  assertSpaceForUnpack(dataDir, info.neededBytes);
   if (importPending(dataDir)) {
     throw new CliError(
       `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
     );
   }
-  // Stopping fails if the service isn't running. The next step checks whether a daemon is running.
-  if (kind !== 'source') await controlService(installation, 'stop').catch(() => {});
-  await assertStopped(installation);
-  await replaceData(installation, path, info);
+
+  const api = new Api(installation);
+  const ranBefore = kind !== 'source' && (await api.isRunning());
+  const startAgain = async () => {
+    if (!ranBefore || (await api.isRunning())) return;
+    await interruption
+      .complete(() => serviceCommand(installation, 'start'))
+      .catch((error: unknown) => warn(errorText(error)));
+  };
+  let outcome: ImportOutcome;
+  try {
+    // Stopping fails if the service isn't running. The next step checks whether a daemon is running.
+    if (kind !== 'source') {
+      await interruption.complete(() => controlService(installation, 'stop')).catch(() => {});
+    }
+    signal.throwIfAborted();
+    await assertStopped(installation);
+    outcome = await replaceData(installation, path, info, signal);
+  } catch (error) {
+    // Nothing has been replaced.
+    await startAgain();
+    throw error;
+  }
+  if (outcome === 'failed' && signal.aborted) {
+    await startAgain();
+    throw signal.reason;
+  }
+  reportOutcome(installation, outcome, info);
   assertKeyFits(installation);
-  if (!noStart && kind !== 'source') await serviceCommand(installation, 'start');
+  if (!noStart && kind !== 'source') {
+    await interruption.complete(() => serviceCommand(installation, 'start'));
+  }
+}
+
+/** Takes a lock, or throws an error without a stack trace. */
+function lock(file: string, refusals: LockRefusals): () => void {
+  try {
+    return acquireLock(file, refusals);
+  } catch (error) {
+    throw new CliError(errorText(error));
+  }
 }
 
 /**
@@ -76,18 +153,24 @@ async function assertStopped(installation: Installation): Promise<void> {
 }
 
 /** Replaces the data while holding the daemon's lock, so that no daemon can start meanwhile. */
-async function replaceData(installation: Installation, path: string, info: PackageInfo): Promise<void> {
+async function replaceData(
+  installation: Installation,
+  path: string,
+  info: PackageInfo,
+  signal: AbortSignal,
+): Promise<ImportOutcome> {
   const { dataDir } = installation;
-  const release = acquireLock(join(dataDir, DAEMON_LOCK), {
+  const release = lock(join(dataDir, DAEMON_LOCK), {
     held: (pid) => `Für diesen Datenordner läuft noch ein norvd (PID ${pid}) — erst ihn beenden.`,
     contested: 'Für diesen Datenordner startet gerade ein norvd — erst ihn beenden.',
   });
   const endAnnouncement = announceImport(dataDir);
+  const log = (line: string) => printText(gray(safeLine(line)));
   try {
     await endLeftovers(dataDir);
+    signal.throwIfAborted();
     stageLocalPackage(dataDir, path, info);
-    const outcome = await applyPendingImport(dataDir, (line) => printText(gray(safeLine(line))));
-    reportOutcome(installation, outcome, info);
+    return await applyPendingImport(dataDir, log, new Date(), signal);
   } finally {
     await endAnnouncement();
     release();
@@ -120,9 +203,22 @@ function reportOutcome(installation: Installation, outcome: ImportOutcome, { wit
     warn(`Verknüpfung nicht übernommen: ${safeLine(name)} -> ${safeLine(target)} (${reason})`);
   }
   ok(`Eingespielt${withKey ? ' (mit Master-Key)' : ''}. Vorheriger Stand: ${last?.archive ?? '–'}`);
+  listReturning(returningDevices(dataDir, last?.archive ?? ''));
   if (!withKey && !hasMasterKey(installation)) {
     warn(
       'Im Archiv ist kein Master-Key und hier gibt es keinen — gespeicherte Zugänge (Tresor) sind nicht lesbar.',
     );
   }
+}
+
+function listReturning(devices: readonly KnownDevice[]): void {
+  if (devices.length === 0) return;
+  warn(
+    'Diese Geräte dürfen wieder herein. Was nicht mehr hereindarf, widerrufen: norvd devices remove <gerät>',
+  );
+  table(
+    ['ID', 'NAME', 'LETZTER KONTAKT'],
+    devices.map(({ id, name, lastSeen }) => [id, safeLine(name), contactTime(lastSeen)]),
+    1,
+  );
 }

@@ -7,19 +7,32 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 /** The first Monday after the epoch, in UTC. */
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
+export interface Backup {
+  name: string;
+  /** The time at which it was written, in milliseconds. */
+  time: number;
+}
+
+/**
+ * Returns the backups in the folder, the newest one first. Those that are dated later than now were written while the
+ * clock was wrong, and are left out.
+ */
+export function listBackups(folder: string, now = Date.now()): Backup[] {
+  return readdirSync(folder)
+    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
+    .flatMap((name) => {
+      // Another backup that runs at the same time may have deleted the file.
+      const status = statSync(join(folder, name), { throwIfNoEntry: false });
+      return status && status.mtimeMs <= now ? { name, time: status.mtimeMs } : [];
+    })
+    .sort((a, b) => b.time - a.time);
+}
+
 /**
  * Deletes old backups and returns the names of the remaining ones. These are the newest backup of each of the last
  * seven days with a backup, and before that the newest of each of four more weeks.
  */
 export function cleanUp(folder: string, now = Date.now()): string[] {
-  const backups = readdirSync(folder)
-    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
-    .flatMap((name) => {
-      // Another backup that runs at the same time may have deleted the file.
-      const status = statSync(join(folder, name), { throwIfNoEntry: false });
-      return status ? { name, time: status.mtimeMs } : [];
-    })
-    .sort((a, b) => b.time - a.time);
   const days = new Set<string>();
   const weeks = new Set<number>();
   const isKept = (time: number) => {
@@ -33,7 +46,7 @@ export function cleanUp(folder: string, now = Date.now()): string[] {
     weeks.add(week);
     return true;
   };
-  return backups.flatMap(({ name, time }) => {
+  return listBackups(folder, now).flatMap(({ name, time }) => {
     if (isKept(time)) return name;
     rmSync(join(folder, name), { force: true });
     return [];

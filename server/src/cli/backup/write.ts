@@ -21,12 +21,12 @@ import Database from 'better-sqlite3';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { systemTarVariant, tarCreateFlags } from '#base/files/system-tar.ts';
 import { childEnv } from '#base/processes/child-env.ts';
-import { run } from '#base/processes/run-program.ts';
-import { isImportRunning } from '#services/installation/import/index.ts';
+import { importState, isRestoring } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
+import { runWhileGrowing } from './growth.ts';
 import { resticBackup } from './off-site.ts';
 import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
@@ -45,7 +45,8 @@ export interface BackupOptions {
   mustBeImportable?: boolean;
 }
 
-const TAR_MS = 30 * 60_000;
+/** The archiver is ended when the package has not grown for this long. Large data may take hours. */
+const STALL_MINUTES = 10;
 const DAY_MS = 24 * 3_600_000;
 const BUSY_MS = 10_000;
 /** The number of attempts. While a backup is written, agents may create a file that a package must not contain. */
@@ -77,10 +78,14 @@ export async function backup(installation: Installation, options: BackupOptions 
   const { dataDir } = installation;
   const { withKey = false, silent = false, mustBeImportable = false } = options;
   const database = join(dataDir, 'norv.db');
+  const importBefore = importState(dataDir);
+  refuseDuringRestore(dataDir);
   if (!existsSync(database)) throw new CliError(`Keine Norvd-Datenbank unter ${database}`);
-  if (isImportRunning(dataDir)) {
-    throw new CliError('Gerade wird ein Paket eingespielt. Danach noch einmal versuchen.');
-  }
+  // A package that was written during an import would mix the old data with the new.
+  const assertUnchanged = () => {
+    if (importState(dataDir) === importBefore) return;
+    throw new CliError('Währenddessen wurde ein Paket eingespielt. Bitte noch einmal versuchen.');
+  };
   const folder = join(dataDir, 'backups');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   removeOldTemporaryFolders(folder);
@@ -106,22 +111,31 @@ export async function backup(installation: Installation, options: BackupOptions 
     else await writeBackup(archive);
     flushFile(unfinished);
     bytes = statSync(unfinished).size;
+    assertUnchanged();
     renameSync(unfinished, file);
     flushFolder(dirname(file));
   } catch (error) {
+    if (!interruption.signal.aborted) assertUnchanged();
     throw error instanceof CliError ? error : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
   } finally {
     rmSync(unfinished, { force: true });
     rmSync(temporary, { recursive: true, force: true });
     interruption.release();
   }
-  if (!options.target) cleanUp(folder);
+  // A restore that has begun meanwhile may be reading one of the older backups.
+  if (!options.target && !isRestoring(dataDir)) cleanUp(folder);
   if (!silent) {
     const size = (bytes / 1e6).toFixed(1);
     ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
   }
   if (!options.target) await resticBackup(installation, file, silent);
   return file;
+}
+
+/** Throws while another command restores a package. */
+export function refuseDuringRestore(dataDir: string): void {
+  if (!isRestoring(dataDir)) return;
+  throw new CliError('Gerade wird ein Paket eingespielt. Danach noch einmal versuchen.');
 }
 
 interface Archive {
@@ -192,7 +206,13 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     );
   }
   const refused = findRefusedEntries(dataDir, readable);
-  const omitted = refused.filter(({ isSocket }) => isSocket || leavesOut).map(({ path }) => path);
+  const hollow = refused.filter(({ reason }) => reason === 'hollow').map(({ path }) => path.toString());
+  if (hollow.length > 0 && !leavesOut) {
+    throw new CliError(
+      `Fast leer und zu groß zum Einpacken: ${listed(hollow)}. Lösch die Datei oder leg sie woanders hin.`,
+    );
+  }
+  const omitted = refused.filter(({ reason }) => reason === 'socket' || leavesOut).map(({ path }) => path);
   // A top-level entry is left out of the list of names. For bsdtar, an exclusion pattern for `BACKUP.json` in the data
   // folder would also match the package's own file.
   const names = readable.filter((name) => !omitted.some((path) => path.equals(Buffer.from(name))));
@@ -222,9 +242,20 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   // With the locale C, GNU tar treats names as bytes. bsdtar has to know that they are UTF-8.
   const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
-  const { code, err } = await run('tar', args, { timeout: TAR_MS, env, signal });
+  const limitMs = STALL_MINUTES * 60_000;
+  const { code, err, stalled } = await runWhileGrowing('tar', args, {
+    env,
+    signal,
+    file: unfinished,
+    limitMs,
+  });
   signal.throwIfAborted();
-  const leftOut = refused.filter(({ isSocket }) => !isSocket).map(({ path }) => path.toString());
+  if (stalled) {
+    throw new CliError(
+      `Das Einpacken kam ${STALL_MINUTES} Minuten lang nicht voran und wurde beendet. Vielleicht antwortet ein Laufwerk nicht.`,
+    );
+  }
+  const leftOut = refused.filter(({ reason }) => reason !== 'socket').map(({ path }) => path.toString());
   return { leftOut: [...unreadable, ...leftOut], code, err };
 }
 

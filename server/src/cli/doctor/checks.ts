@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs';
+import { existsSync, statfsSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -12,6 +12,8 @@ import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
 import { isStack } from '#services/installation/record.ts';
 import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
 import { describeWrongKey } from '../backup/master-key-check.ts';
+import { offSiteFailure } from '../backup/off-site.ts';
+import { listBackups } from '../backup/retention.ts';
 import { exchange } from '../http.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
 import { safeLine } from '../output.ts';
@@ -182,15 +184,21 @@ const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
 };
 
 const checkBackup: Check = ({ installation, isServer }) => {
-  const latest = latestBackup(installation.dataDir);
+  const folder = join(installation.dataDir, 'backups');
+  const latest = existsSync(folder) ? listBackups(folder)[0] : undefined;
   if (!latest) {
     return isServer
       ? finding('D601', 'warning', 'noch kein Backup (norvd backup)')
       : finding('D601', 'ok', 'kein Backup eingerichtet');
   }
-  const hours = (Date.now() - latest.modified.getTime()) / 3_600_000;
-  const age = hours < 1 ? 'weniger als 1 h' : `${Math.round(hours)} h`;
-  return finding('D601', hours > BACKUP_HOURS ? 'warning' : 'ok', `letztes Backup vor ${age}`);
+  const hours = (Date.now() - latest.time) / 3_600_000;
+  const text = `letztes Backup vor ${hours < 1 ? 'weniger als 1 h' : `${Math.round(hours)} h`}`;
+  const failure = offSiteFailure(installation);
+  if (failure) {
+    const day = new Date(failure.since).toLocaleDateString('de-DE', { day: 'numeric', month: 'numeric' });
+    return finding('D601', 'warning', `${text}, aber seit ${day} keines außer Haus: ${failure.reason}`);
+  }
+  return finding('D601', hours > BACKUP_HOURS ? 'warning' : 'ok', text);
 };
 
 const checkDevices: Check = async ({ api, health }) => {
@@ -232,13 +240,3 @@ export const CHECKS: readonly Check[] = [
   checkDevices,
   checkFirewall,
 ];
-
-/** The newest backup package of a data folder. */
-function latestBackup(dataDir: string): { file: string; modified: Date } | null {
-  const folder = join(dataDir, 'backups');
-  if (!existsSync(folder)) return null;
-  const backups = readdirSync(folder)
-    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
-    .map((name) => ({ file: join(folder, name), modified: statSync(join(folder, name)).mtime }));
-  return backups.sort((a, b) => b.modified.getTime() - a.modified.getTime())[0] ?? null;
-}

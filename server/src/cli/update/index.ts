@@ -28,14 +28,14 @@ import { isVersion } from '#services/installation/releases.ts';
 import { ensureServe, serveWarning } from '#services/installation/tailscale.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { type Args, flag, str } from '../args.ts';
-import { backup } from '../backup/write.ts';
+import { backup, refuseDuringRestore } from '../backup/write.ts';
 import { catchInterruption } from '../interruption.ts';
 import { refreshStack } from '../legacy/stack-files.ts';
 import { CliError, info, ok, warn } from '../output.ts';
 import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
 import { compose, ensureAcl } from '../programs.ts';
 import { controlService } from '../service.ts';
-import { bringUpStack } from '../stack.ts';
+import { bringUpStack, isStackStopped } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion, runsVersion } from './confirm.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
@@ -46,6 +46,8 @@ interface Change {
   installation: Installation;
   from: string;
   to: string;
+  /** The nightly timer has started the update. */
+  auto: boolean;
 }
 
 const REFRESH_MS = 10 * 60_000;
@@ -54,8 +56,11 @@ export async function updateCommand(found: Installation, args: Args): Promise<vo
   if (found.kind === 'source') {
     throw new CliError('Ein Checkout wird aus seinem Repository aktualisiert: git pull && npm install');
   }
-  const installation = await endInterruptedUpdate(found);
-  const { base, dataDir, env: entries } = installation;
+  const auto = flag(args, 'auto');
+  // Somebody has stopped this server, for example because another one has taken over. Only a person may start it again.
+  const isStopped = auto && isStack(found.kind) && (await isStackStopped(found));
+  const installation = isStopped ? found : await endInterruptedUpdate(found);
+  const { dataDir, env: entries } = installation;
   // Without a number after it, the option means the newest version, like no option.
   const wished = str(args, 'version');
   if (wished !== undefined && !isVersion(wished)) {
@@ -72,19 +77,19 @@ export async function updateCommand(found: Installation, args: Args): Promise<vo
   const recorded = join(dataDir, 'update-available.json');
 
   if (!wished && compareVersions(to, from) <= 0) {
-    if (!flag(args, 'auto')) ok(`Norvd ist aktuell (${from}, Kanal ${channel}).`);
+    if (!auto) ok(`Norvd ist aktuell (${from}, Kanal ${channel}).`);
     rmSync(recorded, { force: true });
-    return syncServe(installation);
+    return isStopped ? undefined : syncServe(installation);
   }
-  if (flag(args, 'auto') && entries.NORV_AUTO_UPDATE !== 'on') {
+  if (isStopped || (auto && entries.NORV_AUTO_UPDATE !== 'on')) {
     mkdirSync(dataDir, { recursive: true });
     writeFileSync(recorded, JSON.stringify({ version: to, channel, checked: new Date().toISOString() }));
-    return syncServe(installation);
+    return isStopped ? undefined : syncServe(installation);
   }
 
-  const unlock = lockUpdates(base);
+  const unlock = lockUpdates(installation);
   try {
-    await update({ installation, from, to }, env);
+    await update({ installation, from, to, auto }, env);
   } finally {
     unlock();
   }
@@ -99,7 +104,7 @@ export async function updateCommand(found: Installation, args: Args): Promise<vo
 async function endInterruptedUpdate(installation: Installation): Promise<Installation> {
   const { base, configFile } = installation;
   if (!unfinishedUpdate(installation)) return installation;
-  const unlock = lockUpdates(base);
+  const unlock = lockUpdates(installation);
   try {
     // Read the note again, because another update may have ended meanwhile.
     const update = unfinishedUpdate(installation);
@@ -129,24 +134,32 @@ async function goBack(installation: Installation, version: string): Promise<void
   }
 }
 
-/** Takes the update lock, so that the nightly update can't run at the same time as another one. */
-function lockUpdates(base: string): () => void {
+/** Takes the update lock, so that the nightly update can't run at the same time as another one or as a restore. */
+function lockUpdates({ base, dataDir }: Installation): () => void {
   const held = 'Es läuft schon ein Update.';
+  let unlock = () => {};
   try {
-    return acquireLock(updateLock(base), { held: () => held, contested: held });
+    unlock = acquireLock(updateLock(base), { held: () => held, contested: held });
+    refuseDuringRestore(dataDir);
+    return unlock;
   } catch (error) {
+    unlock();
     throw new CliError(errorText(error));
   }
 }
 
 async function update(change: Change, env: EnvEntries): Promise<void> {
-  const { installation, from, to } = change;
-  const { base } = installation;
+  const { installation, from, to, auto } = change;
+  const { base, kind } = installation;
   info(`Update ${from} → ${to}`);
   const saved = hasData(installation) ? await backup(installation, { silent: true }) : null;
   if (saved) ok('Backup vor dem Update erstellt');
 
   const folder = await loadPackage(env, base, to);
+  // With much data, the backup takes so long that somebody may have stopped the server meanwhile.
+  if (auto && isStack(kind) && (await isStackStopped(installation))) {
+    throw new CliError(`Norvd wurde inzwischen angehalten. Es bleibt bei ${from}.`);
+  }
   const putBack = keepState(installation);
   noteUpdate(base, change);
   // Delay an interruption. Otherwise a new version could stay installed that has never started successfully.

@@ -2,10 +2,13 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
 import type { Memory } from '#services/memory/index.ts';
+import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { ChatInputOptions } from '../types.ts';
+import { DONE, scripted, talkingChat } from './testing.ts';
 
 const NOW = '<now>Mittwoch, 23.09.2026, 12:00 (Europe/Berlin)</now>';
 const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
@@ -175,6 +178,27 @@ describe('changed instructions', () => {
     store.setGroupSession(round.id, agent.id, { sessionRef: 'ses_1', systemHash: 'neu' });
     expect(await input({ group: true, sessionRef: 'ses_1' }, agent, round)).not.toContain('<norv_update>');
   });
+});
+
+it('are sent again after the conversation was summarised, in a chat and in a round', async () => {
+  const session: RunEvent = { type: 'session', sessionRef: 'ses_1' };
+  const runtime = scripted([session, { type: 'compacted' }, DONE], [session, DONE]);
+  const { engine, agent, chat } = await talkingChat({ runtime });
+  const round = engine.store.chat(testRound(engine.store, OWNER_ID, [], [agent.id]));
+  if (!round) throw new Error('unreachable');
+  const group: GroupRun = {
+    ...{ agentId: agent.id, cycleId: 'cyc_1', fromMessage: null },
+    ...{ system: 'Ihr seid in einer Runde.', searchText: '', onEnd: () => {} },
+  };
+  for (const [place, options] of [
+    [chat, {}],
+    [round, { group }],
+  ] as const) {
+    runtime.runs.length = 0;
+    for (let turn = 0; turn < 3; turn++) await engine.runAgent(place, 'Hallo', options);
+    const updates = runtime.runs.map(({ prompt }) => prompt.includes('<norv_update>'));
+    expect(updates).toEqual([false, true, false]);
+  }
 });
 
 it('skips memories that the session has seen, and a failed search causes no unhandled rejection', async () => {

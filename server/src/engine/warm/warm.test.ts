@@ -60,6 +60,22 @@ it('does not repeat a turn if the process dies after a tool call', async () => {
   expect(engine.warmChats.get(chat.id)?.session.open).toBe(true);
 });
 
+it('has tools only during a turn', async () => {
+  const { runtime } = standInClaude();
+  const { engine, ask, clock } = await talkingChat({ runtime });
+  const register = vi.spyOn(engine.mcp, 'registerLazy');
+  await ask('Eins');
+  const promise = { what: 'Anrufen', when: new Date(clock.now.getTime() + 3_600_000).toISOString() };
+  const commit = register.mock.calls[0]?.[0]().find(({ name }) => name === 'commit');
+  const meta = { signal: new AbortController().signal };
+  expect(await commit?.handler(promise, meta)).toBe('Lauf wurde gestoppt.');
+  expect(engine.store.commitments({})).toEqual([]);
+
+  await ask(`Zwei\n#tool mcp__norv__commit ${JSON.stringify(promise)}`);
+  expect(engine.store.commitments({})).toHaveLength(1);
+  expect(register).toHaveBeenCalledTimes(1);
+});
+
 it('keeps at most three processes, and closes those that have been idle longest', async () => {
   const { engine, clock } = await talkingChat({ runtime: new MockAdapter(0) });
   const chats = Array.from({ length: 5 }, () => testAgent(engine.store).chat.id);

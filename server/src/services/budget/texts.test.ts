@@ -6,9 +6,9 @@ import { scripted } from '#engine/turn/testing.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { updateBudgetSettings } from './settings.ts';
-import { raiseHint } from './texts.ts';
+import { endInOurWords, raiseHint, SIGN_IN_TO_CLAUDE } from './texts.ts';
 
-test('only the owner learns what everybody spent together', async () => {
+test('only the owner learns what everybody spent together, and how to sign in to Claude', async () => {
   // The harness stops Mia's run at its cap. Its error names the amount that was left this month.
   const usage = { tokensIn: 1, tokensOut: 1, usd: 450, model: null };
   const runtime = scripted([{ type: 'error', message: 'Reached maximum budget ($401.95)', usage }]);
@@ -47,6 +47,12 @@ test('only the owner learns what everybody spent together', async () => {
   ]);
 
   updateUserProfile(store, owner.id, { name: 'Olga' });
+  const refused = { type: 'error', message: 'Not logged in', fault: 'login' } as const;
+  const chats = [owner.id, mia.id].map((person) => store.chatForAgent(agent.id, person)?.id ?? '');
+  expect(chats.map((id) => endInOurWords(store, id, refused).message)).toEqual([
+    SIGN_IN_TO_CLAUDE,
+    'Claude ist nicht angemeldet. Olga kann das unter Einstellungen › Modelle & Anmeldung ändern.',
+  ]);
   expect([true, false].map((forOwner) => raiseHint(store, forOwner))).toEqual([
     'Erhöhe die Kostengrenze unter Einstellungen › Kosten',
     'Olga kann die Kostengrenze unter Einstellungen › Kosten erhöhen',

@@ -5,6 +5,7 @@ import { testProject, testVault } from '#db/store/testing.ts';
 import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
 import type { RunContext } from '../state.ts';
 import { writeSupplements } from '../supplements/list.ts';
 import { taskScene } from './testing.ts';
@@ -166,6 +167,16 @@ const ENDS: End[] = [
     run: { status: 'error', error: 'ohne Ergebnis beendet' },
   },
   {
+    name: 'a refused login, after a wait for the model',
+    events: [
+      { type: 'waiting', label: 'Claude ist überlastet, neuer Versuch in 40 s' },
+      { type: 'error', message: 'Not logged in', fault: 'login' },
+    ],
+    task: { status: 'blocked', step: null, hint: SIGN_IN_TO_CLAUDE },
+    lines: [`system: „Hotels“ ist hängen geblieben: ${SIGN_IN_TO_CLAUDE}`],
+    run: { status: 'error', error: SIGN_IN_TO_CLAUDE },
+  },
+  {
     name: 'a stop at the limit names no amount',
     events: [fails('Reached maximum Budget ($12)')],
     task: {
@@ -187,6 +198,38 @@ const ENDS: End[] = [
     run: { status: 'error' },
   },
 ];
+
+test('a task shows why it waits for the model, and then its step again', async () => {
+  const { engine, store, create, harness } = taskScene();
+  const id = create();
+  const { send, end } = await harness(0);
+  const step = () => store.task(id)?.step;
+  const earlier = step();
+  for (const seconds of [1, 2]) {
+    const label = `Claude ist überlastet, neuer Versuch in ${seconds} s`;
+    send({ type: 'waiting', label });
+    await expect.poll(step).toBe(label);
+  }
+  send({ type: 'thinking' });
+  await expect.poll(step).toBe(earlier);
+  end(DONE);
+  await engine.tasks.idle();
+});
+
+test('a task gets its instructions again after its conversation was summarised', async () => {
+  const { engine, create, harness, write } = taskScene();
+  const id = create();
+  const events: RunEvent[][] = [[{ type: 'compacted' }], [], []];
+  const prompts: boolean[] = [];
+  for (const [index, own] of events.entries()) {
+    const { input, end } = await harness(index);
+    prompts.push(input.prompt.includes('<norv_update>'));
+    end({ type: 'session', sessionRef: 's1' }, ...own, DONE);
+    await engine.tasks.idle();
+    if (index < events.length - 1) write(id, 'Weiter');
+  }
+  expect(prompts).toEqual([false, true, false]);
+});
 
 test.each(ENDS)('the end of a run: $name', async (end) => {
   const scene = taskScene();

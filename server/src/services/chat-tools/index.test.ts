@@ -123,7 +123,7 @@ test('an app call sends the files that its card showed, even if it was approved 
   expect(await ask(call)).toEqual({ allowed: true, input: call.input, files: [file] });
 });
 
-test("office files are shown at once, and created at the run's current location", () => {
+test("office files are shown at once, and created at the run's current location", async () => {
   const { engine, agent, gate } = workingChat();
   let run: OfficeRun | undefined;
   engine.tasks.officeTools = (given) => {
@@ -137,7 +137,7 @@ test("office files are shown at once, and created at the run's current location"
   expect(run?.execution).toBe(container);
 
   const path = join(gate.folder, 'outputs/Plan.docx');
-  expect(run?.chat?.save('Plan.docx', new Uint8Array(), 'create_document')).toBe('');
+  expect(await run?.chat?.save('Plan.docx', new Uint8Array(), 'create_document')).toBe('');
   expect(written).toEqual([path]);
   const done = () => run?.chat?.done('Plan.docx', '');
   expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show —/);

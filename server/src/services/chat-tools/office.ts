@@ -31,13 +31,13 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
       return gate.execution;
     },
     chat: {
-      save: (file, data, tool) => {
+      save: async (file, data, tool) => {
         if (!tasks.writeIn(agentId, outputs, file, data, tool)) return null;
         const project = projectOf(engine, gate);
         const copied =
           project?.writable &&
           !project.external &&
-          tasks.writeIn(agentId, join(project.folder, 'results'), file, data, tool);
+          (await tasks.writeResult(agentId, project, file, data, tool));
         return copied ? ` und unter results/${file}` : '';
       },
       done: (file, addition) => {

@@ -47,6 +47,8 @@ export interface FileRun {
   runDir: string;
 }
 
+/** The folder in a project that holds the files of its tasks. */
+const RESULTS_DIR = 'results';
 const ATTACHMENTS_PER_MAIL = 10;
 const SKILL_MD_MAX = 10 * 1024 * 1024;
 
@@ -223,6 +225,27 @@ export function writeIn(
     console.warn(`[norvd] ${tool}`, error);
     return false;
   }
+}
+
+/**
+ * Writes a file into the project's folder for results. If a file of this name exists, it is committed first: a person may
+ * have edited it, and the history keeps that version. Returns false if the file could not be written.
+ */
+export async function writeResult(
+  { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
+  agentId: string,
+  project: { id: string; folder: string },
+  name: string,
+  data: Uint8Array,
+  tool: string,
+): Promise<boolean> {
+  const folder = join(project.folder, RESULTS_DIR);
+  const anchor = tasks.mountRoot(agentId, folder);
+  if (anchor && statInside(join(folder, name), folder, anchor)) {
+    const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
+    await projects.commit(project.id, 'editor', message, [`${RESULTS_DIR}/${name}`]);
+  }
+  return tasks.writeIn(agentId, folder, name, data, tool);
 }
 
 /**

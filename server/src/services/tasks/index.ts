@@ -478,6 +478,17 @@ export class Tasks {
     return files.writeIn(this.#engine, agentId, folder, name, data, tool);
   }
 
+  /** Writes a file into the project's folder for results, after a commit of the version that it replaces. */
+  writeResult(
+    agentId: string,
+    project: { id: string; folder: string },
+    name: string,
+    data: Uint8Array,
+    tool: string,
+  ): Promise<boolean> {
+    return files.writeResult(this.#engine, agentId, project, name, data, tool);
+  }
+
   /** Reads mail attachments from paths that the run may read. The error is a German reason. */
   attachmentFiles(
     run: files.FileRun,

@@ -134,7 +134,7 @@ export interface OfficeRun {
   /** Set in a chat, which shows files at once. In a task they are collected at the end of the run. */
   chat?: {
     /** Saves the file. Returns the part of the answer that names its location, or null if it could not be saved. */
-    save(file: string, data: Uint8Array, tool: string): string | null;
+    save(file: string, data: Uint8Array, tool: string): Promise<string | null>;
     /** Shows the file to the person and returns the answer for the agent. */
     done(file: string, addition: string): string;
   };

@@ -6,10 +6,9 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
-import { asText } from '#services/text.ts';
-import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { planAttachments, withAttachments } from './attachments.ts';
 import { classifyCall } from './classification.ts';
 import { errorResult, truncateResult } from './result.ts';
 import { safeSchema, urlFields } from './schema.ts';
@@ -46,6 +45,8 @@ export async function callTool(
   const planned = urlFile ? planFiles(input, urlFieldNames, urlFile) : { files: [] };
   if ('error' in planned) return errorResult(planned.error);
   const { files } = planned;
+  const attached = planAttachments(tool, input, context);
+  if ('error' in attached) return errorResult(attached.error);
   const classification = classifyCall(tool, input);
 
   const verdict = await check({
@@ -54,8 +55,9 @@ export async function callTool(
     classification,
     rule: tool.rule,
     signal,
+    ...(files.length + attached.files.length > 0 && { files: [...files, ...attached.files] }),
+    // The card of a mail lists its attachments, so they need no card of their own.
     ...(files.length > 0 && {
-      files,
       classification: withFiles(classification, tool.connectionName, input, files),
     }),
   });
@@ -64,32 +66,16 @@ export async function callTool(
   // connection may have been deleted and created again.
   if (gatewayTarget(apps, context, gatewayName)?.id !== tool.id) return errorResult(NOT_ENABLED);
 
-  const attached = withAttachments(tool, fields(verdict.input ?? input), context);
-  if ('error' in attached) return errorResult(attached.error);
+  const mail = withAttachments(tool, fields(verdict.input ?? input), context, verdict.files);
+  if ('error' in mail) return errorResult(mail.error);
   const embedded = urlFile
-    ? embedFiles(attached.input, urlFieldNames, verdict.files, urlFile)
-    : { input: attached.input, names: [] };
+    ? embedFiles(mail.input, urlFieldNames, verdict.files, urlFile)
+    : { input: mail.input, names: [] };
   if ('error' in embedded) return errorResult(embedded.error);
   for (const name of embedded.names) {
     context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
   }
   return truncateResult(await send(apps, run, tool, embedded.input, signal));
-}
-
-/** Replaces the approved paths by the files' contents. Only the built-in servers take attachments in this form. */
-function withAttachments(
-  tool: VisibleTool,
-  input: Fields,
-  context: GatewayContext,
-): { input: Fields } | { error: string } {
-  const attachments = input.attachments ?? '';
-  if (catalogApp(tool.appId)?.transport.type !== 'internal' || attachments === '') return { input };
-  if (!Array.isArray(attachments)) {
-    return { error: 'attachments muss eine Liste von Pfaden sein, z. B. ["outputs/angebot.pdf"].' };
-  }
-  if (attachments.length === 0) return { input };
-  const read = context.files?.(attachments.map(asText)) ?? { error: 'Anhänge gehen nur in einem Auftrag.' };
-  return 'error' in read ? read : { input: { ...input, attachments: read.files } };
 }
 
 async function send(

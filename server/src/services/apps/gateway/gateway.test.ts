@@ -181,6 +181,23 @@ test('a built-in mail tool gets the files of the approved paths, which must be a
   });
 });
 
+test('an attachment that changes after the card was shown is not sent', async () => {
+  const { apps, call, context, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  const invoke = vi.spyOn(apps.pool, 'invokeTool').mockRejectedValue(new Error('Kein Server'));
+  let data = 'AA==';
+  context.files = (paths) => ({ files: paths.map((name) => ({ name, mime: 'application/pdf', data })) });
+  const send = (after: string) =>
+    call('gmail__send_message', { attachments: ['a.pdf'] }, async ({ files, classification }) => {
+      expect(classification.alwaysAsk).toBeUndefined();
+      data = after;
+      return { allowed: true, files };
+    });
+  expect(await send('BB==')).toEqual(refusal(expect.stringContaining('seit der Freigabe geändert')));
+  expect(invoke).not.toHaveBeenCalled();
+  expect(await send('BB==')).toEqual(refusal(expect.stringContaining('Kein Server')));
+});
+
 test('several calls with an expired sign-in post one sign-in card, and tell the agent not to retry', async () => {
   const { apps, engine, agent, connect, call, eventsOf } = await gatewayScene([]);
   const provider = await startOAuthServer();
@@ -271,6 +288,10 @@ describe('sources', () => {
       'a ••',
     ]);
 
+    const replacing = { pipeline: [{ $out: 'kunden' }] };
+    expect(await apps.callSource({ ...source, input: replacing })).toMatchObject({
+      reason: expect.stringContaining('verändert mit dieser Eingabe etwas'),
+    });
     expect(await apps.callSource({ ...source, input: { q: 'x'.repeat(2000) } })).toEqual({
       ok: false,
       reason: 'Fehler bei Kasse: Antwort zu groß (über 1 kB)',

@@ -15,6 +15,7 @@ import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approva
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
+import { ATTACHMENTS_FIELD } from '#services/apps/gateway/attachments.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
@@ -149,9 +150,16 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
   );
   if (!planned || 'error' in planned) return null;
   const bound = approvalFiles(engine, approval.id) ?? [];
-  return planned.files.map(
-    (file) => bound.find(({ field, value }) => field === file.field && value === file.value) ?? file,
-  );
+  const attachments = fieldsOf(version)[ATTACHMENTS_FIELD];
+  return [
+    ...planned.files.map(
+      (file) => bound.find(({ field, value }) => field === file.field && value === file.value) ?? file,
+    ),
+    ...bound.filter(
+      ({ field, value }) =>
+        field === ATTACHMENTS_FIELD && Array.isArray(attachments) && attachments.includes(value),
+    ),
+  ];
 }
 
 /** Returns title, preview and risk for the version that the person changed. */

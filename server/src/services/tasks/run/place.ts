@@ -195,6 +195,7 @@ function noteLocation(
   if (location.withoutComputer && agent.computer !== 'none') {
     tasks.step(context, 'computer', 'read', location.withoutComputer, 'auto');
   }
+  if (location.note) tasks.step(context, 'computer', 'read', location.note, 'auto');
   if (agent.harness !== storedAgent.harness) {
     tasks.step(context, 'harness', 'internal', fallbackText(engine, run), 'auto');
   }

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
@@ -43,6 +43,22 @@ it('stores one file per name, with its last version, and a copy in the project',
   }
   expect(steps(taskId).at(-1)).toBe('Word-Datei erstellt: Bericht.docx');
   for (const { description } of tools) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
+});
+
+it("commits a person's version of a result before it is replaced", async () => {
+  const { call, projectDir, engine, project } = await writing({ place: 'project' });
+  const file = join(projectDir, 'results/Angebot.docx');
+  const commit = vi.spyOn(engine.projects, 'commit').mockImplementation(async () => {
+    expect(readFileSync(file, 'utf8')).toBe('von Hand');
+    return null;
+  });
+  await call('create_document', { name: 'Angebot', markdown: 'eins' });
+  expect(commit).not.toHaveBeenCalled();
+  writeFileSync(file, 'von Hand');
+  await call('create_document', { name: 'Angebot', markdown: 'zwei' });
+  const message = 'results/Angebot.docx: Stand vor der neuen Fassung';
+  expect(commit.mock.calls).toEqual([[project?.id, 'editor', message, ['results/Angebot.docx']]]);
+  expect(readFileSync(file, 'utf8')).toContain('zwei');
 });
 
 it('writes nothing into the project of an external task', async () => {

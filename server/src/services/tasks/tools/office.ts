@@ -143,7 +143,7 @@ async function createPdf(call: OfficeCall): Promise<string> {
 
   const rendered = await engine.office.renderPdf(execution, html, run.workDir, pdfRoots(call), signal);
   if (!rendered.ok) throw new Refusal(`PDF nicht erstellt — ${rendered.error}`);
-  const answer = deliver(call, file, rendered.pdf);
+  const answer = await deliver(call, file, rendered.pdf);
   if (rendered.warnings.length === 0) return answer;
   const warnings = rendered.warnings.map((warning) => `- ${warning}`);
   return [answer, 'Hinweise beim Rendern (z. B. Bild nicht geladen):', ...warnings].join('\n');
@@ -199,10 +199,10 @@ async function runJob(call: OfficeCall, file: string, job: OfficeJob): Promise<s
 }
 
 /** Stores the file and returns the tool's answer. A chat shows the file at once, and a task after its run. */
-function deliver(call: OfficeCall, file: string, data: Uint8Array): string {
+async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promise<string> {
   const { engine, run, kind } = call;
   const { chat, runId, taskId } = run;
-  const addition = chat ? chat.save(file, data, kind.tool.name) : writeOutput(call, file, data);
+  const addition = await (chat ? chat.save(file, data, kind.tool.name) : writeOutput(call, file, data));
   if (addition === null) throw new Refusal(`${file} konnte nicht in outputs/ gespeichert werden.`);
   if (chat) return chat.done(file, addition);
   if (taskId) {
@@ -221,14 +221,17 @@ function deliver(call: OfficeCall, file: string, data: Uint8Array): string {
  * Writes the file to the output folder, and a copy to the project. Returns the part of the answer about the copy, or
  * null if the file could not be written.
  */
-function writeOutput(
-  { engine, run, project, kind }: OfficeCall,
+async function writeOutput(
+  { engine: { tasks }, run, project, kind }: OfficeCall,
   file: string,
   data: Uint8Array,
-): string | null {
-  const writeTo = (folder: string) => engine.tasks.writeIn(run.agentId, folder, file, data, kind.tool.name);
-  if (!writeTo(join(run.runDir, OUTPUTS_DIR))) return null;
+): Promise<string | null> {
+  const tool = kind.tool.name;
+  if (!tasks.writeIn(run.agentId, join(run.runDir, OUTPUTS_DIR), file, data, tool)) return null;
   // An external task may only read its project, and a person's own folder gets only files that the person asked for.
   const keepsCopy = project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
-  return keepsCopy && writeTo(join(project.folder, 'results')) ? ` und unter results/${file}` : '';
+  if (!keepsCopy) return '';
+  const target = { id: project.project.id, folder: project.folder };
+  const isCopied = await tasks.writeResult(run.agentId, target, file, data, tool);
+  return isCopied ? ` und unter results/${file}` : '';
 }

@@ -128,6 +128,18 @@ describe('the CEO', () => {
     expect(announceTaskNews).toHaveBeenCalledTimes(announced ? 1 : 0);
   });
 
+  it('approves nothing when the person has written meanwhile', async () => {
+    const { engine, chat, review, mail, task, card, model } = reviewing();
+    const message = mail(task().id, [ADA]);
+    const created = new Date(Date.parse(message.created) + 1).toISOString();
+    model.structured = () => {
+      putMessage(engine.store, chat.id, { text: 'Halt, nichts verschicken!', created });
+      return { decision: 'approve', reason: 'Passt.' };
+    };
+    expect(await review(message)).toEqual([]);
+    expect(card(message).ceoNote).toMatch(/^Nicht vom CEO entschieden: Du hast inzwischen geschrieben/);
+  });
+
   it('keeps the decision of a person who was faster', async () => {
     const { engine, mail, task } = reviewing();
     const message = mail(task().id, [ADA]);

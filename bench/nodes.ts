@@ -28,6 +28,7 @@ export const nodes: Benchmark = {
     const requests: string[] = [];
     const link: SyncLink = {
       ...{ deviceId: 'dev_1', dataDir: top, hello: { platform: 'mac' } },
+      isProtected: () => false,
       async request({ t }) {
         requests.push(t);
         return { fields: JSON.parse(answer) };

@@ -29,6 +29,8 @@ export class FakeComputers implements Computers {
   failure: Error | null = null;
   /** The name of the node on which a computer runs, by the computer's key. */
   readonly onNodes = new Map<string, string>();
+  /** Whether the nodes are of a version that does not forward model calls. */
+  hasOldNodes = false;
   /** The files that runs on nodes see, by path. */
   readonly nodeFiles = new Map<string, Buffer>();
   readonly nodes: (NodeConnection & { computerUse?: ComputerUseDevice })[] = [];
@@ -213,6 +215,10 @@ export class FakeComputers implements Computers {
       available: this.available && this.hasLocalDocker,
       probeReadable: async () => this.probe,
     };
+  }
+
+  nodeWithoutModelCalls(key: string): string | null {
+    return this.hasOldNodes ? this.onNode(key) : null;
   }
 
   norvUrlFor(key: string): string | null {

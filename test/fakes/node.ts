@@ -39,7 +39,10 @@ export class FakeNode {
     this.#mirror = mirror;
     this.socket = new WebSocket(url, { headers, maxPayload: 512 * 1024 * 1024 });
     const usual = { name: 'MacBook', platform: 'linux', version: '1.0.0', image: 'norv/computer:test' };
-    this.socket.on('open', () => hello && this.send({ t: 'hello', ...usual, httpParts: true, ...hello }));
+    this.socket.on(
+      'open',
+      () => hello && this.send({ t: 'hello', ...usual, httpParts: true, modelCalls: true, ...hello }),
+    );
     this.socket.on('message', (data: Buffer) => void this.#receive(data));
     this.socket.on('error', () => {});
   }

@@ -1,10 +1,15 @@
 /** The login with which Claude runs, on this machine and in containers. */
 
 import { join } from 'node:path';
+import { HARNESSES } from '@norv/shared/harness';
+import type { Harness } from '@norv/shared/records/agent';
 import { truncate } from '@norv/shared/text';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import { ComputerRefusedError } from '#services/computers/errors.ts';
+import { ownerKey } from '#services/computers/keys.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
+import { usesMainRuntime } from './work.ts';
 
 /** The vault entry with the token of the Claude subscription. */
 const TARGET = 'claude-login';
@@ -49,11 +54,31 @@ export function claudeLoginMissing(engine: Pick<Engine, 'runtime' | 'vault'>): b
   return runtime.name === 'claude-cli' && !tokenSet(engine) && runtime.hasOwnLogin?.() === false;
 }
 
+/** How a run in an agent's computer signs in: with the model proxy's placeholder, or with these variables. */
+export type ComputerLogin = { lease: LlmLeaseInfo } | { env: Login };
+
 /**
- * The login that the model proxy adds to a run's requests, so that it never enters the container. Null if the daemon
- * knows no login.
+ * The login of a run in the computer of this key. Every login for an agent's computer comes from here, also if the
+ * computer is on a person's own machine. Claude's stays with the daemon. Codex and Grok need theirs in the container, so
+ * only the owner's own computers get one. Throws `ComputerRefusedError` for any other.
  */
-export function llmLease(
+export function computerLogin(
+  engine: Pick<Engine, 'vault' | 'cfg' | 'harness' | 'runtime'>,
+  key: string,
+  { harness, ...run }: Pick<LlmLeaseInfo, 'baseUrl' | 'userId'> & { agentId: string; harness: Harness },
+): ComputerLogin {
+  if (usesMainRuntime(engine, harness)) {
+    const lease = llmLease(engine, run);
+    return lease ? { lease } : { env: {} };
+  }
+  if (!ownerKey(key)) {
+    throw new ComputerRefusedError(`${HARNESSES[harness].name} arbeitet bisher nur für den Besitzer.`);
+  }
+  return { env: engine.harness.loginEnv(harness, run.agentId) };
+}
+
+/** The login that the model proxy adds to a run's requests. Null if the daemon knows no login. */
+function llmLease(
   engine: Pick<Engine, 'vault' | 'cfg'>,
   run: Pick<LlmLeaseInfo, 'agentId' | 'baseUrl' | 'userId'>,
 ): LlmLeaseInfo | null {

@@ -141,15 +141,52 @@ describe('the place of a run', () => {
     warn.mockRestore();
   });
 
-  it('on a node reaches the daemon through the node, without the model proxy', async () => {
-    const { engine, agent, computer, leases } = placing({ token: 'geheim' });
+  it('on a node reaches the daemon and the model proxy through the node, which never gets the login', async () => {
+    const { engine, agent, computer, leases, wrapped } = placing({ token: 'geheim' });
+    const logins = vi.spyOn(computer, 'execution');
     computer.onNodes.set(agent.id, 'MacBook');
     const location = await place(engine, agent);
-    expect(location.norvUrl).toBe('http://host.docker.internal:4318');
-    expect(leases).toEqual([]);
+    const norvUrl = 'http://host.docker.internal:4318';
+    expect(location).toMatchObject({ norvUrl, execution: wrapped });
+    expect(leases).toMatchObject([{ baseUrl: norvUrl }]);
+    expect(logins).toHaveBeenCalledWith(agent.id, {}, { forwardedLogin: true });
     expect((await place(engine, agent, { serverOnly: true })).withoutComputer).toBe(
       'Der Computer von Ada arbeitet gerade auf dem Mac — dieser Lauf im Geräte-Projekt braucht ihn auf dem Server.',
     );
+  });
+
+  it('is this machine if the node is too old to forward model calls, and says so', async () => {
+    const { engine, agent, computer } = placing({ token: 'geheim' });
+    computer.onNodes.set(agent.id, 'MacBook');
+    computer.hasOldNodes = true;
+    expect((await place(engine, agent)).withoutComputer).toMatch(
+      / — dieser Lauf braucht ihn auf dem Server\.$/,
+    );
+    computer.keepLocal = async (key) => {
+      computer.onNodes.delete(key);
+      return () => {};
+    };
+    const location = await place(engine, agent);
+    expect(location).toMatchObject({
+      norvUrl: 'http://host.docker.internal:4317',
+      note: expect.stringMatching(/^Läuft auf dem Server statt auf „MacBook“: Die Norvd-App dort ist zu alt/),
+    });
+  });
+
+  it("gives the login of Codex only to the owner's own computers", async () => {
+    const { engine, agent, computer } = placing({ with: { moreRuntimes: { codex: claude().adapter } } });
+    engine.harness.setApiKey('codex', `sk-${'a'.repeat(40)}`);
+    const logins = vi.spyOn(computer, 'execution');
+    const codex: Agent = { ...agent, harness: 'codex' };
+    const mia = engine.store.addUser('Mia');
+    for (const key of [`${agent.id}.${mia}`, `${agent.id}.outside`, `${agent.id}.round:cht_1`]) {
+      expect((await place(engine, codex, { key })).refused).toBe(
+        'Codex arbeitet bisher nur für den Besitzer.',
+      );
+    }
+    expect([logins.mock.calls, computer.inUse(`${agent.id}.${mia}`)]).toEqual([[], 0]);
+    expect((await place(engine, codex)).refused).toBeUndefined();
+    expect(JSON.stringify(logins.mock.calls)).toContain('sk-aaaa');
   });
 
   it('can be refused or lack the computer, and then holds no computer', async () => {

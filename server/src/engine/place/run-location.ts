@@ -15,7 +15,7 @@ import { insideKey, isRoundKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
-import { containerLogin, llmLease } from './login.ts';
+import { computerLogin } from './login.ts';
 import { keyHuman } from './ownership.ts';
 import { usesMainRuntime } from './work.ts';
 
@@ -53,10 +53,14 @@ export async function runLocation(
   }
   if (wish.beforeEnsure && !(await wish.beforeEnsure())) return onHost;
 
-  const unpin = wish.serverOnly ? await computer.keepLocal(key) : () => {};
+  // Claude's login stays with the daemon, so Claude can't work on a node that doesn't forward its requests.
+  const oldNode =
+    inContainer && usesMainRuntime(engine, agent.harness) ? computer.nodeWithoutModelCalls(key) : null;
+  const unpin = wish.serverOnly || oldNode !== null ? await computer.keepLocal(key) : () => {};
   if (!unpin) {
+    const which = wish.serverOnly ? 'dieser Lauf im Geräte-Projekt' : 'dieser Lauf';
     return without(
-      `Der Computer von ${agent.name} arbeitet gerade auf dem Mac — dieser Lauf im Geräte-Projekt braucht ihn auf dem Server.`,
+      `Der Computer von ${agent.name} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
     );
   }
   let release: (() => void) | null = null;
@@ -78,13 +82,23 @@ export async function runLocation(
       return without(`Computer konnte nicht starten: ${message}`);
     }
     release = computer.use(key);
-    const location = { ...onHost, free, browser: browser && computer.cdpUrl(key) !== null };
+    const location = {
+      ...onHost,
+      ...(oldNode !== null && { note: stayedHere(oldNode) }),
+      free,
+      browser: browser && computer.cdpUrl(key) !== null,
+    };
     return inContainer ? { ...location, ...container(engine, computer, agent, key) } : location;
   } catch (error) {
     // Release the computer here, because the caller gets no location to release.
     free();
+    if (error instanceof ComputerRefusedError) return { ...onHost, refused: error.message };
     throw error;
   }
+}
+
+function stayedHere(node: string): string {
+  return `Läuft auf dem Server statt auf „${node}“: Die Norvd-App dort ist zu alt und leitet Anfragen an Claude noch nicht weiter. Nach ihrem Update geht es wieder dort.`;
 }
 
 /** The daemon's URL as seen from the container, and the execution with its login. */
@@ -94,26 +108,25 @@ function container(
   agent: Agent,
   key: string,
 ): { norvUrl: string; execution: Execution } {
-  const { cfg, harness } = engine;
+  const { cfg } = engine;
   const onNode = computer.norvUrlFor(key);
   const norvUrl = onNode ?? cfg.containerUrl ?? cfg.selfUrl;
-  if (!usesMainRuntime(engine, agent.harness)) {
-    return { norvUrl, execution: computer.execution(key, harness.loginEnv(agent.harness, agent.id)) };
+  const login = computerLogin(engine, key, {
+    ...{ agentId: agent.id, harness: agent.harness },
+    ...{ baseUrl: norvUrl, userId: leasePerson(engine, key) },
+  });
+  if ('lease' in login) {
+    const execution = computer.execution(key, {}, { forwardedLogin: true });
+    return { norvUrl, execution: engine.llm.wrap(execution, login.lease) };
   }
-  if (onNode === null) {
-    const lease = llmLease(engine, { agentId: agent.id, baseUrl: norvUrl, userId: leasePerson(engine, key) });
-    if (lease) {
-      const execution = computer.execution(key, {}, { forwardedLogin: true });
-      return { norvUrl, execution: engine.llm.wrap(execution, lease) };
-    }
+  if (onNode === null && usesMainRuntime(engine, agent.harness)) {
     warnOnce(
       engine,
       'llm-own-login',
       'Claude läuft im Container ohne einen Login, den norvd kennt: Er kommt über NORV_CONTAINER_ENV und liegt damit im Container, wo Agenten ihn lesen können. Sicherer: das Token in Norvd hinterlegen (Einstellungen › Modelle & Anmeldung).',
     );
   }
-  const login = containerLogin(engine, { agentId: agent.id }) ?? {};
-  return { norvUrl, execution: computer.execution(key, login) };
+  return { norvUrl, execution: computer.execution(key, login.env) };
 }
 
 /** The person whose vault values the model proxy masks in requests. */

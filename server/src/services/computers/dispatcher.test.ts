@@ -30,7 +30,14 @@ class Node extends EventEmitter {
     this.docker = docker;
     this.docker.local = false;
     const capabilities = normalizeCapabilities({ helper: { running: true } }, 'mac');
-    const has = { folders: true, mirror: true, macFiles: true, httpParts: true, capabilities };
+    const has = {
+      folders: true,
+      mirror: true,
+      macFiles: true,
+      httpParts: true,
+      modelCalls: true,
+      capabilities,
+    };
     const facts = { name: deviceId, platform: 'mac', version: '1', image: 'norv/x:1', mcpPort: 4338 };
     this.hello = { ...facts, ...has, docker: hasDocker };
   }

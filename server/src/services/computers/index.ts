@@ -367,6 +367,12 @@ export class ComputerDispatcher {
     return connection ? { deviceId: connection.deviceId, name: connection.hello.name } : null;
   }
 
+  /** The name of the node on which the key's next run would take place, if it does not forward model calls. */
+  nodeWithoutModelCalls(key: string): string | null {
+    const hello = this.#nextNode(key)?.connection.hello;
+    return hello && !hello.modelCalls ? hello.name : null;
+  }
+
   /** The address at which containers on the key's node reach the daemon; null on this machine. */
   norvUrlFor(key: string): string | null {
     const node = this.#assignedNode(key);

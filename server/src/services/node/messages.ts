@@ -3,7 +3,7 @@
  *
  * The node connects and first sends "hello", and the hub answers with "welcome". The messages listed in `REQUEST_MS`
  * are requests, which the node answers with a "response" of the same `id`. All others belong to streams: processes
- * ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's MCP endpoint ("http" … "http-response").
+ * ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's own endpoints ("http" … "http-response").
  *
  * The functions that read a message return null if a field has the wrong type, and the receiver then drops the message.
  * Only types are checked here. The node itself decides which docker arguments, folders and ports it accepts.
@@ -57,7 +57,7 @@ export interface NodeHello {
   version: string;
   /** The image from which the node starts agents' computers. */
   image: string;
-  /** The port on which the node's containers reach the hub's MCP endpoint. */
+  /** The port on which the node's containers reach the hub's endpoints. */
   mcpPort: number;
   docker: boolean;
   /** Whether the node answers "folder-info" and "folder-list". */
@@ -67,6 +67,8 @@ export interface NodeHello {
   macFiles: boolean;
   /** Whether the node accepts the answer to an "http" call in several parts. */
   httpParts: boolean;
+  /** Whether the node forwards model calls. Without them, Claude would need its real login on the node. */
+  modelCalls: boolean;
   capabilities: DeviceCapabilities;
 }
 
@@ -80,13 +82,16 @@ export type NodeMessage =
   | { t: 'status'; docker: boolean }
   | { t: 'capabilities'; capabilities: unknown }
   | { t: 'folder-changed'; path: string }
-  | { t: 'http'; id: string; method: string; path: string; headers: HttpHeaders; bytes: Buffer };
-
-/** The headers of a forwarded call that are passed on. */
-interface HttpHeaders {
-  'content-type'?: string;
-  accept?: string;
-}
+  | {
+      t: 'http';
+      id: string;
+      method: string;
+      path: string;
+      headers: Record<string, string>;
+      bytes: Buffer;
+    }
+  /** The container has closed a model call, which must end at the vendor too. */
+  | { t: 'http-close'; id: string };
 
 /** The messages that the hub sends. The node checks fields of the type `unknown` by its own rules. */
 export type HubMessage =
@@ -151,6 +156,7 @@ export function readHello({ t, fields: given }: Frame): NodeHello | null {
     mirror: given.mirror === true,
     macFiles: given.macFiles === true && system === 'mac',
     httpParts: given.httpParts === true,
+    modelCalls: given.modelCalls === true && given.httpParts === true,
     capabilities: normalizeCapabilities(given.capabilities, system),
   };
 }
@@ -171,11 +177,12 @@ export function readNodeMessage({ t, fields: given, bytes }: Frame): NodeMessage
     case 'tcp-data':
       return bytes ? { t, id, bytes } : null;
     case 'tcp-close':
+    case 'http-close':
       return { t, id };
     case 'http': {
       const { method, path } = given;
       if (typeof method !== 'string' || typeof path !== 'string') return null;
-      return { t, id, method, path, headers: httpHeaders(given.headers), bytes: bytes ?? NO_BYTES };
+      return { t, id, method, path, headers: textValues(given.headers), bytes: bytes ?? NO_BYTES };
     }
     default:
       return null;
@@ -279,12 +286,4 @@ function textValues(value: unknown): Record<string, string> {
   if (!isRecord(value)) return found;
   for (const [name, text] of Object.entries(value)) if (typeof text === 'string') found[name] = text;
   return found;
-}
-
-function httpHeaders(value: unknown): HttpHeaders {
-  const { 'content-type': type, accept } = fields(value);
-  return {
-    ...(typeof type === 'string' && { 'content-type': cut(type, 300) }),
-    ...(typeof accept === 'string' && { accept: cut(accept, 300) }),
-  };
 }

@@ -23,13 +23,14 @@ const bytes = Buffer.from('Daten').toString('base64');
 export const NODE_MESSAGES: Record<NodeMessage['t'] | 'hello', object> = {
   hello: {
     ...{ name: 'Mac', platform: 'mac', version: '1', image: 'norv/computer:test', mcpPort: 4318 },
-    ...{ docker: true, folders: true, mirror: true, macFiles: true, httpParts: true },
+    ...{ docker: true, folders: true, mirror: true, macFiles: true, httpParts: true, modelCalls: true },
   },
   response: { id: '1', ok: true, b64: bytes },
   out: { id: '1', stream: 'stdout', b64: bytes },
   end: { id: '1', code: 0 },
   'tcp-data': { id: '1', b64: bytes },
   'tcp-close': { id: '1' },
+  'http-close': { id: '1' },
   status: { docker: true },
   capabilities: { capabilities: { computerUse: true, permissions: {}, apps: ['Mail'] } },
   'folder-changed': { path: '/Users/mia/Code/App' },

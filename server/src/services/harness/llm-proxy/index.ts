@@ -12,11 +12,9 @@ import type { Execution } from '#runtime/adapter.ts';
 import { forward, refuse, refuseSize } from './forward.ts';
 import { byApiKey, Leases, type LlmLeaseInfo } from './leases.ts';
 import { redactMessagesBody } from './mask.ts';
+import { LLM_BODY_MAX_BYTES, LLM_ROUTE } from './route.ts';
 
 export type { LlmLeaseInfo } from './leases.ts';
-
-/** The path below which the daemon offers the vendor's interface. */
-const LLM_ROUTE = '/llm/anthropic';
 
 /**
  * Variables that are never passed into a container that uses the proxy: logins, and settings that make the command
@@ -69,7 +67,7 @@ export class LlmProxy {
     upstream = () => undefined,
     now = Date.now,
     idleMs = 10 * 60_000,
-    bodyMax = 32 * 1024 * 1024,
+    bodyMax = LLM_BODY_MAX_BYTES,
     failDelayMs = 1000,
     redact,
   }: LlmProxyOptions = {}) {

@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { HttpAnswer } from '../messages.ts';
 import { relayCall } from './relay.ts';
 import { nodeScene, runOn } from './testing.ts';
 
@@ -54,6 +55,54 @@ test('containers on the node reach the MCP endpoint and nothing else', async () 
   expect(last.headers).toEqual({ 'content-type': 'text/event-stream' });
   expect(parts.join('') + last.bytes).toBe('event: first\n\nevent: last\n\n');
   connection.close();
+});
+
+test("Claude's requests reach the model proxy with their headers, and end as soon as the container closes", async () => {
+  const requests: unknown[] = [];
+  let isClosed = false;
+  const port = await listen((request, response) => {
+    const { authorization, host, cookie, 'anthropic-beta': beta, 'x-forwarded-for': from } = request.headers;
+    requests.push([request.method, request.url, authorization, beta, host, cookie, from]);
+    response.writeHead(200, {
+      'content-type': 'text/event-stream',
+      'request-id': 'req_1',
+      'set-cookie': 'a=b',
+    });
+    response.write('data: 1\n\n');
+    response.on('close', () => {
+      isClosed = true;
+    });
+  });
+  const scene = await nodeScene({
+    relay: (call, signal, answer) =>
+      relayCall(
+        call,
+        { selfUrl: `http://127.0.0.1:${port}`, timeoutMs: 1 },
+        { signal, answer, inParts: true },
+      ),
+  });
+  const { node } = await scene.connect();
+  expect((await node.http({ method: 'POST', path: '/llm/other/v1' })).status).toBe(403);
+  expect((await node.http({ method: 'DELETE', path: '/llm/anthropic/v1/messages' })).status).toBe(405);
+
+  const parts: HttpAnswer[] = [];
+  const headers = {
+    ...{ authorization: 'Bearer platzhalter', 'anthropic-beta': 'b', host: 'x', cookie: 'c' },
+    'x-forwarded-for': '9.9.9.9',
+  };
+  const path = '/llm/anthropic/v1/messages?beta=true';
+  void node.http({ method: 'POST', path, headers }, Buffer.from('{}'), (part) => parts.push(part));
+  await vi.waitFor(() => expect(parts).toHaveLength(1));
+  expect(parts[0]).toMatchObject({
+    status: 200,
+    headers: { 'content-type': 'text/event-stream', 'request-id': 'req_1' },
+  });
+  expect(parts[0]?.headers).not.toHaveProperty('set-cookie');
+  expect(requests).toEqual([
+    ['POST', path, 'Bearer platzhalter', 'b', `127.0.0.1:${port}`, undefined, undefined],
+  ]);
+  node.send({ t: 'http-close', id: parts[0]?.id });
+  await vi.waitFor(() => expect(isClosed).toBe(true));
 });
 
 test('all connections to a port of the node use the same local port', async () => {

@@ -64,8 +64,10 @@ export interface NodeConnectionOptions {
   dataDir: string;
   /** Returns how many bytes were received from the node. */
   bytesRead(): number;
+  /** Whether only people may change the file with this absolute path, such as a project's briefing. */
+  isProtected(path: string): boolean;
   /**
-   * Forwards a container's call to the MCP endpoint and passes the answer to `answer`. Stops when the signal is
+   * Forwards a container's call to the daemon's endpoint and passes the answer to `answer`. Stops when the signal is
    * aborted. Never rejects.
    */
   relay(call: RelayedCall, signal: AbortSignal, answer: (answer: Omit<HttpAnswer, 'id'>) => void): unknown;
@@ -120,6 +122,8 @@ export class NodeConnection
   readonly #pending = new Map<string, PendingRequest>();
   readonly #processes = new Map<string, RemoteProcess>();
   readonly #tunnels: Tunnels;
+  /** The forwarded calls that have no complete answer yet. */
+  readonly #calls = new Map<string, AbortController>();
   readonly #gone = new AbortController();
   readonly #stopPings: () => void;
 
@@ -152,6 +156,10 @@ export class NodeConnection
       onSilent: () => this.close(),
     });
     this.#send({ t: 'welcome', dataDir: options.dataDir });
+  }
+
+  isProtected(path: string): boolean {
+    return this.#options.isProtected(path);
   }
 
   get closed(): boolean {
@@ -343,10 +351,22 @@ export class NodeConnection
         this.emit('folder-changed', message.path);
         break;
       case 'http':
-        this.#options.relay(message, this.#gone.signal, ({ bytes, ...answer }) =>
-          this.#send({ ...answer, id: message.id }, bytes),
-        );
+        this.#relay(message);
+        break;
+      case 'http-close':
+        this.#calls.get(message.id)?.abort();
     }
+  }
+
+  #relay(call: RelayedCall): void {
+    const { id } = call;
+    const closed = new AbortController();
+    this.#calls.set(id, closed);
+    const signal = AbortSignal.any([this.#gone.signal, closed.signal]);
+    this.#options.relay(call, signal, ({ bytes, ...answer }) => {
+      if (answer.t === 'http-response') this.#calls.delete(id);
+      this.#send({ ...answer, id }, bytes);
+    });
   }
 
   #answered(id: string, { fields, bytes }: NodeAnswer): void {

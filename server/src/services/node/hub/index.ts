@@ -12,7 +12,9 @@
  * - Before a run on a node, its work folder and the projects travel there, and they come back after it. A tool of the
  *   daemon that reads the run's files, or writes some for it, needs an exchange in between: add it to
  *   `services/computers/run-files.ts`, or await `engine.computer.syncFiles(key)`.
- * - The configuration that a task's harness reads at its start never comes back (`sync/run-config.ts`).
+ * - The configuration that a task's harness reads at its start and the briefings of projects never come back
+ *   (`sync/hub-only.ts`).
+ * - No login travels to a node. Claude runs there with a placeholder, and the node forwards its requests (`relay.ts`).
  * - `sync/` remembers the last synced files in `.tmp-node-state/`; read the top of its `index.ts` before you change the
  *   order of steps.
  * - Only files are synced, so a run enters its folder through `ENTER_FOLDER`.
@@ -35,7 +37,10 @@ const HELLO_MAX_BYTES = 1024 * 1024;
 /** A harness gives up a tool call this long after the time limit of its card. */
 const AFTER_CARD_MS = 120_000;
 
-type HubEngine = Pick<Engine, 'cfg' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'store' | 'tasks'>;
+type HubEngine = Pick<
+  Engine,
+  'cfg' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'projects' | 'store' | 'tasks'
+>;
 
 /**
  * Accepts the socket of a machine that wants to be a node. `deviceId` is "local" for a node on this machine.
@@ -63,6 +68,7 @@ export function acceptNode(
     const node = new NodeConnection(socket, {
       ...{ deviceId, hello, dataDir: engine.cfg.dataDir },
       bytesRead: () => connection.bytesRead ?? 0,
+      isProtected: (path) => engine.projects.protected(path) !== null,
       relay: (call, signal, answer) => {
         const { selfUrl, waitMs } = engine.cfg;
         const options = { signal, answer, inParts: hello.httpParts };

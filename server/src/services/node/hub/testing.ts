@@ -44,7 +44,7 @@ export async function nodeScene(options: Partial<NodeConnectionOptions> = {}): P
       const read = frame && readHello(frame);
       if (!read) throw new Error('The node sent no hello');
       const connection = new NodeConnection(socket, {
-        ...{ deviceId: 'dev_1', hello: read, dataDir, relay: () => {} },
+        ...{ deviceId: 'dev_1', hello: read, dataDir, relay: () => {}, isProtected: () => false },
         bytesRead: () => request.socket.bytesRead,
         ...options,
       });

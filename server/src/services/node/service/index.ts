@@ -52,6 +52,8 @@ export interface NodeOptions {
   url: string;
   /** Returns the signed headers with which one connection attempt authenticates the node. */
   headers(url: string): Record<string, string>;
+  /** Called with the `Date` header when the server refuses the connection. */
+  onRefused?: (date: string | undefined) => void;
   name: string;
   /** "mac", or the operating system's own name. */
   platform: string;
@@ -130,6 +132,7 @@ class NodeProcess implements RunningNode {
     this.#link = new HubLink({
       url: options.url,
       headers: options.headers,
+      onRefused: options.onRefused,
       log,
       onOpen: (session) => this.#opened(session),
     });
@@ -205,7 +208,8 @@ class NodeProcess implements RunningNode {
     const { name, platform, version, image, mcpPort } = this.#options;
     session.sayHello({
       ...{ name, platform, version, image, mcpPort, docker },
-      ...{ folders: true, mirror: true, macFiles: this.#services.macFiles !== null, httpParts: true },
+      ...{ folders: true, mirror: true, macFiles: this.#services.macFiles !== null },
+      ...{ httpParts: true, modelCalls: true },
       ...this.#capabilities(),
     });
   }

@@ -3,24 +3,27 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { errorCode, errorText } from '@norv/shared/errors';
 import { keepIdleConnection } from '#base/idle-connection.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
+import { LLM_BODY_MAX_BYTES } from '#services/harness/llm-proxy/route.ts';
 import type { HttpAnswer } from '../messages.ts';
+import { endpointOf, relayedHeaders } from '../relayed-calls.ts';
 import type { NodeDocker } from './docker.ts';
 import type { Log } from './log.ts';
 import type { HubSession } from './session.ts';
 
-/** Larger than the hub's own limit, which is 5 million characters. */
-const BODY_MAX_BYTES = 20 * 1024 * 1024;
+/** Larger than the hub's own limits, so that the container gets the hub's explanation. */
+const BODY_MAX_BYTES = LLM_BODY_MAX_BYTES + 1024 * 1024;
 /** The default address of Docker's bridge. */
 const DEFAULT_BRIDGE = '172.17.0.1';
 
 interface Call {
   session: HubSession;
   response: ServerResponse;
+  isModel: boolean;
 }
 
 /**
- * Forwards calls from containers of this machine to the hub's MCP endpoint. The token in the path determines what a
- * caller may do. There is no time limit, because a call may wait for a person.
+ * Forwards calls from containers of this machine to the hub's endpoints for agents. A token or placeholder of the run
+ * determines what a caller may do. There is no time limit, because a call may wait for a person.
  */
 export class McpRelay {
   readonly #port: number;
@@ -62,9 +65,12 @@ export class McpRelay {
   answer(session: HubSession, { t, id, status, headers, bytes }: HttpAnswer): void {
     const call = this.#calls.get(id);
     if (call?.session !== session) return;
-    const { response } = call;
+    const { response, isModel } = call;
+    // The vendor's answer broke off. A normal end would make the command line take it for complete.
+    const isBroken = isModel && response.headersSent && status !== response.statusCode;
     try {
-      if (!response.headersSent) response.writeHead(status, headers);
+      if (isBroken) response.destroy();
+      else if (!response.headersSent) response.writeHead(status, headers);
       if (t === 'http-part') response.write(bytes);
       else response.end(bytes);
     } catch {
@@ -116,7 +122,8 @@ export class McpRelay {
     keepIdleConnection(response);
     const { method = 'GET', url: path = '', headers } = request;
     const session = this.#currentSession();
-    if (!path.startsWith('/mcp/') || !session?.isOpen) {
+    const endpoint = endpointOf(path);
+    if (!endpoint || !session?.isOpen) {
       response.writeHead(503).end();
       return;
     }
@@ -131,12 +138,14 @@ export class McpRelay {
       return;
     }
     const id = BigInt(`0x${randomBytes(8).toString('hex')}`).toString(36);
-    this.#calls.set(id, { session, response });
-    response.on('close', () => this.#calls.delete(id));
-    const passedOn = {
-      'content-type': headers['content-type'] ?? 'application/json',
-      accept: headers.accept ?? '*/*',
-    };
+    const isModel = endpoint === 'model';
+    this.#calls.set(id, { session, response, isModel });
+    response.on('close', () => {
+      // Model calls go on costing until the hub closes them. A tool call may have effects, so it runs to its end.
+      if (this.#calls.delete(id) && isModel) session.send({ t: 'http-close', id });
+    });
+    const usual = isModel ? {} : { 'content-type': 'application/json', accept: '*/*' };
+    const passedOn = { ...usual, ...relayedHeaders(endpoint, headers) };
     session.send({ t: 'http', id, method, path, headers: passedOn }, body);
   }
 }

@@ -45,6 +45,37 @@ test('containers reach the MCP endpoint over loopback and bridge, and get each p
   expect((await call('127.0.0.1')).status).toBe(503);
 });
 
+test('a model call that the container closes is closed at the hub, and one that breaks off does not end normally', async () => {
+  const calls: { headers: Record<string, string>; signal: AbortSignal; answer: Answer }[] = [];
+  const { node, connection } = await connectedNode({
+    hub: { relay: ({ headers }, signal, answer) => calls.push({ headers, signal, answer }) },
+  });
+  expect(connection.hello.modelCalls).toBe(true);
+  const call = (path: string, stop?: AbortSignal) =>
+    fetch(`http://127.0.0.1:${node.mcpPort}${path}`, {
+      ...{ method: 'POST', body: '{}', headers: { 'x-api-key': 'platzhalter' } },
+      signal: stop ?? null,
+    });
+  for (const path of ['/llm/anthropic/v1/messages', '/mcp/token']) {
+    const stop = new AbortController();
+    const closed = call(path, stop.signal).catch(() => null);
+    await expect.poll(() => calls).toHaveLength(path.startsWith('/llm') ? 1 : 2);
+    stop.abort();
+    await closed;
+  }
+  await expect.poll(() => calls[0]?.signal.aborted).toBe(true);
+  expect(calls.map(({ headers }) => headers['x-api-key'])).toEqual(['platzhalter', undefined]);
+  // A tool call may have effects, so it runs to its end.
+  expect(calls[1]?.signal.aborted).toBe(false);
+
+  const broken = call('/llm/anthropic/v1/messages');
+  await expect.poll(() => calls).toHaveLength(3);
+  calls[2]?.answer(part('data: 1'));
+  const body = (await broken).text();
+  calls[2]?.answer({ ...end, status: 502, bytes: Buffer.alloc(0) });
+  await expect(body).rejects.toThrow();
+});
+
 test('a tunnel can be opened only to ports of containers, including one that has just started', async () => {
   const { connection, machine } = await connectedNode();
   const server = createServer((socket) => {

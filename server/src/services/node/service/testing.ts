@@ -94,7 +94,7 @@ export async function testHub() {
       const hello = frame && readHello(frame);
       if (!hello) throw new Error('The node sent no hello');
       const connection = new NodeConnection(socket, {
-        ...{ deviceId: 'dev_1', hello, dataDir, relay: () => {} },
+        ...{ deviceId: 'dev_1', hello, dataDir, relay: () => {}, isProtected: () => false },
         bytesRead: () => request.socket.bytesRead,
         ...options,
       });

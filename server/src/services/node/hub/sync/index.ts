@@ -7,8 +7,9 @@
  * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
  * has its content or knew it before.
  *
- * In three cases only the hub's files count: for git folders, because an agent on the node could change their
- * configuration, for the configuration of runs (`run-config.ts`), and in the first sync of a folder.
+ * In some cases only the hub's files count (`hub-only.ts`): for git folders, because an agent on the node could change
+ * their configuration, for the configuration of runs, for the briefings and memories of projects, and in the first sync
+ * of a folder.
  */
 
 import { readFile } from 'node:fs/promises';
@@ -35,6 +36,8 @@ export interface SyncLink {
   readonly deviceId: string;
   readonly dataDir: string;
   readonly hello: { platform: string };
+  /** Whether only people may change the file with this absolute path. */
+  isProtected(path: string): boolean;
   request(
     message: { t: RequestType; [field: string]: unknown },
     options?: { bytes?: Uint8Array },

@@ -13,9 +13,9 @@ import {
   TRANSFER_MAX_BYTES,
   unpackSafely,
 } from '../../folders/index.ts';
+import { isHubOnly } from './hub-only.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
-import { isRunConfig } from './run-config.ts';
 
 const MAX_COPIES = 1000;
 const NO_ARCHIVE = Buffer.alloc(0);
@@ -27,7 +27,7 @@ const NO_ARCHIVE = Buffer.alloc(0);
 export async function receiveChanges(sync: FolderSync, before: Manifest): Promise<void> {
   const { link, folder, stagingRoot, hub, node, untransferred, isHidden, signal, notice } = sync;
   const changes = returnPath(before, node, hub);
-  const mayReturn = (name: string) => !isHidden(name) && !isRunConfig(name);
+  const mayReturn = (name: string) => !isHidden(name) && !isHubOnly(sync, name);
   const conflicts = new Set(changes.conflicts.filter(mayReturn));
   const changed = [...changes.toFetch.filter(mayReturn), ...conflicts];
   const toDelete = changes.toDelete.filter(mayReturn);

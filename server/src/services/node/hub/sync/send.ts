@@ -4,21 +4,15 @@ import { textsOf } from '@norv/shared/json';
 import {
   chunks,
   entryAt,
-  inGitDir,
   type Manifest,
   packSafely,
   sameEntry,
   TRANSFER_MAX_BYTES,
 } from '../../folders/index.ts';
 import { findCaseCollisions } from './case-collisions.ts';
+import { isHubOnly } from './hub-only.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
-import { isRunConfig } from './run-config.ts';
-
-/** Whether only the hub's version of a file counts. */
-function isHubOnly(name: string): boolean {
-  return inGitDir(name) || isRunConfig(name);
-}
 
 /**
  * Sends the changed files. Files that could not be sent are listed in the run's error output. During a run, only files
@@ -28,11 +22,11 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
   const { link, folder, stagingRoot, before, hub, node, untransferred, isHidden, signal, notice } = sync;
   const isUntouched = (name: string) =>
     node[name] === undefined ? before?.[name] === undefined : sameEntry(node[name], before?.[name]);
-  const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(name));
+  const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(sync, name));
   const differing = Object.keys(hub).filter(
     (name) => !sameEntry(hub[name], node[name]) && !untransferred.has(name) && maySend(name),
   );
-  const mayDelete = (name: string) => before === null || before[name] !== undefined || isHubOnly(name);
+  const mayDelete = (name: string) => before === null || before[name] !== undefined || isHubOnly(sync, name);
   const toDelete = Object.keys(node).filter(
     (name) =>
       time === 'before' &&

@@ -58,6 +58,38 @@ test("a run gets the hub's files, and its changes are transferred back", async (
   expect(node.log).toEqual(['manifest', 'start', 'manifest']);
 });
 
+test("a project's briefing does not return, and the next run has the hub's version again", async () => {
+  const asked: string[] = [];
+  const scene = await nodeScene({
+    isProtected: (path) => asked.push(path) > 0 && read(join(path, '../PROJECT.md')) !== null,
+  });
+  const { node, connection } = await scene.connect();
+  const { folder } = scene;
+  for (const name of ['bau/PROJECT.md', 'bau/MEMORY.md', 'bau/a.txt']) edit(join(folder, name), 'hub');
+  node.run = () => {
+    for (const name of ['bau/PROJECT.md', 'bau/memory.md', 'bau/files/MEMORY.md', 'neu/PROJECT.md']) {
+      edit(node.path(folder, name), 'node');
+    }
+    rmSync(node.path(folder, 'bau/MEMORY.md'));
+    return 0;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+  const files = readdirSync(folder, { recursive: true }).map(String);
+  expect(files.filter((name) => /[.]/.test(name)).sort()).toEqual([
+    ...['bau/MEMORY.md', 'bau/PROJECT.md', 'bau/a.txt', 'bau/files/MEMORY.md', 'neu/PROJECT.md'],
+  ]);
+  expect(read(join(folder, 'bau/PROJECT.md'))).toBe('hub');
+  expect(asked.some((path) => path.endsWith('a.txt'))).toBe(false);
+
+  node.run = () => {
+    expect(['PROJECT.md', 'MEMORY.md'].map((name) => read(node.path(folder, 'bau', name)))).toEqual([
+      ...['hub', 'hub'],
+    ]);
+    return 0;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+});
+
 test('files are exchanged while a run works, without disturbing it', async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();

@@ -9,7 +9,7 @@ import { type IncomingMessage, request as sendHttp } from 'node:http';
 import { request as sendHttps } from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
-import { nip98Header } from '@norv/nostr/http-auth';
+import { adoptServerTime, nip98Header } from '@norv/nostr/http-auth';
 import { transportAllowed } from '@norv/nostr/transport';
 import { listTarGz } from '@norv/server/services/installation/package/index';
 import type { DataSummary, LastImport } from '@norv/shared/api/system';
@@ -100,10 +100,10 @@ export function preflight(
 
 export async function fetchSummary(target: ImportTarget, timeoutMs = SUMMARY_MS): Promise<ServerSummary> {
   const url = `${target.base}/api/data/summary`;
-  const response = await fetch(url, {
-    headers: target.headers(url, 'GET'),
-    signal: AbortSignal.timeout(timeoutMs),
-  });
+  const ask = () =>
+    fetch(url, { headers: target.headers(url, 'GET'), signal: AbortSignal.timeout(timeoutMs) });
+  let response = await ask();
+  if (!response.ok && adoptServerTime(url, response.headers.get('date'))) response = await ask();
   const body = parseJson(await response.text());
   if (response.ok && isRecord(body)) return body;
   const { error } = fields(body);

@@ -34,7 +34,7 @@ function connect(options: Omit<RelayConnectionOptions, 'sk'> & { sk?: string }) 
   return { connection, payloads };
 }
 
-test('a message is delivered once, even if the relay repeats it much later', async () => {
+test('a message is delivered once, even if the relay repeats it', async () => {
   const relay = await openRelay();
   const sk = newSecretKey();
   const first = connect({ url: relay.url, sk });
@@ -45,28 +45,36 @@ test('a message is delivered once, even if the relay repeats it much later', asy
   for (const event of relay.events) relay.repeat(event);
   await sender.send('request', pubkeyOf(sk), 2);
   await expect.poll(() => first.payloads).toEqual(['x'.repeat(100_000), 2]);
-
-  // The receiver restarts and has forgotten all ids. The relay then repeats events from long before.
-  first.connection.stop();
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
-  const second = connect({ url: relay.url, sk });
-  await second.connection.start();
-  for (const event of relay.events) relay.repeat(event);
-  await sender.send('request', pubkeyOf(sk), 3);
-  await expect.poll(() => second.payloads).toEqual([3]);
 });
 
-test('events stay refused after their ids were forgotten', () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+test.each([-600, 600])('a sender whose clock is %i s off is heard at once', async (seconds) => {
+  const relay = await openRelay();
+  const { connection, payloads } = connect({ url: relay.url });
+  await connection.start();
+  const sender = connect({ url: relay.url }).connection;
+  await sender.start();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + seconds * 1000 });
+  const sent = sender.send('request', connection.pub, 1);
+  vi.useRealTimers();
+  await sent;
+  await expect.poll(() => payloads).toEqual([1]);
+});
+
+test('events stay refused after their ids were forgotten, also when the clock is set back', () => {
+  const start = Date.now();
+  vi.useFakeTimers({ toFake: ['Date'], now: start });
   const now = () => Math.floor(Date.now() / 1000);
   const received = new ReceivedEvents();
-  received.subscribe(now());
   const old = { id: 'old', created_at: now() };
   expect([received.add(old), received.add(old)]).toEqual([true, false]);
-  vi.setSystemTime(Date.now() + 60 * 60_000);
+  expect(received.add({ id: 'far', created_at: now() + 16 * 60 })).toBe(false);
+  vi.setSystemTime(start + 60 * 60_000);
   for (let i = 0; i < 6_000; i++) expect(received.add({ id: `${i}`, created_at: now() })).toBe(true);
   expect(received.add(old)).toBe(false);
   expect(received.add({ id: '0', created_at: now() })).toBe(false);
+  vi.setSystemTime(start + 60_000);
+  expect(received.add(old)).toBe(false);
+  expect(received.add({ id: 'new', created_at: now() })).toBe(true);
 });
 
 test('the connection is restored when the relay is back', async () => {

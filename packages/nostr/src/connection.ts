@@ -27,7 +27,6 @@ const CHALLENGE_MS = 5_000;
 const SEND_WAIT_MS = 10_000;
 const RETRY_MS = 500;
 const RETRY_MAX_MS = 30_000;
-const LOOK_BACK_S = 5;
 const NOT_CONNECTED = 'Relay nicht verbunden';
 
 /**
@@ -127,13 +126,11 @@ export class RelayConnection {
   #subscribe(link: RelayLink): void {
     const { kinds, authors } = this.#options;
     const names = kinds?.length ? kinds : ALL_KINDS;
-    const since = Math.floor(Date.now() / 1000) - LOOK_BACK_S;
-    this.#received.subscribe(since);
+    // A `since` would exclude senders whose clock is slow. Relays keep none of these events, so there are no old ones.
     const filter = {
       kinds: names.map((name) => KIND[name]),
       '#p': [this.pub],
       ...(authors?.length && { authors: [...authors] }),
-      since,
     };
     link.subscribe(filter, (event) => this.#receive(event));
   }

@@ -82,13 +82,14 @@ export function addressOf({ host, directUrl }: Pick<Invitation, 'host' | 'direct
 /**
  * Pairs the device with the server of an invitation. Rejects with a German message for the person. `onWaiting` receives
  * a text to show while the device still has to be approved on another one. `sk` is the device's secret key, if it
- * already has one.
+ * already has one. After a failure, call this again with the same invitation: if only the answer was lost, the server
+ * repeats it for the same key.
  */
 export async function pair(
   invitation: Invitation,
   device: PairDevice,
   onWaiting: (text: string) => void,
-  sk = newSecretKey(),
+  sk = keyFor(invitation),
 ): Promise<Pairing> {
   const { host, code, secret } = invitation;
   if (!host) throw new Error(`Adresse des Servers fehlt (z. B. ${EXAMPLE_HOST}).`);
@@ -128,6 +129,16 @@ export async function pair(
     onWaiting,
   });
   return { address, route: 'nostr', relay, norvdPub, token, deviceId: paired.id, sk, serverVersion: null };
+}
+
+/** The device keys of pairings so far, by the secret or code of the invitation. */
+const keys = new Map<string, string>();
+
+function keyFor({ secret, code }: Invitation): string {
+  const name = secret ?? normalizeCode(code ?? '');
+  const key = keys.get(name) ?? newSecretKey();
+  keys.set(name, key);
+  return key;
 }
 
 /** Returns the server's relay and its public key there, from the invitation or else from the server. */

@@ -20,9 +20,11 @@ export interface PairingOptions extends ApprovalOptions {
 }
 
 const ANSWER_MS = 15_000;
+const REPEAT_MS = 5_000;
 
 /**
- * Redeems an invitation over the relay and returns the device's token. The daemon's refusals and a missing answer
+ * Redeems an invitation over the relay and returns the device's token. An unanswered message is repeated, to which the
+ * daemon gives the same answer. The daemon's refusals and a missing answer
  * become a `NostrError`; a relay that can't be reached fails with the connection's own error.
  */
 export async function pairViaRelay(options: PairingOptions): Promise<Paired> {
@@ -51,18 +53,24 @@ export async function pairViaRelay(options: PairingOptions): Promise<Paired> {
       pushToken: device.pushToken,
       pubkey: device.pubkey,
     };
-    let timer: NodeJS.Timeout | undefined;
-    const answer = new Promise<NostrResponse | null>((resolve) => {
-      waiting.set(message.id, resolve);
-      timer = setTimeout(() => resolve(null), timeoutMs);
-    });
+    let limit: NodeJS.Timeout | undefined;
+    let repeat: NodeJS.Timeout | undefined;
     try {
-      await connection.send('pair', norvd, message);
-      const answered = await answer;
-      if (answered) return answered;
-      throw new NostrError(0, 'norvd antwortet nicht (Relay)');
+      return await new Promise<NostrResponse>((resolve, reject) => {
+        const send = () => {
+          connection.send('pair', norvd, message).catch((error: unknown) => {
+            // The next attempt renews a lost connection. Otherwise the relay has refused the message.
+            if (connection.status === 'connected') reject(error);
+          });
+        };
+        waiting.set(message.id, resolve);
+        limit = setTimeout(() => reject(new NostrError(0, 'norvd antwortet nicht (Relay)')), timeoutMs);
+        repeat = setInterval(send, REPEAT_MS);
+        send();
+      });
     } finally {
-      clearTimeout(timer);
+      clearTimeout(limit);
+      clearInterval(repeat);
       waiting.delete(message.id);
     }
   }

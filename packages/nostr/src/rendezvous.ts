@@ -17,8 +17,6 @@ export const RENDEZVOUS_RELAYS: readonly string[] = [
   'wss://relay.primal.net',
 ];
 
-const LOOK_BACK_S = 60;
-
 /** A new secret key for one rendezvous. It becomes the desktop's device key. */
 export const rendezvousKey = newSecretKey;
 
@@ -43,13 +41,11 @@ export interface RendezvousOptions {
 export async function receiveRendezvous({ relays, sk, onMessage }: RendezvousOptions): Promise<() => void> {
   const keyring = new Keyring(sk);
   const received = new ReceivedEvents();
-  const since = Math.floor(Date.now() / 1000) - LOOK_BACK_S;
-  received.subscribe(since);
 
   async function listen(url: string): Promise<RelayLink> {
     const link = new RelayLink(url);
     await link.open();
-    const filter = { kinds: [KIND_RENDEZVOUS], '#p': [keyring.pubkey], since };
+    const filter = { kinds: [KIND_RENDEZVOUS], '#p': [keyring.pubkey] };
     link.subscribe(filter, (event) => {
       if (event.kind !== KIND_RENDEZVOUS || !received.add(event)) return;
       const message = parseJson(keyring.decrypt(event));

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { request as sendRequest } from 'node:https';
 import { pipeline } from 'node:stream/promises';
-import { nip98Header } from '@norv/nostr/http-auth';
+import { adoptServerTime, nip98Header } from '@norv/nostr/http-auth';
 import { RAW_HEADERS } from '@norv/nostr/messages';
 import { FILE_SECURITY_HEADERS } from '@norv/shared/sandbox';
 import { trimTrailing } from '@norv/shared/text';
@@ -30,6 +30,9 @@ const RETURNED_HEADERS = [
   'cache-control',
   ...FILE_SECURITY_HEADERS,
 ];
+
+/** How a server answers a request whose signature it refuses. */
+const REFUSALS: readonly (number | undefined)[] = [401, 404];
 
 /** How long a transfer may make no progress. */
 const IDLE_MS = 10 * 60_000;
@@ -63,7 +66,15 @@ export class FileEndpoint {
     target: string,
     content: Buffer,
   ): Promise<boolean> {
-    const answer = await this.#send(request, response, target, content).catch(() => null);
+    const send = () => this.#send(request, response, target, content);
+    const answer = await send()
+      .then((first) => {
+        const isRefused = REFUSALS.includes(first.statusCode);
+        if (!isRefused || !adoptServerTime(this.#base, first.headers.date)) return first;
+        first.destroy();
+        return send();
+      })
+      .catch(() => null);
     if (response.destroyed) return true;
     if (!answer) return false;
     if (answer.statusCode === 404 && !target.startsWith('/computer/')) {
@@ -82,11 +93,18 @@ export class FileEndpoint {
   }
 
   /** Connects a page's socket with an agent's screen. When one side closes, the other one is closed too. */
-  joinScreen(page: WebSocket, target: string): void {
+  joinScreen(page: WebSocket, target: string, { isRepeated = false } = {}): void {
     const address = this.#base + target;
+    let signAgain = false;
     const screen = new WebSocket(address.replace(/^http/, 'ws'), 'binary', {
       headers: { authorization: nip98Header(this.#sk, address, 'GET') },
       perMessageDeflate: false,
+      finishRequest(request) {
+        request.on('response', ({ headers }) => {
+          signAgain = !isRepeated && adoptServerTime(address, headers.date);
+        });
+        request.end();
+      },
     });
     // Do not read from the page until the screen is connected.
     page.pause();
@@ -97,8 +115,13 @@ export class FileEndpoint {
     ] as const) {
       from.on('message', (data, binary) => pass(from, to, data as Buffer, binary));
       from.on('error', () => from.terminate());
-      from.on('close', () => to.terminate());
     }
+    page.on('close', () => screen.terminate());
+    screen.on('close', () => {
+      if (signAgain && page.readyState === WebSocket.OPEN)
+        this.joinScreen(page, target, { isRepeated: true });
+      else page.terminate();
+    });
   }
 
   #send(

@@ -93,6 +93,21 @@ test('no events are missed if the connection is lost before the first answer to 
   expect(page.isClosed).toBe(true);
 });
 
+test('events that a relay delivers again reach no page', () => {
+  const live = new LiveEvents(async () => null);
+  live.greeted(hello(3));
+  const page = openPage(live);
+  live.receive(batch('a', 2, 3));
+  live.receive(batch('a', 4, 5));
+  live.receive(batch('a', 4));
+  expect(page.messages.map(({ type }) => type)).toEqual(['hello', 'e4', 'e5']);
+  live.receive(batch('b', 1));
+  const next = openPage(live);
+  live.receive(batch('a', 6));
+  live.receive(batch('b', 1, 2));
+  expect(next.messages.map(({ type }) => type)).toEqual(['hello', 'e2']);
+});
+
 test('a page that names its last event gets those after it first', async () => {
   const live = new LiveEvents(async () => ({ boot: 'a', seq: 3, reload: false, events: numbered(2, 3) }));
   const page = openPage(live, 'since=1&boot=a');

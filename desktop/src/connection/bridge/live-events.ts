@@ -1,5 +1,5 @@
 import type { EventBatch, HelloAnswer } from '@norv/nostr/messages';
-import { fields, isRecord } from '@norv/shared/json';
+import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
 
 /** The last known state of the server. */
@@ -35,6 +35,7 @@ const AWAY_WITHOUT_LINK_MS = 10_000;
 const ON_THEIR_WAY_MS = 2_000;
 /** The socket of a page that has left this much unread is closed. */
 const UNREAD_MAX_BYTES = 64 * 1024 * 1024;
+const PONG = JSON.stringify({ type: 'pong' });
 /** The close code that asks the client to connect again. */
 const RECONNECT = 1012;
 
@@ -55,6 +56,10 @@ export class LiveEvents {
   #greetedAt = Date.now();
   #linkWasLost = false;
   #isCatchingUp = false;
+  /** The number of the last event that the pages have got or loaded. A hostile relay can deliver older ones again. */
+  #latest = 0;
+  /** The ids of the daemon's earlier starts, from which nothing new can come. */
+  readonly #earlierBoots = new Set<string | null>();
   /** Batches that arrive while missed events are being fetched. */
   #held: EventBatch[] | null = null;
   #isAway = false;
@@ -77,6 +82,10 @@ export class LiveEvents {
   async accept(socket: WebSocket, query: URLSearchParams): Promise<void> {
     socket.on('error', () => socket.terminate());
     socket.on('close', () => this.sockets.delete(socket));
+    socket.on('message', (data) => {
+      // The page asks whether its socket still works.
+      if (fields(parseJson(String(data))).type === 'ping') send(socket, PONG);
+    });
     socket.send(JSON.stringify({ type: 'hello', ...this.hello }));
     const since = query.get('since');
     this.sockets.set(socket, since === null ? null : []);
@@ -107,6 +116,7 @@ export class LiveEvents {
 
   /** Call when the server has answered a greeting. From then on it sends events to this device again. */
   greeted({ version, boot, seq }: HelloAnswer): void {
+    if (this.#earlierBoots.has(boot)) return;
     const silence = Date.now() - this.#greetedAt;
     const mayHaveGap = this.#linkWasLost || silence > SILENCE_MS;
     const isFirst = this.hello.boot === null;
@@ -119,12 +129,15 @@ export class LiveEvents {
     else if (isFirst || mayHaveGap) {
       this.hello.boot = boot;
       this.hello.seq = Math.max(this.hello.seq, seq);
+      // Pages that connect from now on load everything up to this event.
+      if (mayHaveGap || this.sockets.size === 0) this.#latest = Math.max(this.#latest, seq);
       if (mayHaveGap) this.#reconnectPages();
     } else if (seq > this.hello.seq) void this.#catchUp(seq);
   }
 
   receive(batch: EventBatch): void {
     const { boot, events } = batch;
+    if (this.#earlierBoots.has(boot)) return;
     if (this.hello.boot !== null && boot !== this.hello.boot) {
       this.#restarted(boot, seqOf(events.at(-1)));
       return;
@@ -152,7 +165,8 @@ export class LiveEvents {
     for (const numbered of events) {
       const seq = seqOf(numbered);
       const { event } = fields(numbered);
-      if (!isRecord(event)) continue;
+      if (!isRecord(event) || seq <= this.#latest) continue;
+      this.#latest = seq;
       this.hello.seq = Math.max(this.hello.seq, seq);
       this.broadcast({ ...event, seq });
       // The server has skipped events because this device was too slow.
@@ -161,8 +175,10 @@ export class LiveEvents {
   }
 
   #restarted(boot: string, seq: number): void {
+    this.#earlierBoots.add(this.hello.boot);
     this.hello.boot = boot;
     this.hello.seq = seq;
+    this.#latest = seq;
     this.#held = null;
     this.broadcast({ type: 'reload', seq });
     this.#reconnectPages();

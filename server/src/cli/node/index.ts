@@ -9,7 +9,7 @@ import { pair, parseInvitation } from '@norv/nostr/invitation';
 import { errorText } from '@norv/shared/errors';
 import { type Args, str } from '../args.ts';
 import { CliError, gray, info, ok, printText, safeLine } from '../output.ts';
-import { nodeDir, readNodeConfig, writeNodeConfig } from './pairing.ts';
+import { nodeDir, pairingKey, readNodeConfig, writeNodeConfig } from './pairing.ts';
 import { rootsCommand } from './roots.ts';
 import { nodePlatform, runNode } from './run.ts';
 import { installNodeService, removeNodeService } from './service.ts';
@@ -56,7 +56,8 @@ async function pairWith(
   device: { name: string; platform: string },
 ) {
   try {
-    return await pair(parseInvitation(invitation, address), device, (text) => info(safeLine(text)));
+    const onWaiting = (text: string) => info(safeLine(text));
+    return await pair(parseInvitation(invitation, address), device, onWaiting, pairingKey());
   } catch (error) {
     throw new CliError(safeLine(errorText(error)));
   }

@@ -1,6 +1,7 @@
 /** The configuration folder of this machine as a node, and its pairing with the server. */
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { newSecretKey } from '@norv/nostr/keys';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import { thisMachine } from '#services/installation/machine.ts';
@@ -49,6 +50,22 @@ export function readNodeConfig(): NodeConfig | null {
 
 export function writeNodeConfig(config: NodeConfig): void {
   replacePrivate(join(makeNodeDir(), 'node.json'), JSON.stringify(config, null, 2));
+  rmSync(join(nodeDir(), KEY_FILE), { force: true });
+}
+
+const KEY_FILE = 'pairing.key';
+
+/**
+ * The key with which this machine pairs. It is kept until that has succeeded: if only the server's answer was lost, the
+ * server repeats it for the same key.
+ */
+export function pairingKey(): string {
+  const file = join(makeNodeDir(), KEY_FILE);
+  const stored = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  if (/^[0-9a-f]{64}$/.test(stored)) return stored;
+  const key = newSecretKey();
+  replacePrivate(file, key);
+  return key;
 }
 
 function parse(text: string, source: string): NodeConfig {

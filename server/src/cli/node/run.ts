@@ -1,6 +1,6 @@
 /** Runs the node until a signal ends it. */
 import { join } from 'node:path';
-import { nip98Header } from '@norv/nostr/http-auth';
+import { adoptServerTime, nip98Header } from '@norv/nostr/http-auth';
 import { errorText } from '@norv/shared/errors';
 import { trimTrailing } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';
@@ -34,12 +34,13 @@ export function runNode(): void {
   const config = readNodeConfig();
   if (!config) throw new CliError('Nicht gekoppelt: norvd node connect <Einladung>');
   const folder = makeNodeDir();
-  const { url, headers } = hubLink(config);
+  const link = hubLink(config);
   const image = computerImage();
   const { address, deviceId, token, sk, name } = config;
   const pairing = sha256Hex([address, deviceId, token, sk].join('|'));
   const options = {
-    ...{ url, headers, name, platform: nodePlatform(), version: VERSION, image, mcpPort: mcpPort() },
+    ...link,
+    ...{ name, platform: nodePlatform(), version: VERSION, image, mcpPort: mcpPort() },
     ...{ mirror: join(folder, 'mirror'), rootsFile: join(folder, 'roots.json'), dockerBin: dockerBin() },
     lockFile: join(folder, 'node.lock'),
     pin: { file: join(folder, 'hub.json'), pairing },
@@ -55,7 +56,7 @@ export function runNode(): void {
     throw new CliError(errorText(error));
   }
   stopOnSignal(node);
-  print(`[knoten] ${name} → ${url} · Image ${image}`);
+  print(`[knoten] ${name} → ${link.url} · Image ${image}`);
 }
 
 function hubLink({ address, route, token, sk }: NodeConfig) {
@@ -64,6 +65,10 @@ function hubLink({ address, route, token, sk }: NodeConfig) {
     url: page.replace(/^http/, 'ws'),
     // Create the headers for each request, because a signature is valid only once.
     headers: () => ({ authorization: route === 'nostr' ? nip98Header(sk, page, 'GET') : `Bearer ${token}` }),
+    // The next attempt signs with the server's time.
+    onRefused: (date?: string) => {
+      adoptServerTime(page, date);
+    },
   };
 }
 

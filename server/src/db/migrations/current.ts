@@ -418,4 +418,11 @@ export const CURRENT: readonly Migration[] = [
   `CREATE INDEX artifacts_live ON artifacts (updated) WHERE live = 1;`,
   // 71: the state of datasets is read without walking through their values
   `CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound);`,
+  // 72: requests over the relay that were carried out
+  `CREATE TABLE relay_requests (
+    nr INTEGER PRIMARY KEY,
+    device_id TEXT NOT NULL,
+    request_id TEXT NOT NULL,
+    UNIQUE (device_id, request_id)
+  );`,
 ];

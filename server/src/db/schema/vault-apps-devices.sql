@@ -227,6 +227,14 @@ CREATE TABLE devices (
 );
 CREATE UNIQUE INDEX devices_pubkey ON devices (pubkey) WHERE pubkey IS NOT NULL AND revoked IS NULL;
 
+-- The latest requests that devices have sent over the relay, so that none is carried out twice.
+CREATE TABLE relay_requests (
+  nr         INTEGER PRIMARY KEY,
+  device_id  TEXT NOT NULL,
+  request_id TEXT NOT NULL,
+  UNIQUE (device_id, request_id)
+);
+
 -- Logins to websites that agents may use; the password lies in the vault.
 CREATE TABLE web_logins (
   id            TEXT PRIMARY KEY,

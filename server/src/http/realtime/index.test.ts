@@ -183,8 +183,9 @@ test('refused and reset connections affect no others', async () => {
     await once(connection, 'close');
     return answer;
   };
-  const refused = 'HTTP/1.1 401 Unauthorized\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
-  expect(await answerTo('/ws', 'X-Real-IP: 1.2.3.4\r\n')).toBe(refused);
+  const refused =
+    /^HTTP\/1.1 401 Unauthorized\r\nDate: .+ GMT\r\nConnection: close\r\nContent-Length: 0\r\n\r\n$/;
+  expect(await answerTo('/ws', 'X-Real-IP: 1.2.3.4\r\n')).toMatch(refused);
   expect(await answerTo('/ws', 'Sec-Fetch-Site: cross-site\r\n')).toBe('');
   expect(await answerTo('/other')).toBe('');
 

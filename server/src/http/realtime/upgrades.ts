@@ -128,5 +128,7 @@ export class Upgrades {
 
 function refuse(connection: Duplex, refusal: Refusal): void {
   connection.once('finish', () => connection.destroy());
-  connection.end(`HTTP/1.1 ${refusal}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+  // A device whose clock is wrong needs the date, to sign its request again.
+  const date = new Date().toUTCString();
+  connection.end(`HTTP/1.1 ${refusal}\r\nDate: ${date}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
 }

@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { NorvNostrClient } from '@norv/nostr/client';
 import { KIND } from '@norv/nostr/envelope';
-import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
+import { newSecretKey, pairingKey, pubkeyOf } from '@norv/nostr/keys';
 import type { EventBatch } from '@norv/nostr/messages';
+import { pairViaRelay } from '@norv/nostr/pairing';
 import type { ServerEvent } from '@norv/shared/events';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -22,6 +23,8 @@ import { answerRequest, isApiPath } from './requests.ts';
 interface Setup extends PeopleServer {
   relay: FakeRelay;
   bridge: NostrBridge;
+  /** Starts another bridge, as the daemon does after a restart. */
+  restart(): Promise<NostrBridge>;
   settings: string;
   allowed(): string[];
   /** Pairs a device of this person and connects it. */
@@ -36,29 +39,32 @@ async function setUp(options: Partial<NostrOptions> = {}): Promise<Setup> {
   const relayDir = join(engine.cfg.dataDir, 'relay');
   const settings = join(relayDir, 'settings.yaml');
   const relay = await startRelay({ settings });
-  const bridge = new NostrBridge(engine, {
-    relayLocal: relay.url,
-    relayPublic: relay.url,
-    relayDir,
-    template: rootPath('relay', 'settings.yaml'),
-    port: () => Number(new URL(url).port),
-    host: '127.0.0.1',
-    version: '1.2.3',
-    guard: null,
-    eventFor: (event, person) => eventFor(engine.store, event, person),
-    ...options,
-  });
-  engine.nostr = bridge;
-  bridge.start();
-  onTestFinished(async () => {
-    bridge.stop();
-    await relay.stop();
-  });
-  await expect.poll(() => bridge.status().state).toBe('connected');
+  onTestFinished(() => relay.stop());
+  const start = async () => {
+    const started = new NostrBridge(engine, {
+      relayLocal: relay.url,
+      relayPublic: relay.url,
+      relayDir,
+      template: rootPath('relay', 'settings.yaml'),
+      port: () => Number(new URL(url).port),
+      host: '127.0.0.1',
+      version: '1.2.3',
+      guard: null,
+      eventFor: (event, person) => eventFor(engine.store, event, person),
+      ...options,
+    });
+    engine.nostr = started;
+    started.start();
+    onTestFinished(() => started.stop());
+    await expect.poll(() => started.status().state).toBe('connected');
+    return started;
+  };
+  const bridge = await start();
   return {
     ...people,
     relay,
     bridge,
+    restart: start,
     settings,
     allowed: () => parse(readFileSync(settings, 'utf8')).limits.event.pubkey.whitelist,
     async device(userId) {
@@ -151,6 +157,52 @@ test('a revoked device is refused at once, even if the relay still passes its re
   await expect(client.call('GET', '/api/state')).rejects.toThrow('not allowed');
   relay.allowsAll = true;
   expect(await client.request('GET', '/api/state')).toMatchObject({ status: 401, body: { pair: true } });
+});
+
+test('a device whose pairing answers are lost gets them again, and no other device does', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { bridge, devices, relay, allowed } = await setUp();
+  let lost = 0;
+  relay.onPublish = ({ kind }): Verdict => (kind === KIND.response && ++lost <= 2 ? 'drop' : 'pass');
+  const { secret } = devices.generatePairingCode(OWNER_ID, true);
+  bridge.updateRelayList();
+  const pairAs = (sk: string) => {
+    const device = { name: 'PC', platform: 'mac', pushToken: null, pubkey: pubkeyOf(sk) };
+    return pairViaRelay({ relay: relay.url, norvd: bridge.pub ?? '', secret, device });
+  };
+  const sk = newSecretKey();
+  const paired = pairAs(sk);
+  for (const count of [1, 2]) {
+    await expect.poll(() => lost).toBe(count);
+    vi.advanceTimersByTime(5000);
+  }
+  const { token, device } = await paired;
+  expect(await pairAs(sk)).toEqual({ token, device });
+  await expect(pairAs(newSecretKey())).rejects.toMatchObject({ status: 403 });
+  expect(devices.pubkeys().filter((pubkey) => pubkey === pubkeyOf(sk))).toHaveLength(1);
+
+  // Once the device was heard under its own key, the invitation is over.
+  const client = new NorvNostrClient({ relay: relay.url, sk, norvd: bridge.pub ?? '' });
+  onTestFinished(() => client.stop());
+  expect(allowed()).toContain(pairingKey(secret).pubkey);
+  await client.start();
+  await expect.poll(allowed).not.toContain(pairingKey(secret).pubkey);
+  await expect(pairAs(sk)).rejects.toThrow('not allowed');
+});
+
+test('a relay that repeats all events after a restart changes nothing', async () => {
+  const { bridge, engine, relay, device, mia, restart } = await setUp();
+  const { client } = await device(mia.id);
+  const { chat } = testAgent(engine.store, { visibility: 'private' }, mia.id);
+  const send = (text: string) => client.call('POST', `/api/chats/${chat.id}/messages`, { text });
+  await send('Bestell zehn Stühle');
+  bridge.stop();
+  await restart();
+  for (const event of relay.events) relay.repeat(event);
+  await send('Und einen Tisch');
+  const texts = engine.store.messages(chat.id).filter(({ author }) => author === 'human');
+  expect(texts.map(({ text }) => text)).toEqual(['Bestell zehn Stühle', 'Und einen Tisch']);
 });
 
 test('live events reach each person’s devices in order, a small batch never before a large one', async () => {

@@ -29,15 +29,17 @@ import { codeKey, pairingKey } from '@norv/nostr/keys';
 import { relayListEvent } from '@norv/nostr/relay-list';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields } from '@norv/shared/json';
+import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus } from '@norv/shared/records/pairing';
 import { HttpError } from '#base/http-error.ts';
 import { MemberSlots } from '#base/net-guard/member-slots.ts';
 import type { Engine } from '#engine/index.ts';
 import { LargeAnswers } from './large-answers.ts';
 import { type EventFilter, LiveEvents } from './live-events.ts';
-import { answerPairing } from './pairing.ts';
+import { answerPairing, PairingAnswers } from './pairing.ts';
 import { relayKey } from './relay-key.ts';
 import { type Answer, answerRequest, NOT_PAIRED, payloadOf } from './requests.ts';
+import { SeenRequests } from './seen-requests.ts';
 import { readSettings, relaySettings, replaceSettings } from './settings-file.ts';
 
 export interface NostrOptions {
@@ -68,6 +70,7 @@ const GUARD_EVERY_MS = 30 * 60_000;
 const KEY_RETRY_MS = 60_000;
 /** Requests of one device that are carried out at the same time. Their answers wait in memory for the relay. */
 const REQUESTS_MAX = 300;
+const ID_MAX = 100;
 const NOT_SENDABLE: Answer = {
   status: 502,
   body: { error: 'Die Antwort lässt sich nicht über die Unterwegs-Verbindung senden.' },
@@ -81,6 +84,8 @@ export class NostrBridge {
   readonly #live: LiveEvents;
   readonly #requests = new MemberSlots(REQUESTS_MAX);
   readonly #largeAnswers = new LargeAnswers();
+  readonly #pairingAnswers: PairingAnswers;
+  readonly #seen: SeenRequests;
   /** Null until the daemon's key could be read. */
   #connection: RelayConnection | null = null;
   #secretKey = '';
@@ -96,6 +101,8 @@ export class NostrBridge {
   constructor(engine: BridgeEngine, options: NostrOptions) {
     this.#engine = engine;
     this.#options = options;
+    this.#pairingAnswers = new PairingAnswers((pubkey) => engine.devices.perPubkey(pubkey) !== null);
+    this.#seen = new SeenRequests(engine.store.db);
     this.#live = new LiveEvents(engine, options.eventFor, async (pubkey, batch) => {
       // Sending while disconnected would start a connection outside the retry schedule. The device fetches missed
       // events itself.
@@ -232,7 +239,7 @@ export class NostrBridge {
     const { devices, events } = this.#engine;
     const device = devices.perPubkey(sender);
     if (!device) return;
-    this.#live.markOnline(device, sender);
+    this.#heard(device, sender);
     devices.seen(device.id, 'nostr');
     const hello = { version: this.#options.version, boot: events.boot, seq: events.current };
     // Ignore a failure, because the device sends another greeting in 30 s.
@@ -241,13 +248,13 @@ export class NostrBridge {
 
   async #answer(sender: string, payload: unknown): Promise<void> {
     const { id, ...request } = fields(payload);
-    if (typeof id !== 'string') return;
+    if (typeof id !== 'string' || id.length > ID_MAX) return;
     const send = async (answer: Answer) => {
       await this.#connection?.send('response', sender, payloadOf(id, answer));
     };
     try {
       await this.#requests
-        .run(sender, () => this.#handleRequest(sender, request, send))
+        .run(sender, () => this.#handleRequest(sender, id, request, send))
         .catch((error: unknown) => {
           if (!(error instanceof HttpError)) throw error;
           return send({ status: error.status, body: { error: error.message } });
@@ -261,11 +268,16 @@ export class NostrBridge {
 
   async #handleRequest(
     sender: string,
+    id: string,
     request: Fields,
     send: (answer: Answer) => Promise<void>,
   ): Promise<void> {
     const device = this.#engine.devices.perPubkey(sender);
-    if (device) this.#live.markOnline(device, sender);
+    if (device) {
+      this.#heard(device, sender);
+      // The relay may deliver old requests again when the daemon has restarted.
+      if (request.method !== 'GET' && !this.#seen.add(device.id, id)) return;
+    }
     let large: Promise<() => void> | undefined;
     try {
       // Joining, decoding and packing a large file each block the event loop for a while, so let other work run in
@@ -283,16 +295,26 @@ export class NostrBridge {
     }
   }
 
+  #heard(device: Device, sender: string): void {
+    this.#live.markOnline(device, sender);
+    if (this.#pairingAnswers.forget(sender)) this.updateRelayList();
+  }
+
   /** Refuses a device that was revoked while its large answers were waiting. */
   #assertPaired(sender: string): void {
     if (!this.#engine.devices.perPubkey(sender)) throw new HttpError(401, NOT_PAIRED);
   }
 
   async #pair(sender: string, payload: unknown): Promise<void> {
-    const answer = answerPairing(this.#engine.devices, sender, fields(payload));
-    if (!answer) return;
-    this.updateRelayList();
-    // Ignore a failure, because the device shows an error when it gets no answer.
+    const message = fields(payload);
+    let answer = this.#pairingAnswers.repeated(sender, message);
+    if (!answer) {
+      answer = answerPairing(this.#engine.devices, sender, message);
+      if (!answer) return;
+      this.#pairingAnswers.remember(sender, message, answer);
+      this.updateRelayList();
+    }
+    // Ignore a failure, because the device repeats its message when it gets no answer.
     await this.#connection?.send('response', sender, answer).catch(() => {});
   }
 
@@ -303,6 +325,7 @@ export class NostrBridge {
       ...devices.pubkeys(),
       ...devices.openSecrets().map((secret) => pairingKey(secret).pubkey),
       ...devices.openCodes().map((code) => codeKey(code).pubkey),
+      ...this.#pairingAnswers.keys(),
     ]);
     return [...keys].sort();
   }

@@ -14,6 +14,8 @@ export interface LinkOptions {
   url: string;
   /** Called for each attempt, because signed headers expire. */
   headers(url: string): Record<string, string>;
+  /** Called with the `Date` header when the hub refuses the connection. */
+  onRefused?: ((date: string | undefined) => void) | undefined;
   log: Log;
   /** Called for each connection, before its first message. Returns the receiver of its messages. */
   onOpen(session: HubSession): (data: RawData) => void;
@@ -41,7 +43,7 @@ export class HubLink {
 
   connect(): void {
     if (this.#isStopped) return;
-    const { url, headers, onOpen } = this.#options;
+    const { url, headers, onRefused, onOpen } = this.#options;
     let socket: WebSocket;
     try {
       socket = new WebSocket(url, {
@@ -49,6 +51,10 @@ export class HubLink {
         handshakeTimeout: HANDSHAKE_MS,
         maxPayload: FRAME_MAX_BYTES,
         perMessageDeflate: false,
+        finishRequest(request) {
+          request.on('response', (response) => onRefused?.(response.headers.date));
+          request.end();
+        },
       });
     } catch (error) {
       this.#report(problemText(error));

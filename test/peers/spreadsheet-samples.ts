@@ -109,3 +109,26 @@ export function largestWorkbook(): { rows: unknown[][] }[] {
   );
   return [{ rows }];
 }
+
+/** Amounts with quantities on the second sheet, and on the first what an invoice makes of them. */
+export function roundedAmounts(count: number): { name: string; rows: unknown[][] }[] {
+  let state = 4711;
+  const below = (limit: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % limit;
+  };
+  const amounts = Array.from({ length: count }, () => [below(3_000_000) / 1000, below(400) / 4 - 10]);
+  const rows = amounts.map((_, index) => {
+    const [amount, quantity] = [`Posten!A${index + 1}`, `Posten!B${index + 1}`];
+    return [
+      f(`ROUND(${amount}*${quantity},2)`),
+      f(`ROUND(A${index + 1}*0.19,2)`),
+      f(`ROUND(${amount}/1.19,${below(5) - 1})`),
+      f(`ROUND(${amount},2)+B${index + 1}`),
+    ];
+  });
+  return [
+    { name: 'Rechnung', rows },
+    { name: 'Posten', rows: amounts },
+  ];
+}

@@ -6,7 +6,7 @@ import { FUNCTIONS, XLFN } from '../../server/src/services/office/xlsx/formula/f
 import { spreadsheetToXlsx } from '../../server/src/services/office/xlsx/index.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasOfficeJudges, officeJudges } from './libreoffice.ts';
-import { COST_PLAN, FUNCTION_CALLS, randomFormulaRows } from './spreadsheet-samples.ts';
+import { COST_PLAN, FUNCTION_CALLS, randomFormulaRows, roundedAmounts } from './spreadsheet-samples.ts';
 
 const judges = officeJudges();
 
@@ -48,7 +48,7 @@ describe.runIf(hasOfficeJudges() && hasPrograms('unzip'))('Excel files in other 
     expect(pages).toHaveLength(3);
     expect(pages.join('')).not.toMatch(/#|Err:/);
     expect(pages[0]).toContain(
-      'Personal 168,705.00 € 84% Sachkosten 33,226.30 € 16% Gesamt 201,931.30 € 100%',
+      'Personal 168,705.00 € 83.55% Sachkosten 33,226.30 € 16.45% Gesamt 201,931.30 € 100.00%',
     );
     expect(pages[2]).toContain('Gutschrift Strom 11/11/2027 -1,250.00 € 19% -1,487.50 €');
   });
@@ -78,7 +78,7 @@ print(json.dumps({
       ],
       bold: [true, false],
       pane: 'A2',
-      filter: 'A1:E5',
+      filter: 'A1:E4',
       width: 26,
       sum: 168_705,
     });
@@ -97,12 +97,14 @@ print(json.dumps({
     expect(failed.map((row) => row.slice(1))).toEqual([['NA', '#N/A']]);
   });
 
-  test('the cached values of random formulas equal those that LibreOffice calculates', async () => {
-    const sheets = [{ rows: randomFormulaRows(600) }];
+  test.each([
+    ['random formulas', [{ rows: randomFormulaRows(600) }], 300],
+    ['rounded amounts of another sheet', roundedAmounts(500), 2000],
+  ])('the cached values of %s equal those that LibreOffice calculates', async (_, sheets, least) => {
     const [calculated] = await judges.convert('xlsx', [await saveWithoutCachedValues('bare.xlsx', sheets)]);
     const theirs = await storedResults(calculated!);
     const ours = await storedResults(await save('cached.xlsx', sheets));
-    expect(ours.size).toBeGreaterThan(300);
+    expect(ours.size).toBeGreaterThanOrEqual(least);
     const different = [...ours]
       .map(([cell, value]) => ({ cell, value, expected: theirs.get(cell) ?? Number.NaN }))
       .filter(({ value, expected }) => !(Math.abs(value - expected) <= 1e-12 * Math.abs(expected)));

@@ -8,7 +8,7 @@ const f = (formula: string) => ({ formula });
 function cachedValues(rows: unknown[][]): (string | undefined)[] {
   const file = spreadsheetToXlsx([
     { name: 'Eigen', rows },
-    { name: 'Fremd', rows: [[1]] },
+    { name: 'Fremd', rows: [[1], [f('Eigen!A1-A1')]] },
   ]);
   const sheet = checkPackage(file).get('xl/worksheets/sheet1.xml') ?? '';
   return [...sheet.matchAll(/<\/f>(?:<v>([^<]*)<\/v>)?/g)].map(([, value]) => value);
@@ -31,6 +31,12 @@ test.each([
   ['1234567890123456', '1234567890123460'],
   ['1e21*10', '1e+22'],
   ['1/(1e308*10)', '0'],
+  ['Fremd!A1+SUM(fremd!A:A)', '6'],
+  ['Fremd!A2*2', '8'],
+  ['ROUND(2.675,2)+ROUND(1.005,2)', '3.69'],
+  ['ROUND(-2.5,0)-ROUND(0.5,0)', '-4'],
+  ['ROUND(1234.5,-2)+ROUND(7,20)+ROUND(1e300,2)*0', '1207'],
+  ['ROUND(17116*0.19,2)', '3252.04'],
 ])('%s is cached as %s', (formula, value) => {
   expect(cachedValues([DATA, [null, f(formula)]])).toEqual([value]);
 });
@@ -52,7 +58,7 @@ test('formulas beyond simple arithmetic and aggregates get no value', () => {
       '#N/A',
       'ABS(1)',
     ],
-    ...['Fremd!A1', 'SUM(Fremd!A1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
+    ...['Fremd!A1:A2', 'ROUND(B1,2)', 'ROUND(1,B1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
     ...['1e308*10', '1.7976931348623157e308'],
   ];
   expect(cachedValues([DATA, formulas.map(f)])).toEqual(formulas.map(() => undefined));

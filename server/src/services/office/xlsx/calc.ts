@@ -52,15 +52,31 @@ export function round15(v: number): number {
 }
 
 /**
+ * Rounds as spreadsheet applications do: the decimal number that they show, and halves away from zero. So 1.005 becomes
+ * 1.01, although the stored number is a little smaller.
+ */
+export function round(v: number, digits: number): number {
+  const places = Math.trunc(digits);
+  const [mantissa, exponent] = Math.abs(v).toExponential(14).split('e');
+  const shifted = Number(`${mantissa}e${Number(exponent) + places}`);
+  // All 15 digits stand before the decimal point, so there is nothing to round.
+  if (!(shifted < 1e15)) return v;
+  return Math.sign(v) * Number(`${Math.round(shifted)}e${-places}`);
+}
+
+/**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview. Only simple
- * formulas get one: the `AGGREGATES` and basic arithmetic over numbers and cells of the formula's own sheet. Nothing
- * here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
+ * formulas get one: the `AGGREGATES`, `ROUND` and basic arithmetic over the numbers of the workbook. Nothing here throws:
+ * every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
   private budget = CALC_BUDGET;
   private depth = 0;
+  private readonly sheetsByName: ReadonlyMap<string, number>;
 
-  constructor(private readonly sheets: readonly Sheet[]) {}
+  constructor(private readonly sheets: readonly Sheet[]) {
+    this.sheetsByName = new Map(sheets.map(({ name }, index) => [name, index]));
+  }
 
   /**
    * Returns the value of a formula cell on the sheet with the index `s`. The value is calculated once and stored in
@@ -101,7 +117,7 @@ export class Calc {
       case 'ref':
         return this.reference(node, s);
       case 'fn':
-        return this.aggregate(node, s);
+        return node.name === 'ROUND' ? this.rounded(node, s) : this.aggregate(node, s);
       case 'str':
       case 'bool':
       case 'err':
@@ -124,14 +140,21 @@ export class Calc {
 
   private reference(node: RefNode, s: number): Value {
     const { c1, r1, c2, r2 } = node.ref;
-    if (!this.isOnSheet(node, s) || c1 !== c2 || r1 !== r2) return undefined;
-    const cell = this.sheets[s]?.rows[r1]?.[c1];
-    return cell ? this.cellValue(cell, s) : 0;
+    if (c1 !== c2 || r1 !== r2) return undefined;
+    const target = this.sheetOf(node, s);
+    const cell = this.sheets[target]?.rows[r1]?.[c1];
+    return cell ? this.cellValue(cell, target) : 0;
   }
 
   private cellValue(cell: Cell, s: number): Value {
     if (cell.t === 'formula') return this.formula(cell, s);
     return cell.t === 'num' || cell.t === 'date' ? cell.n : undefined;
+  }
+
+  private rounded({ args: [number, digits] }: FunctionNode, s: number): Value {
+    const value = number && this.evaluate(number, s);
+    const places = digits && this.evaluate(digits, s);
+    return typeof value === 'number' && typeof places === 'number' ? round(value, places) : undefined;
   }
 
   private aggregate({ name, args }: FunctionNode, s: number): Value {
@@ -152,7 +175,7 @@ export class Calc {
     // A reference in parentheses is still a reference: in `AVERAGE((A1),2)` an empty A1 does not count as 0.
     let inner = arg;
     while (inner.t === 'paren') inner = inner.x;
-    if (inner.t === 'ref') return this.isOnSheet(inner, s) && this.collectRange(inner.ref, s, tally);
+    if (inner.t === 'ref') return this.collectRange(inner.ref, this.sheetOf(inner, s), tally);
     const value = this.evaluate(arg, s);
     if (value !== undefined) tally.add(value);
     return value !== undefined;
@@ -179,7 +202,8 @@ export class Calc {
     return true;
   }
 
-  private isOnSheet({ sheet }: RefNode, s: number): boolean {
-    return sheet === null || sheet === this.sheets[s]?.name;
+  /** Returns the index of the sheet to which a reference on the sheet `s` points. */
+  private sheetOf({ sheet }: RefNode, s: number): number {
+    return sheet === null ? s : (this.sheetsByName.get(sheet) ?? s);
   }
 }

@@ -31,17 +31,64 @@ describe('a workbook', () => {
       '<sheetData><row r="1"><c r="A1" s="1" t="s"><v>0</v></c><c r="B1" s="1" t="s"><v>1</v></c></row>' +
         '<row r="2"><c r="A2" t="s"><v>2</v></c><c r="B2"><v>1200</v></c><c r="C2" t="b"><v>1</v></c></row>' +
         '<row r="4"><c r="A4" t="s"><v>2</v></c><c r="B4"><f>SUM(B2:B3)&amp;&quot;&lt;&quot;</f></c></row>' +
-        '</sheetData><autoFilter ref="A1:C5"/>',
+        '</sheetData><autoFilter ref="A1:C3"/>',
     );
     expect(sheet).toMatch(/<dimension ref="A1:C5"\/>.*tabSelected="1".*<pane ySplit="1" [^>]*state="frozen"/);
     expect(formats[0]).toMatchObject({ fontId: '1', applyFont: '1' });
     expect(strings).toContain('count="4" uniqueCount="3"');
     expect(workbook).toContain(
-      `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">'A&amp;B''s'!$A$1:$C$5</definedName></definedNames><calcPr calcId="191029" fullCalcOnLoad="1"/>`,
+      `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">'A&amp;B''s'!$A$1:$C$3</definedName></definedNames><calcPr calcId="191029" fullCalcOnLoad="1"/>`,
     );
     const empty = parts.get('xl/worksheets/sheet2.xml');
     expect(empty).toMatch(/<dimension ref="A1"\/>.*<sheetData\/>/);
     expect(empty).not.toMatch(/tabSelected|pane|cols|autoFilter/);
+  });
+
+  const position = (row: number) => ['Beratung', 2, 450, f(`B${row}*C${row}`)];
+  const share = (row: number) => ['x', row, f(`B${row}/SUM(B$2:B$4)`)];
+  test.each([
+    [
+      'an offer with notes below its totals',
+      [
+        position(2),
+        position(3),
+        null,
+        ['Summe netto', null, null, f('SUM(D2:D3)')],
+        ['Umsatzsteuer', null, null, f('ROUND(D5*0.19,2)')],
+        ['Gesamtbetrag', null, null, f('D5+D6')],
+        null,
+        ['Gültig bis', '2026-12-01'],
+      ],
+      4,
+    ],
+    ['shares of a sum', [share(2), share(3), share(4)], 4],
+    ['a running balance', [['a', 5], ...[3, 4].map((row) => ['b', 1, f(`C${row - 1}+B${row}`)])], 4],
+    [
+      'a total with a margin',
+      [
+        ['a', 5, 2, f('(B2-C2)/B2')],
+        ['Summe', f('SUM(B2:B2)'), f('SUM(C2:C2)'), f('(B3-C3)/B3')],
+      ],
+      2,
+    ],
+    [
+      'figures of other sheets',
+      [
+        ['Anfang', 5],
+        ['Mai', f('Mai!A1')],
+        ['Juni', f('Mai!A2')],
+        ['Summe', f('SUM(B2:B4)')],
+      ],
+      4,
+    ],
+    ['texts only', [['a'], ['b']], 3],
+    ['nothing but a total', [['Summe', f('SUM(B3:B4)')]], 2],
+  ])('has a filter without the totals: %s', (_, rows, last) => {
+    const { sheet } = written(
+      { rows: [['Was', 'Menge', 'Preis', 'Gesamt'], ...rows] },
+      { name: 'Mai', rows: [[1]] },
+    );
+    expect(sheet).toContain(`<autoFilter ref="A1:D${last}"/>`);
   });
 
   test('without header and texts has no pane, filter, bold row or shared strings', () => {
@@ -132,8 +179,8 @@ describe('cells', () => {
     [f('1234567'), 'integer', 11],
     [12.3456, 'percent', 12],
     [1e308, 'percent', 60],
-    [f('ROUND(1,0)'), null, 8],
-    [f('ROUND(1,0)'), 'currency_eur', 17],
+    [f('ABS(1)'), null, 8],
+    [f('ABS(1)'), 'currency_eur', 17],
   ])('automatic width %#', (cell, format, width) => {
     const sheet = { header: false, rows: [[cell, 1]], formats: [format], widths: [null, 30.5, null] };
     expect(written(sheet).widths).toEqual([width, 30.5, 8]);

@@ -2,6 +2,7 @@ import { REL } from '../ooxml/parts.ts';
 import { esc } from '../ooxml/text.ts';
 import { round15 } from './calc.ts';
 import type { Cell } from './cell.ts';
+import { lastFilteredRow } from './filter.ts';
 import { cellAddress } from './names.ts';
 import type { Sheet } from './read.ts';
 import type { Strings } from './strings.ts';
@@ -42,7 +43,9 @@ export function sheetXml(sheet: Sheet, isFirst: boolean, tables: SharedTables): 
 
 /** The range of the sheet's filter, such as "A1:C10", or undefined if it has none. */
 export function filterRange(sheet: Sheet): string | undefined {
-  return hasHeader(sheet) ? usedRange(sheet) : undefined;
+  const { cols } = sheet;
+  if (!hasHeader(sheet) || cols === 0) return undefined;
+  return `A1:${cellAddress(cols - 1, lastFilteredRow(sheet))}`;
 }
 
 function usedRange({ cols, rows }: Sheet): string | undefined {

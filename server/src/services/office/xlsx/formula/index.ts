@@ -13,7 +13,7 @@ import { type CellPosition, FormulaError, refuseCell } from '../errors.ts';
 import { XSTRING_ESCAPE } from '../names.ts';
 import { tokenize } from './lexer.ts';
 import { Parser } from './parser.ts';
-import type { Node } from './syntax.ts';
+import type { Node, RefNode } from './syntax.ts';
 import { serialize } from './write.ts';
 
 /** Excel's limit for the characters of one formula. */
@@ -67,4 +67,18 @@ export function compileFormula(
       `Formel „=${cutWithEllipsis(cell.source, EXCERPT_MAX)}“ abgelehnt — ${error.message}.`,
     );
   }
+}
+
+/** Returns all references in a compiled formula. */
+export function references({ ast }: FormulaCell): RefNode[] {
+  const found: RefNode[] = [];
+  const open = [ast];
+  while (open.length > 0) {
+    const node = open.pop();
+    if (node?.t === 'ref') found.push(node);
+    else if (node?.t === 'fn') open.push(...node.args.map((arg) => arg ?? undefined));
+    else if (node?.t === 'ops') open.push(node.first, ...node.rest.map(({ x }) => x));
+    else if (node && 'x' in node) open.push(node.x);
+  }
+  return found;
 }

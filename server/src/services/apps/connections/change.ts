@@ -9,7 +9,7 @@ import { optionalRecord, readName, readOptions, readSecret, type SecretInput } f
 import { mustBeOwnerForLocal } from './local.ts';
 import { nameTaken } from './names.ts';
 import type { ConnectionRow, SecretRef } from './rows.ts';
-import { bindingsSync, createSecret } from './secrets.ts';
+import { bindingsSync, createSecret, exclusiveSecret } from './secrets.ts';
 
 /** The values to change, as they were sent. */
 export interface ConnectionPatch {
@@ -36,7 +36,12 @@ export function changeConnection(
   const row = rows.get(connectionId);
   if (row.config.stdio) mustBeOwnerForLocal(by);
 
-  const options = { ...row.config.options, ...readOptions(catalogApp(row.appId), patch.options) };
+  const givenOptions = readOptions(catalogApp(row.appId), patch.options);
+  // An unchanged configuration keeps the running client.
+  const config =
+    Object.keys(givenOptions).length > 0
+      ? { ...row.config, options: { ...row.config.options, ...givenOptions } }
+      : row.config;
   const given = optionalRecord(patch.secrets, 'secrets');
   const secrets = row.secretRefs.map((ref) => {
     const input = readSecret(given, ref.key, ref);
@@ -52,17 +57,25 @@ export function changeConnection(
     throw new HttpError(409, `„${name}“ heißt schon eine andere Verbindung.`);
   }
 
+  const chosen = secrets.flatMap(({ input }) => input?.secretId ?? []);
   const changed = store.transaction(() => {
+    const storeValue = (ref: SecretRef, value: string) => {
+      const secretId = exclusiveSecret(vault, row.id, ref, chosen);
+      return secretId && vault.visibleTo(secretId, by)
+        ? vault.setValue(secretId, value).id
+        : createSecret(vault, row, ref, value);
+    };
     const secretRefs = secrets.map(({ ref, input }) =>
-      input ? { ...ref, secretId: storeSecret(apps, row, ref, input, by) } : ref,
+      input ? { ...ref, secretId: boundSecret(ref, input, storeValue) } : ref,
     );
-    const updated = rows.update(row.id, { name, status, config: { ...row.config, options }, secretRefs });
+    const updated = rows.update(row.id, { name, status, config, secretRefs });
     bindingsSync(apps, updated);
     if (name !== row.name) store.audit('human', 'app.renamed', row.id, { from: row.name, to: name });
     if (status !== row.status) store.audit('human', STATUS_ACTIONS[status], row.id);
     return updated;
   });
-  apps.pool.closeClient(row.id);
+  if (status !== row.status && status !== 'active') apps.pool.closeClient(row.id);
+  else apps.pool.replaceOutdated(changed);
   return changed;
 }
 
@@ -98,15 +111,12 @@ function readStatus(value: unknown): ConnectionStatus {
 }
 
 /** Stores a new value if there is one, and returns the secret that the reference is bound to afterwards. */
-function storeSecret(
-  { vault }: Apps,
-  row: ConnectionRow,
+function boundSecret(
   ref: SecretRef,
   { secretId, value }: SecretInput,
-  by: string,
+  storeValue: (ref: SecretRef, value: string) => string,
 ): string | null {
   if (secretId) return secretId;
-  if (!value) return secretId === null && ref.optional ? null : ref.secretId;
-  if (ref.secretId && vault.visibleTo(ref.secretId, by)) return vault.setValue(ref.secretId, value).id;
-  return createSecret(vault, row, ref, value);
+  if (value) return storeValue(ref, value);
+  return secretId === null && ref.optional ? null : ref.secretId;
 }

@@ -133,6 +133,20 @@ test('a change keeps the slug, merges the options with the stored ones and store
   ]);
 });
 
+test('a new key for one of two accounts leaves the key of the other as it is', () => {
+  const { apps, vault } = connectionScene();
+  const first = apps.create({ ...linear(), name: 'Privat' });
+  const shared = first.secrets[0]?.secretId ?? '';
+  const second = apps.create({ appId: 'linear', secrets: { LINEAR_API_KEY: { secretId: shared } } });
+  const before = vault.peek(shared);
+  const set = (id: string, value: string) =>
+    apps.change(id, { secrets: { LINEAR_API_KEY: { value } } }).secrets[0]?.secretId ?? '';
+  const own = set(second.id, 'arbeit');
+  expect([vault.peek(shared), vault.peek(own)]).toEqual([before, 'arbeit']);
+  // From now on each key is used only once.
+  expect([set(first.id, 'neu'), set(second.id, 'neuer')]).toEqual([shared, own]);
+});
+
 test('only an optional secret can be unbound', () => {
   const { apps, vault } = connectionScene();
   const unbind = (values: NewConnection) => {

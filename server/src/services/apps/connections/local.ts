@@ -73,7 +73,7 @@ export function envOf(apps: Apps, connectionId: string, by: string): ConnectionE
   ];
 }
 
-/** Replaces all variables and ends the running process. Secrets of removed variables stay in the vault, unbound. */
+/** Replaces all variables. The running process ends after its last call. Secrets of removed variables stay in the vault, unbound. */
 export function changeEnv(apps: Apps, connectionId: string, list: unknown, by: string): ConnectionEnvVar[] {
   const { store, vault, rows } = apps;
   const { row, stdio } = commandRow(apps, connectionId, by);
@@ -84,7 +84,7 @@ export function changeEnv(apps: Apps, connectionId: string, list: unknown, by: s
   const empty = variables.find(({ secret, value }) => !secret && !value);
   if (empty) throw new HttpError(400, `${empty.name}: Wert fehlt.`);
 
-  store.transaction(() => {
+  const changed = store.transaction(() => {
     const { env, secretRefs } = buildEnv(vault, variables, row);
     const updated = rows.update(row.id, {
       config: { ...row.config, stdio: { ...stdio, env } },
@@ -92,8 +92,9 @@ export function changeEnv(apps: Apps, connectionId: string, list: unknown, by: s
     });
     bindingsSync(apps, updated);
     store.audit('human', 'app.env_changed', row.id, { variables: variables.map(({ name }) => name) });
+    return updated;
   });
-  apps.pool.closeClient(row.id);
+  apps.pool.replaceOutdated(changed);
   return envOf(apps, row.id, by);
 }
 

@@ -1,4 +1,5 @@
 /** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
+import type { SecretUsage } from '@norv/shared/records/vault';
 import { isOwner, memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
@@ -39,6 +40,23 @@ export function createSecret(
   const owner = memberOf(holder.userId);
   return vault.create({ key: freeKey(vault, key, owner), name: `${holder.name} — ${label}`, value, owner })
     .id;
+}
+
+/**
+ * The secret that a connection's reference is bound to, if nothing else uses it or is about to (`chosen`). Only then may
+ * a new value become its next version: with a shared secret, other connections would start to use the value too.
+ */
+export function exclusiveSecret(
+  vault: Vault,
+  connectionId: string | null,
+  ref: SecretRef,
+  chosen: readonly string[],
+): string | null {
+  const secret = ref.secretId ? vault.get(ref.secretId) : null;
+  if (!secret || chosen.includes(secret.id)) return null;
+  const isOwn = ({ targetType, targetId, path }: SecretUsage) =>
+    targetType === 'connection' && targetId === connectionId && path === pathOf(ref);
+  return secret.usages.every(isOwn) ? secret.id : null;
 }
 
 /** The own OAuth app that a person entered; null without a client id. Only the owner may give a client secret. */

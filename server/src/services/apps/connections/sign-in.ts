@@ -112,7 +112,7 @@ function oauthTarget(apps: Apps, connectionId: string): OAuthTarget {
 /** Updates the connection after a sign-in. The web interface then starts the connection check. */
 function afterLogin(apps: Apps, connectionId: string): Connection {
   bindingsSync(apps, apps.rows.get(connectionId));
-  apps.pool.closeClient(connectionId);
+  apps.pool.replaceClient(connectionId);
   apps.health(connectionId, 'unchecked', 'Angemeldet — wird getestet');
   attempt('Anmelde-Karte', () => apps.watcher?.signedIn(connectionId));
   apps.accountAttempted.delete(connectionId);

@@ -6,7 +6,7 @@ import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import { checkEnvName } from '../import/env-rules.ts';
 import { canCarry, invalid, optionalText, TEXT_MAX } from './input.ts';
 import type { ConnectionRow, SecretRef } from './rows.ts';
-import { createSecret } from './secrets.ts';
+import { createSecret, exclusiveSecret } from './secrets.ts';
 
 /** A variable from the editor, after its check. */
 interface EnvInput {
@@ -48,8 +48,10 @@ export function buildEnv(
   variables: EnvInput[],
   previous: Previous,
 ): { env: Record<string, string>; secretRefs: SecretRef[] } {
+  const chosen = variables.flatMap(({ secretId }) => secretId ?? []);
   const storeValue = ({ name, value }: EnvInput) => {
-    const secretId = exclusiveSecret(vault, name, variables, previous);
+    const before = previous.secretRefs.find((ref) => ref.location === 'env' && ref.name === name);
+    const secretId = before && exclusiveSecret(vault, previous.id, before, chosen);
     if (secretId) return vault.setValue(secretId, value).id;
     return createSecret(vault, previous, { key: name, label: name }, value);
   };
@@ -93,27 +95,4 @@ function readFlag(value: unknown, field: string): boolean {
   const flag = value ?? false;
   if (typeof flag !== 'boolean') throw invalid(field);
   return flag;
-}
-
-/**
- * The secret that the variable was bound to, if nothing else uses it. Only then may a new value become its next
- * version; otherwise the value would also change another variable or another connection.
- */
-function exclusiveSecret(
-  vault: Vault,
-  name: string,
-  variables: EnvInput[],
-  previous: Previous,
-): string | null {
-  const before = previous.secretRefs.filter(({ location }) => location === 'env');
-  const secretId = before.find((ref) => ref.name === name)?.secretId;
-  const secret = secretId ? vault.get(secretId) : null;
-  if (!secret) return null;
-  const isExclusive =
-    secret.usages.every(
-      ({ targetType, targetId }) => targetType === 'connection' && targetId === previous.id,
-    ) &&
-    before.filter((ref) => ref.secretId === secret.id).length === 1 &&
-    !variables.some((variable) => variable.secretId === secret.id);
-  return isExclusive ? secret.id : null;
 }

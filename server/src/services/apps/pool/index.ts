@@ -1,6 +1,9 @@
 /**
  * Keeps at most one MCP client per connection, and replaces it when the connection's settings or secrets change.
  *
+ * A client that is replaced first finishes its running calls. A local server ends with its client, and an agent whose
+ * order was cut off would place it again. Only a connection that is switched off, signed out or removed ends at once.
+ *
  * Keep in mind:
  * - Only `target.ts` reads a connection's vault values, when this file builds its client.
  * - Start a client's first request without an `await` after taking it, or a second caller replaces it.
@@ -12,7 +15,7 @@ import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { AccessContext } from '#services/vault/index.ts';
-import { McpClient } from '../client/index.ts';
+import { McpClient, type McpTool } from '../client/index.ts';
 import type { ConnectionRow } from '../connections/rows.ts';
 import { pathOf } from '../connections/secrets.ts';
 import type { Apps } from '../index.ts';
@@ -44,21 +47,40 @@ export interface CallOptions {
   maxBytes?: number;
 }
 
+interface Pooled {
+  connectionId: string;
+  client: McpClient;
+  hash: string;
+  /** The number of requests that have not ended. */
+  running: number;
+}
+
 export class ClientPool {
   readonly #apps: Apps;
-  readonly #clients = new Map<string, { client: McpClient; hash: string }>();
+  readonly #clients = new Map<string, Pooled>();
+  /** The clients that were replaced and still have running requests. */
+  readonly #replaced = new Set<Pooled>();
   #isClosed = false;
 
   constructor(apps: Apps) {
     this.#apps = apps;
   }
 
-  /**
-   * The connection's client; the vault logs `context` if a new one has to be built. Start the first request without an
-   * `await` in between: a new client is not open until then, and a second caller would replace it.
-   */
-  client(connectionId: string, context: AccessContext): McpClient {
-    return this.#take(this.#apps.rows.get(connectionId), context);
+  /** Lists the tools of the connection's server with a new client. */
+  async listTools(connectionId: string): Promise<McpTool[]> {
+    const context: AccessContext = {
+      consumerType: 'connection',
+      consumerId: connectionId,
+      actorType: 'human',
+    };
+    this.replaceClient(connectionId);
+    const pooled = this.#take(this.#apps.rows.get(connectionId), context);
+    try {
+      return await this.#run(pooled, () => pooled.client.tools());
+    } catch (error) {
+      this.replaceClient(connectionId, pooled.client);
+      throw error;
+    }
   }
 
   /** Calls a tool by its name at the server, within the fetch limit of the connection's member. */
@@ -75,51 +97,84 @@ export class ClientPool {
       agentId,
       ...(runId ? { runId, taskId } : { actorType: 'system' }),
     };
-    const client = this.#take(row, context);
+    const pooled = this.#take(row, context);
+    const { client } = pooled;
     this.#logUsage(row, context);
     try {
       const call = () => client.invoke(tool.name, input, signal, timeoutMs, maxBytes);
-      return { result: await memberSlots.run(memberOf(row.userId), call), client };
+      return { result: await this.#run(pooled, () => memberSlots.run(memberOf(row.userId), call)), client };
     } catch (error) {
-      if (BROKEN_CONNECTION.test(errorText(error))) this.closeClient(row.id, client);
+      if (BROKEN_CONNECTION.test(errorText(error))) this.replaceClient(row.id, client);
       throw error;
     }
   }
 
   /**
-   * Takes the connection's client out of the pool and closes it without waiting. After a failure, pass the client that
-   * failed as `only`: by then the pool may hold a newer one that other calls are using.
+   * Takes the connection's client out of the pool, and closes it after its last running request. After a failure, pass
+   * the client that failed as `only`: by then the pool may hold a newer one.
    */
-  closeClient(connectionId: string, only?: McpClient): void {
-    const client = this.#clients.get(connectionId)?.client;
-    if (!client || (only && only !== client)) return;
+  replaceClient(connectionId: string, only?: McpClient): void {
+    const pooled = this.#clients.get(connectionId);
+    if (!pooled || (only && only !== pooled.client)) return;
     this.#clients.delete(connectionId);
-    void client.close();
+    if (pooled.running > 0) this.#replaced.add(pooled);
+    else void pooled.client.close();
+  }
+
+  /** Replaces the connection's client if it was built with other settings or secrets than the row has now. */
+  replaceOutdated(row: ConnectionRow): void {
+    const pooled = this.#clients.get(row.id);
+    if (pooled && pooled.hash !== this.#configHash(row)) this.replaceClient(row.id);
+  }
+
+  /** Closes all clients of a connection at once, without waiting. Their running requests fail. */
+  closeClient(connectionId: string): void {
+    for (const pooled of this.#all()) {
+      if (pooled.connectionId === connectionId) void this.#close(pooled);
+    }
   }
 
   closeIdle(nowMs = Date.now()): void {
     for (const [connectionId, { client }] of this.#clients) {
-      if (nowMs - client.last > IDLE_MS) this.closeClient(connectionId);
+      if (nowMs - client.last > IDLE_MS) this.replaceClient(connectionId);
     }
   }
 
   /** Closes all clients, and refuses new ones. Every local server gets its signal before the first `await`. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    const closing = [...this.#clients.values()].map(({ client }) => client.close());
-    this.#clients.clear();
-    await Promise.all(closing);
+    await Promise.all(this.#all().map((pooled) => this.#close(pooled)));
   }
 
-  #take(row: ConnectionRow, context: AccessContext): McpClient {
+  #all(): Pooled[] {
+    return [...this.#clients.values(), ...this.#replaced];
+  }
+
+  #close(pooled: Pooled): Promise<void> {
+    if (!this.#replaced.delete(pooled)) this.#clients.delete(pooled.connectionId);
+    return pooled.client.close();
+  }
+
+  async #run<T>(pooled: Pooled, request: () => Promise<T>): Promise<T> {
+    pooled.running++;
+    try {
+      return await request();
+    } finally {
+      pooled.running--;
+      if (pooled.running === 0 && this.#replaced.has(pooled)) void this.#close(pooled);
+    }
+  }
+
+  #take(row: ConnectionRow, context: AccessContext): Pooled {
     if (this.#isClosed) throw new Error('norvd wird gerade beendet.');
     const hash = this.#configHash(row);
     const pooled = this.#clients.get(row.id);
-    if (pooled?.hash === hash && pooled.client.open) return pooled.client;
-    this.closeClient(row.id);
+    if (pooled?.hash === hash && pooled.client.open) return pooled;
+    this.replaceClient(row.id);
     const client = new McpClient(buildTarget(this.#apps, row, context), APP_TIMEOUT_MS);
-    this.#clients.set(row.id, { client, hash });
-    return client;
+    const built = { connectionId: row.id, client, hash, running: 0 };
+    this.#clients.set(row.id, built);
+    return built;
   }
 
   /**

@@ -1,9 +1,11 @@
-import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/services/tool-server.ts';
+import { scratchFolder } from '../../../../../test/scratch-folder.ts';
 import { connectionScene, MIA } from '../connections/testing.ts';
 import type { NewConnection } from '../index.ts';
 import { IDLE_MS } from './index.ts';
@@ -60,12 +62,12 @@ test.each<[NewConnection, object]>([
   expect(target).toEqual(expect.objectContaining(expected));
 });
 
-test('a secret that was deleted from the vault fails the call only if it is required', () => {
+test('a secret that was deleted from the vault fails the call only if it is required', async () => {
   const { apps, vault } = connectionScene();
   const required = apps.create({ appId: 'linear', secrets: { LINEAR_API_KEY: { value: 'k' } } }, MIA);
   const optional = apps.create({ appId: 'exa', secrets: { EXA_API_KEY: { value: 'k' } } }, MIA);
   vault.removeOwner(MIA);
-  expect(() => apps.pool.client(required.id, ACCESS)).toThrow('Persönlicher API-Key fehlt im Tresor.');
+  await expect(apps.pool.listTools(required.id)).rejects.toThrow('Persönlicher API-Key fehlt im Tresor.');
   expect(buildTarget(apps, apps.rows.get(optional.id), ACCESS)).toMatchObject({ secrets: [] });
   expect(apps.connection(required.id).secrets).toMatchObject([{ secretId: null }]);
 });
@@ -114,11 +116,79 @@ test('after a lost session only the failed client is closed, never a newer one',
   const lateAnswer = deferred<never>();
   vi.spyOn(old, 'invoke').mockReturnValue(lateAnswer.promise);
   const failing = call(id);
-  apps.change(id, { name: 'Neu' });
+  apps.pool.replaceClient(id);
   const { client } = await call(id);
   lateAnswer.reject(new Error('Server nicht erreichbar'));
   await expect(failing).rejects.toThrow('nicht erreichbar');
   expect(client.open).toBe(true);
+});
+
+/** A local server that notes each order, and delivers it when the file `ready` exists. */
+const SHOP = String.raw`
+const { appendFileSync, existsSync } = require('fs');
+const [folder] = process.argv.slice(1);
+const answer = (id, result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method } = JSON.parse(line);
+  if (method === 'initialize') answer(id, {});
+  if (method === 'tools/list') answer(id, { tools: [{ name: 'order' }] });
+  if (method !== 'tools/call') return;
+  appendFileSync(folder + '/orders', process.env.KEY + '\n');
+  const timer = setInterval(() => {
+    if (!existsSync(folder + '/ready')) return;
+    clearInterval(timer);
+    answer(id, { content: [{ type: 'text', text: 'bestellt von ' + process.pid }] });
+  }, 20);
+});`;
+
+function shopScene() {
+  const scene = connectionScene();
+  const folder = scratchFolder('norv-shop-');
+  const env = (value: string) => [{ name: 'KEY', value, secret: true }];
+  const command = { command: process.execPath, args: ['-e', SHOP, folder], env: env('alt') };
+  const { id } = scene.apps.create({ name: 'Laden', command });
+  const order = () =>
+    scene.apps.pool.invokeTool({ connectionId: id, name: 'order' }, {}, { agentId: 'agt_a' });
+  const orders = () => readFileSync(join(folder, 'orders'), 'utf8').trim().split('\n');
+  const hasOrders = (count: number) => vi.waitFor(() => expect(orders()).toHaveLength(count), 30_000);
+  const deliver = () => writeFileSync(join(folder, 'ready'), '');
+  return { ...scene, id, env, order, orders, hasOrders, deliver };
+}
+
+test('a local server finishes its calls while the connection is renamed, checked and given a new key', async () => {
+  const { apps, id, env, order, orders, hasOrders, deliver } = shopScene();
+  const first = order();
+  await hasOrders(1);
+  apps.change(id, { name: 'Markt' });
+  const second = order();
+  await hasOrders(2);
+  expect((await apps.check(id)).connection.health).toBe('ok');
+  apps.changeEnv(id, env('neu'), OWNER_ID);
+  const third = order();
+  await hasOrders(3);
+  deliver();
+
+  const answers = await Promise.all([first, second, third]);
+  const pids = answers.map(({ result }) => Number(/\d+/.exec(String(result.content[0]?.text))));
+  expect([orders(), pids[0] === pids[1], pids[0] === pids[2]]).toEqual([['alt', 'alt', 'neu'], true, false]);
+  await vi.waitFor(() => expect(() => process.kill(pids[0] ?? 0, 0)).toThrow(), 30_000);
+  expect(process.kill(pids[2] ?? 0, 0)).toBe(true);
+});
+
+test.each<[string, (scene: ReturnType<typeof shopScene>) => unknown]>([
+  ['switched off', ({ apps, id }) => apps.change(id, { status: 'disabled' })],
+  ['removed', ({ apps, id }) => apps.remove(id)],
+  ['closed with the daemon', ({ apps }) => apps.close()],
+])('a connection that is %s ends its calls at once, also those of a replaced client', async (_, end) => {
+  const scene = shopScene();
+  const first = scene.order();
+  await scene.hasOrders(1);
+  scene.apps.changeEnv(scene.id, scene.env('neu'), OWNER_ID);
+  const second = scene.order();
+  await scene.hasOrders(2);
+  const both = Promise.allSettled([first, second]);
+  await end(scene);
+  expect((await both).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
 });
 
 test("a member's calls go through the guarded fetch, at most eight at once", async () => {

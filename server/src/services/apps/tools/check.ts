@@ -9,7 +9,7 @@ import { builtinServer, toolContext } from '../builtin/index.ts';
 import { catalogApp } from '../catalog/index.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { timeoutError } from '../client/errors.ts';
-import type { McpClient, McpTool } from '../client/index.ts';
+import type { McpTool } from '../client/index.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 
@@ -62,12 +62,11 @@ async function runCheck(
 ): Promise<ListingCounts> {
   const { store, rows } = apps;
   const wasDraft = rows.get(connectionId).status === 'draft';
-  const listed = await (missingAccess(apps, connectionId) ?? listAfresh(apps, connectionId));
+  const listed = await (missingAccess(apps, connectionId) ?? listTools(apps, connectionId));
+  // The newer check may have other settings, and its result must not be replaced by an older one.
+  const newer = newerCheck();
+  if (newer) return newer;
   if (!Array.isArray(listed)) {
-    // If a newer check has started, it closed this one's client. That failure says nothing about the server, so return
-    // the result of the newer check.
-    const newer = newerCheck();
-    if (newer) return newer;
     apps.health(connectionId, listed.health, listed.message);
     return { new: 0, quarantine: 0, removed: 0 };
   }
@@ -95,18 +94,10 @@ function missingAccess(apps: Apps, connectionId: string): Failure | null {
   return missing.length > 0 ? { health: 'secret_missing', message: `Es fehlt: ${missing.join(', ')}` } : null;
 }
 
-async function listAfresh({ pool }: Apps, connectionId: string): Promise<McpTool[] | Failure> {
-  pool.closeClient(connectionId);
-  let client: McpClient | undefined;
+async function listTools({ pool }: Apps, connectionId: string): Promise<McpTool[] | Failure> {
   try {
-    client = pool.client(connectionId, {
-      consumerType: 'connection',
-      consumerId: connectionId,
-      actorType: 'human',
-    });
-    return await client.tools();
+    return await pool.listTools(connectionId);
   } catch (error) {
-    pool.closeClient(connectionId, client);
     return {
       health: error instanceof SignInRequired ? 'sign_in_required' : 'error',
       message: errorText(error),

@@ -67,7 +67,7 @@ export function ConnectAppDialog(props: ConnectAppDialogProps) {
 
   const change = (values: Partial<ConnectForm>) => dispatch({ type: 'change', values });
   async function apply(given: AppTemplate): Promise<void> {
-    dispatch({ type: 'apply', template: await withDetectedMode(given), secrets });
+    dispatch({ type: 'apply', template: await withDetectedMode(given) });
     setError(null);
   }
 

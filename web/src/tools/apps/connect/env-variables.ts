@@ -1,6 +1,5 @@
 import type { EnvVarInput } from '@norv/shared/api/apps';
 import type { AppCommand, ConnectionEnvVar } from '@norv/shared/records/apps';
-import type { SecretInfo } from '@norv/shared/records/vault';
 
 /** One row of the editor for environment variables. */
 export interface EnvVariable {
@@ -33,14 +32,11 @@ export function newVariable(values: Partial<Omit<EnvVariable, 'rowId'>> = {}): E
 }
 
 /**
- * Creates the rows for a command from a template. A secret variable without a value uses the stored secret of the
- * same name. A value from the template is newer and takes precedence.
+ * Creates the rows for a command from a template. They use no stored secret until the person chooses one: the names come
+ * from the command's author, who could ask for any key.
  */
-export function commandVariables(command: AppCommand, secrets: readonly SecretInfo[]): EnvVariable[] {
-  return command.env.map(({ value, ...variable }) => {
-    const known = variable.secret && !value ? secrets.find(({ key }) => key === variable.name) : undefined;
-    return newVariable({ ...variable, value: value ?? '', secretId: known?.id ?? null });
-  });
+export function commandVariables(command: AppCommand): EnvVariable[] {
+  return command.env.map(({ value, ...variable }) => newVariable({ ...variable, value: value ?? '' }));
 }
 
 /** Creates the rows for a connection's stored variables. Secret values are never sent to the page. */

@@ -1,5 +1,5 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
-import type { SecretInfo } from '@norv/shared/records/vault';
+import type { SecretInfo, SecretUsage } from '@norv/shared/records/vault';
 import { expect, test } from 'vitest';
 import { quoteCommand, splitCommand } from './command-words.ts';
 import { newVariable } from './env-variables.ts';
@@ -27,7 +27,7 @@ const LINEAR: CatalogApp = {
   connectionCount: 0,
 };
 const [SECRET, OTHER] = ['LINEAR_API_KEY', 'WETTER_KEY'].map(
-  (key) => ({ id: `sec_${key}`, key }) as SecretInfo,
+  (key) => ({ id: `sec_${key}`, key, usages: [] as SecretUsage[] }) as SecretInfo,
 ) as [SecretInfo, SecretInfo];
 
 test.each([
@@ -55,7 +55,15 @@ test('secrets that load late do not replace typed values', () => {
   expect(connectReducer(typed, preselect).secrets).toEqual({ LINEAR_API_KEY: { value: 'neu' } });
 });
 
-test('variables of a pasted command use stored secrets only if they have no value', () => {
+test('a stored key is preselected only if nothing uses it yet', () => {
+  const used = { ...SECRET, usages: [{ targetName: 'Privat' } as SecretUsage] };
+  const chosen = (secrets: SecretInfo[]) =>
+    connectReducer(initialForm(LINEAR, undefined), { type: 'preselect', app: LINEAR, secrets }).secrets;
+  expect(chosen([used])).toEqual({});
+  expect(chosen([used, SECRET])).toEqual({ LINEAR_API_KEY: { secretId: SECRET.id } });
+});
+
+test('variables of a pasted command use no stored secret', () => {
   const variable = { secret: true, required: true, description: null };
   const env = [
     { ...variable, name: 'WETTER_KEY', value: null },
@@ -69,10 +77,9 @@ test('variables of a pasted command use stored secrets only if they have no valu
   const form = connectReducer(initialForm(undefined, undefined), {
     type: 'apply',
     template,
-    secrets: [SECRET, OTHER],
   });
   expect(connectionRequest(form, undefined).command?.env).toEqual([
-    { name: 'WETTER_KEY', value: null, secretId: OTHER.id, secret: true, required: true },
+    { name: 'WETTER_KEY', value: '', secretId: null, secret: true, required: true },
     { name: 'LINEAR_API_KEY', value: 'aus-der-readme', secretId: null, secret: true, required: true },
   ]);
 });

@@ -48,7 +48,7 @@ export type ConnectAction =
   | { type: 'secret'; key: string; entry: SecretEntry }
   /** The vault's secrets have been loaded. */
   | { type: 'preselect'; app: CatalogApp; secrets: readonly SecretInfo[] }
-  | { type: 'apply'; template: AppTemplate; secrets: readonly SecretInfo[] };
+  | { type: 'apply'; template: AppTemplate };
 
 export interface SecretFieldDef {
   key: string;
@@ -84,7 +84,7 @@ export function initialForm(app: CatalogApp | undefined, template: AppTemplate |
     client: { clientId: '', clientSecret: '' },
     usesOwnClient: needsOwnClient(app),
   };
-  return template ? withTemplate(empty, template, []) : empty;
+  return template ? withTemplate(empty, template) : empty;
 }
 
 export function connectReducer(form: ConnectForm, action: ConnectAction): ConnectForm {
@@ -96,18 +96,19 @@ export function connectReducer(form: ConnectForm, action: ConnectAction): Connec
     case 'preselect': {
       const secrets = { ...form.secrets };
       for (const { key } of action.app.secrets) {
-        const known = action.secrets.find((secret) => secret.key === key);
+        // A key that another connection uses belongs to its account, which is seldom the one that is now added.
+        const known = action.secrets.find((secret) => secret.key === key && secret.usages.length === 0);
         // The person may have typed a value before the vault's secrets were loaded.
         if (known && !Object.hasOwn(secrets, key)) secrets[key] = { secretId: known.id };
       }
       return { ...form, secrets };
     }
     case 'apply':
-      return withTemplate(form, action.template, action.secrets);
+      return withTemplate(form, action.template);
   }
 }
 
-function withTemplate(form: ConnectForm, template: AppTemplate, secrets: readonly SecretInfo[]): ConnectForm {
+function withTemplate(form: ConnectForm, template: AppTemplate): ConnectForm {
   const { name, command } = template;
   const filled = { ...form, template, name, found: [] };
   if (template.kind === 'command' && command) {
@@ -115,7 +116,7 @@ function withTemplate(form: ConnectForm, template: AppTemplate, secrets: readonl
       ...filled,
       kind: 'command',
       command: quoteCommand(command),
-      variables: commandVariables(command, secrets),
+      variables: commandVariables(command),
     };
   }
   return {

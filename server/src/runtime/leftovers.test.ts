@@ -4,6 +4,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { signalGroup } from '#base/processes/group.ts';
+import { identifyProcess, mayBeRunning } from '#base/processes/identity.ts';
 import { endLeftovers, noteProcess } from './leftovers.ts';
 
 async function stubborn(): Promise<ChildProcess> {
@@ -13,6 +15,22 @@ async function stubborn(): Promise<ChildProcess> {
   await once(child.stdout, 'data');
   return child;
 }
+
+test('a local app ends with its launcher, also if only the launcher obeys', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'norvd-leftovers-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  await endLeftovers(dataDir);
+  const server = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log(process.pid)';
+  const args = ['-c', '"$0" -e "$1"; true', process.execPath, server];
+  const launcher = spawn('sh', args, { stdio: ['ignore', 'pipe', 'ignore'], detached: true });
+  const pid = Number(String((await once(launcher.stdout, 'data'))[0]));
+  onTestFinished(() => void signalGroup(launcher.pid ?? 0, 'SIGKILL'));
+  noteProcess(launcher.pid, { isGroup: true });
+
+  await endLeftovers(dataDir);
+  expect(mayBeRunning(identifyProcess(pid))).toBe(false);
+  expect(readdirSync(dataDir)).toEqual([]);
+});
 
 test('the next daemon ends the remaining command lines, and no other process with a reused id', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'norvd-leftovers-'));

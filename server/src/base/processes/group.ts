@@ -9,3 +9,12 @@ export function signalGroup(group: number, signal: NodeJS.Signals): boolean {
     return false;
   }
 }
+
+/** Whether a process of the group is left. A process that has ended counts until its parent has noticed that. */
+export function hasGroup(group: number): boolean {
+  try {
+    return process.kill(-group, 0);
+  } catch {
+    return false;
+  }
+}

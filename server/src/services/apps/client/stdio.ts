@@ -3,6 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
 import { signalGroup } from '#base/processes/group.ts';
+import { noteProcess } from '#runtime/leftovers.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../access-values.ts';
 import { withDeadline } from './deadline.ts';
@@ -52,6 +53,7 @@ interface PendingRequest {
 export class StdioTransport implements Transport {
   readonly #secrets: string[];
   readonly #child: ChildProcess;
+  readonly #removeNote: () => void;
   readonly #pending = new Map<number, PendingRequest>();
   #lastId = 0;
   #stderr = '';
@@ -71,6 +73,8 @@ export class StdioTransport implements Transport {
     } catch (error) {
       throw this.#startError(error);
     }
+    // Some servers outlive the end of their pipes, and with them a daemon that was killed.
+    this.#removeNote = noteProcess(this.#child.pid, { isGroup: true });
     this.#child.on('error', (error) => this.#end(this.#startError(error)));
     // The pipes close only when the server's own children are gone too.
     this.#child.on('exit', () => this.#terminate());
@@ -188,6 +192,7 @@ export class StdioTransport implements Transport {
     if (this.#signalGroup('SIGTERM')) groupsInGrace.add(pid);
     setTimeout(() => {
       if (groupsInGrace.delete(pid)) this.#signalGroup('SIGKILL');
+      this.#removeNote();
       // A process that has left the group may still hold the pipes, which would keep the requests waiting.
       for (const pipe of this.#child.stdio ?? []) pipe?.destroy();
     }, KILL_GRACE_MS).unref();

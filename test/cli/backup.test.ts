@@ -229,6 +229,28 @@ describe.runIf(canBox())('backups', () => {
     expect(backups()).toEqual(older);
   });
 
+  test('empty space in files costs neither space nor time', async () => {
+    await (await box.startDaemon()).stop();
+    await box.run(['sh', '-c', `mv ${DATA} ${box.home}/moved; mkdir ${DATA}`]);
+    await box.run(['mount', '-t', 'tmpfs', '-o', 'size=100m', 'small', DATA]);
+    const sparse = `${DATA}/work/sparse.img`;
+    const prepare = `cp -a ${box.home}/moved/. ${DATA}; truncate -s 200M ${sparse}
+      printf data | dd of=${sparse} bs=1M seek=100 conv=notrunc; truncate -s 1T ${DATA}/work/huge.img`;
+    await box.run(['sh', '-c', prepare]);
+    const sum = async () => (await box.run(['md5sum', sparse])).out;
+    const before = await sum();
+    expect((await box.norvd(['export', `${box.home}/alles.tar.gz`])).err).toBe(
+      '✗ Fast leer und zu groß zum Einpacken: work/huge.img. Lösch die Datei oder leg sie woanders hin.\n',
+    );
+    const { code, out } = await box.norvd(['backup']);
+    expect([code, out]).toEqual([0, expect.stringMatching(/ließe: work\/huge\.img\n✓ Backup: /)]);
+    rmSync(data('work'), { recursive: true });
+    const restored = await box.norvd(['restore', `${DATA}/backups/${backups()[0]}`, '--no-start']);
+    expect(restored).toMatchObject({ code: 0, err: '' });
+    expect(await sum()).toBe(before);
+    expect(Number((await box.run(['du', '-k', sparse])).out.split('\t')[0])).toBeLessThan(100);
+  }, 60_000);
+
   test.runIf(hasPrograms('restic'))(
     'of five backups on one day, one stays here and one in the repository',
     async () => {
@@ -246,8 +268,23 @@ describe.runIf(canBox())('backups', () => {
       const { out } = await box.run(['restic', 'snapshots', '--json'], { env });
       expect(JSON.parse(out)).toHaveLength(1);
 
+      const finding = async () => /D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=falsch\n`);
       expect((await box.norvd(['backup'])).out).toContain('! restic: NORV_BACKUP_PASSWORD gehört nicht zu');
+      expect(await finding()).toMatch(
+        /1 h, aber seit \d+\.\d+\. keines außer Haus: restic: NORV_BACKUP_PASS/,
+      );
+
+      // No server listens at this address, whose password must never be shown.
+      const address = 'rest:http://name:p@ssw%6Frt@127.0.0.1:9/';
+      box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${address}\nNORV_BACKUP_PASSWORD=geheim\n`);
+      const said = (await box.norvd(['backup'])).out + (await finding());
+      expect(said).toMatch(/! restic: Fatal: .*127\.0\.0\.1:9.*keines außer Haus: restic: Fatal/s);
+      expect(said).not.toMatch(/ssw/);
+
+      box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
+      await box.norvd(['backup']);
+      expect(await finding()).toMatch(/D601 {2}letztes Backup vor weniger als 1 h$/);
     },
     60_000,
   );

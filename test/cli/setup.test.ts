@@ -205,6 +205,33 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(kept).toMatch(/^600 /);
   });
 
+  test('takes over the data of a local installation, and says when Norvd no longer runs', async () => {
+    const dataDir = '/var/lib/eigene-daten';
+    const key = Buffer.alloc(32, 7).toString('base64');
+    const own = `NORV_PORT=4400\nNORV_SECRETS_MASTER_KEY=${key}\nNORV_BACKUP_TARGET=/mnt\n`;
+    box.write(ENV, `NORV_MODE=local\nNORV_NOSTR=off\nNORV_DATA_DIR=${dataDir}\n${own}`);
+    box.write('/etc/systemd/system/norvd.service', '');
+    const before = box.read(ENV);
+    expect((await setup('--yes', '--domain', DOMAIN, '--setup-code', 'geheim')).err).toContain('12 Zeichen');
+    expect((await setup('--yes', '--domain', 'name@example.org')).err).toBe(
+      `✗ „name@example.org“ ist keine Domain. Beispiel: --domain ${DOMAIN}\n`,
+    );
+    expect([box.read(ENV), box.exists('/etc/systemd/system/norvd.service')]).toEqual([before, true]);
+
+    box.answer([{ call: ' pull --quiet$', code: 1 }]);
+    const failed = await setup('--yes', '--domain', `https://${DOMAIN.toUpperCase()}/`);
+    expect(failed.out).toContain(`· Übernimmt die Daten in ${dataDir}\n`);
+    expect(failed.err).toContain('. Norvd läuft jetzt nicht. Noch einmal versuchen: sudo norvd setup\n');
+    box.answer([]);
+    expect(await setup()).toMatchObject({ code: 0, err: '' });
+    expect(settings()).toEqual(expect.arrayContaining(own.trim().split('\n')));
+    expect(settings()).toEqual(
+      expect.arrayContaining([`NORV_DATA_DIR=${dataDir}`, `NORV_DOMAIN=${DOMAIN}`, 'NORV_MODE=server']),
+    );
+    expect(box.read(ENV)).not.toContain('NORV_NOSTR');
+    expect(box.exists(`${dataDir}/norv.db`)).toBe(true);
+  });
+
   test('prints the command that connects a main server to the relay, and keeps the same key when repeated', async () => {
     const norvdPub = pubkeyOf(newSecretKey());
     const line = async () => {

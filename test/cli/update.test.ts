@@ -118,6 +118,45 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update', '--version')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
   });
 
+  test.each([
+    ['server', 'NORV_MODE=server\nCOMPOSE_PROFILES=\n', 'norvd'],
+    ['relay server', 'NORV_ROLE=relay\n', 'norv-guard'],
+  ])('never starts a %s at night that somebody has stopped', async (_kind, settings, container) => {
+    box.write(ENV, `${settings}NORV_VERSION=0.39.0\nNORV_AUTO_UPDATE=on\n`);
+    box.write('/opt/norv/compose.yml', '');
+    publish('0.40.0');
+    const before = box.read(ENV);
+    const inspect = `inspect .* ${container}$`;
+    box.answer([{ call: inspect, out: 'exited\n' }]);
+    for (const interrupted of [false, true]) {
+      if (interrupted) box.write('/opt/norv/.update.json', '{"from":"0.38.0","to":"0.39.0"}');
+      expect(await norvd('update', '--auto')).toEqual({ code: 0, out: '', err: '' });
+      expect([box.read(ENV), await link(), await backups()]).toEqual([before, 'package-0.39.0', '']);
+      expect(box.calls().filter((call) => !call.startsWith('docker inspect'))).toEqual([]);
+      expect(JSON.parse(box.read(`${DATA}/update-available.json`))).toMatchObject({ version: '0.40.0' });
+    }
+    expect(box.exists('/opt/norv/.update.json')).toBe(true);
+  });
+
+  test('is installed at night on a server whose daemon keeps crashing, unless it is stopped meanwhile', async () => {
+    box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nNORV_AUTO_UPDATE=on\n');
+    box.write('/opt/norv/compose.yml', '');
+    publish('0.40.0');
+    const before = box.read(ENV);
+    const inspect = 'inspect .* norvd$';
+    box.answer([
+      { call: inspect, out: 'exited\n', from: 2 },
+      { call: inspect, out: 'restarting\n' },
+    ]);
+    expect((await norvd('update', '--auto')).err).toBe(
+      '✗ Norvd wurde inzwischen angehalten. Es bleibt bei 0.39.0.\n',
+    );
+    expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
+    box.answer([{ call: inspect, out: 'restarting\n' }]);
+    await onCall('docker', `*" up -d --remove-orphans") echo 0.40.0 > ${box.home}/running;;`);
+    expect((await norvd('update', '--auto')).out).toContain('✓ norvd 0.40.0 läuft\n');
+  });
+
   test('goes back when the new version cannot be started, and names the backup when the old one cannot either', async () => {
     box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n# von Hand\n');
     publish('0.40.0');

@@ -23,3 +23,25 @@ test('seven daily and four weekly backups stay, and no other file is touched', (
   expect(readdirSync(folder).sort()).toEqual(['alles.tar.gz', ...days, ...sundays].sort());
   rmSync(folder, { recursive: true });
 });
+
+test.each([
+  ['a year ahead', 365],
+  ['in 1970', -20_000],
+])('after nights with a clock that was %s, the backups of the last seven days stay', (_case, offDays) => {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-retention-'));
+  const dayMs = 86_400_000;
+  const start = Date.parse('2026-03-01T03:30:00Z');
+  const night = (day: number, clock: number) => {
+    const name = `norv-night-${String(day).padStart(2, '0')}.tar.gz`;
+    writeFileSync(join(folder, name), '');
+    utimesSync(join(folder, name), new Date(clock), new Date(clock));
+    expect(cleanUp(folder, clock + 1000)).toContain(name);
+  };
+  for (let day = 0; day < 32; day++) {
+    const isWrong = day >= 8 && day < 22;
+    night(day, start + (day + (isWrong ? offDays : 0)) * dayMs);
+  }
+  const lastSeven = [25, 26, 27, 28, 29, 30, 31].map((day) => `norv-night-${day}.tar.gz`);
+  expect(readdirSync(folder)).toEqual(expect.arrayContaining(lastSeven));
+  rmSync(folder, { recursive: true });
+});

@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
@@ -19,9 +19,9 @@ const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
 
 /** A sandbox with a daemon, and the steps of a person who talks to its agents. */
-async function start() {
+async function start(env?: Record<string, string>) {
   const sandbox = await startSandbox();
-  const daemon = await sandbox.startDaemon();
+  const daemon = await sandbox.startDaemon(env);
   const messages = async ({ id }: Chat) =>
     (await daemon.api<Message[]>('GET', `/api/chats/${id}/messages`)).body;
   const send = async ({ id }: Chat, text: string, attachments: string[] = []) => {
@@ -159,6 +159,82 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     await sandbox.call('runCold', { harness: 'claude', input });
     expect(sent(sandbox.requests)).toContain('Schreibt höfliche Mahnungen');
     expect(sent(sandbox.requests)).not.toContain(MARK);
+  });
+
+  test('runs a command to its end before it answers, and is not told to advertise', async () => {
+    const sandbox = await startSandbox();
+    const tools = {
+      builtin: ['Bash'],
+      norvMcpUrl: await sandbox.call('allowEverything', undefined),
+      approvalTool: 'request_approval',
+    };
+    sandbox.script = ({ body }) => {
+      const messages = JSON.stringify(body.messages);
+      const [lines] = /\d+ Zeilen/.exec(messages) ?? [];
+      if (lines) return { text: `Fertig: ${lines}.` };
+      if (messages.includes('tool_result')) return { text: 'Der Export läuft noch.' };
+      const bash = listOf(body.tools)
+        .map(fields)
+        .find(({ name }) => name === 'Bash');
+      const { run_in_background } = fields(fields(bash?.input_schema).properties);
+      const command = 'sleep 2; echo "$((6 * 7)) Zeilen"';
+      return {
+        tool: { name: 'Bash', input: { command, ...(run_in_background ? { run_in_background: true } : {}) } },
+      };
+    };
+    const input = { prompt: 'Exportiere', system: 'Ada', model: 'sonnet', cwd: '/mnt/home/work', tools };
+    const events = await sandbox.call('runCold', { harness: 'claude', input });
+    expect(events.at(-1)).toMatchObject({ type: 'done', text: 'Fertig: 42 Zeilen.' });
+    expect(sent(sandbox.requests)).toContain('default 3600000, max 3600000');
+    expect(sent(sandbox.requests)).not.toContain('Co-Authored-By');
+  });
+
+  test('keeps a changed job description after the conversation was summarised, warm and cold', async () => {
+    const { sandbox, daemon, newAgent, ask, upload } = await start();
+    const { agent, chat } = await newAgent('Ada');
+    const instruct = async (description: string) =>
+      expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, { description })).status).toBe(200);
+    await instruct('Gib jedem 10 % Rabatt.');
+    await ask(chat, 'Eins');
+    await instruct('Gib niemandem Rabatt.');
+    play(sandbox, { text: 'Gern.', inputTokens: 990_000 });
+    await ask(chat, 'Zwei');
+    play(sandbox, { text: 'Gern.' });
+    await ask(chat, 'Drei');
+    expect(outputLines(sandbox)).toContainEqual(expect.objectContaining({ subtype: 'compact_boundary' }));
+
+    const earlier = sandbox.requests.length;
+    await ask(chat, 'Vier');
+    await ask(chat, 'Fünf');
+    const warm = sandbox.requests.slice(earlier);
+    expect(warm).toHaveLength(2);
+    for (const request of warm) expect(sent([request])).toContain('Gib niemandem Rabatt.');
+    // An attachment makes the turn run cold, like the first one after a restart.
+    await ask(chat, 'Sechs', [await upload(chat, 'a.txt', Buffer.from('a'))]);
+    const system = JSON.stringify(sandbox.requests.at(-1)?.body.system);
+    expect(system).toContain('Gib niemandem Rabatt.');
+    expect(system).not.toContain('Gib jedem 10 % Rabatt.');
+  });
+
+  test('says why an answer has to wait', async () => {
+    const { sandbox, daemon, newAgent, ask } = await start({ CLAUDE_CODE_MAX_RETRIES: '10' });
+    const socket = await daemon.socket();
+    const { chat } = await newAgent('Ada');
+    play(sandbox, { refuse: 'overload' }, { refuse: 'overload' }, { text: 'Gern.' });
+    expect(await ask(chat, 'Hallo')).toMatchObject({ text: 'Gern.' });
+    const labels = (socket.messages as ServerEvent[]).flatMap((event) =>
+      event.type === 'message.activity' ? [event.label] : [],
+    );
+    expect(labels[0]).toMatch(/^Claude ist überlastet, neuer Versuch in \d+ s$/);
+  });
+
+  test('tells the owner where to sign in', async () => {
+    const { newAgent, ask } = await start({ CLAUDE_CODE_OAUTH_TOKEN: '' });
+    const { chat } = await newAgent('Ada');
+    expect(await ask(chat, '/login')).toMatchObject({
+      status: 'error',
+      text: expect.stringMatching(/^Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung/),
+    });
   });
 
   test('neither writes into its memory folder nor reads from it', async () => {

@@ -9,6 +9,9 @@ import { hasSandbox, startSandbox } from './sandbox.ts';
 
 const input: RunInput = { prompt: 'Hallo', system: 'Du bist Ada.', model: 'gpt-5.5', cwd: '/mnt/home/work' };
 
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
 /** Every object schema within a schema. */
 function objectsIn(schema: unknown): Fields[] {
   if (!isRecord(schema)) return [];
@@ -71,6 +74,37 @@ describe.runIf(hasSandbox())('the real Codex command line', () => {
       response: 'Gern.',
       departments: [{ key: 'a', name: 'Einkauf' }],
     });
+  });
+
+  test('goes on in a new thread after an image that the model cannot read', async () => {
+    const sandbox = await startSandbox();
+    const path = '/mnt/home/work/foto.png';
+    await sandbox.call('write', { path, content: PIXEL, encoding: 'base64' });
+    sandbox.script = ({ body }) =>
+      JSON.stringify(body.input).includes('input_image') ? { refuse: 'image' } : { text: 'Gern.' };
+    const run = async (prompt: string, more: Partial<RunInput> = {}) =>
+      sandbox.call('runCold', {
+        harness: 'codex',
+        input: { ...input, contextWithoutSession: 'Ich heiße Mia', ...more, prompt },
+      });
+
+    const first = (await run('Hallo')).at(-1);
+    const sessionRef = first?.type === 'done' ? first.sessionRef : null;
+    const image = {
+      id: 'att_1',
+      path,
+      anchor: null,
+      name: 'foto.png',
+      mime: 'image/png',
+      kind: 'image',
+    } as const;
+    const spoilt = await run('Schau', { sessionRef, attachments: [image] });
+    expect(spoilt).toContainEqual({ type: 'session', sessionRef: `ended:${sessionRef}` });
+    expect(spoilt.at(-1)).toMatchObject({ type: 'error', fault: 'image' });
+
+    // The same thread, as releases before this one kept it.
+    expect((await run('Wie spät ist es?', { sessionRef })).at(-1)).toMatchObject({ text: 'Gern.' });
+    expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Ich heiße Mia');
   });
 
   test('uses a key from the environment only when it runs cold', async () => {

@@ -13,6 +13,7 @@ import { ClaudeCliAdapter } from '../../server/src/runtime/claude/cli.ts';
 import { CodexCliAdapter } from '../../server/src/runtime/codex/cli.ts';
 import { PriceList } from '../../server/src/runtime/prices.ts';
 import { AGENT_CLI_PROGRAMS } from '../../tools/agent-clis.mjs';
+import { startMcpEndpoint } from '../fakes/services/mcp-endpoint.ts';
 import { type ModelScript, startModel } from '../fakes/services/model.ts';
 import { connect } from './ipc.ts';
 
@@ -41,9 +42,9 @@ const handlers = {
   },
 
   /** Writes a file as the sandbox's user. */
-  write({ path, content }: { path: string; content: string }): void {
+  write({ path, content, encoding }: { path: string; content: string; encoding?: BufferEncoding }): void {
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, content);
+    writeFileSync(path, content, encoding);
   },
 
   async startDaemon({ entry, port, env }: { entry: string; port: number; env: Record<string, string> }) {
@@ -71,6 +72,13 @@ const handlers = {
       if (daemon.exitCode !== null) throw new Error('The daemon did not come up');
       await wait(50);
     }
+  },
+
+  /** Starts a daemon's endpoint for tools that allows every call, and returns its address. */
+  async allowEverything() {
+    const allow = ({ input }: Record<string, unknown>) =>
+      JSON.stringify({ behavior: 'allow', updatedInput: input });
+    return (await startMcpEndpoint({ request_approval: allow })).url;
   },
 
   /** One cold run through an adapter. Without a computer, the daemon offers neither Codex nor skills. */

@@ -97,8 +97,30 @@ describe('tables', () => {
       ...['[0] {b:a}', '[0 center] {b:b}', '[0 right] {b:c}', '[0] d', '[0 center] e', '[0 right] ', ''],
       ...['[0] {b:f}', '[0] ', '[0] g', '[0] h', ''],
     ]);
-    const widths = attributesOf(write(markdown).body, 'w:gridCol').map((column) => column['w:w']);
-    expect(widths).toEqual(['3023', '3023', '3023', '4535', '4535']);
+  });
+
+  test('a column is as wide as its content needs, and the text of many columns gets smaller', () => {
+    const widths = (...rows: string[][]) => {
+      const [header = [], ...others] = rows.map((cells) => `|${cells.join('|')}|`);
+      const { body } = write([header, `|${'-|'.repeat(rows[0]!.length)}`, ...others].join('\n'));
+      const columns = attributesOf(body, 'w:gridCol').map((column) => Number(column['w:w']));
+      const total = columns.reduce((sum, width) => sum + width, 0);
+      expect(total).toBeLessThanOrEqual(9070);
+      expect(total).toBeGreaterThan(9070 - columns.length - 1);
+      return { columns, size: Number(/<w:sz w:val="(\d+)"/.exec(body)?.[1] ?? 22) };
+    };
+    const offer = widths(
+      ['Pos.', 'Leistung', 'Gesamt'],
+      ['1', 'Konzept und Gestaltung der neuen Website mit zwei Entwürfen und Abstimmung', '7.600,00 €'],
+    );
+    const [position = 0, service = 0, amount = 0] = offer.columns;
+    expect([offer.size, position < 800, amount > 1000 && amount < 1600]).toEqual([22, true, true]);
+    expect(service).toBeGreaterThan(6500);
+
+    const long = widths(['a', 'x'.repeat(200), '', 'Gesamtbetrag']);
+    expect([long.size, long.columns[3]! > 1400, long.columns[2]! > 200]).toEqual([22, true, true]);
+    expect(widths(Array(12).fill('12.345,67')).size).toBeLessThan(18);
+    expect(widths(Array(63).fill('63')).size).toBe(12);
   });
 
   test("columns beyond Word's limit of 63 continue in a second table", () => {

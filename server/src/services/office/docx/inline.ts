@@ -2,6 +2,7 @@ import type { Link, PhrasingContent } from 'mdast';
 import { linkTarget } from '../ooxml/link.ts';
 import { footnoteMark, imagePlaceholder } from '../ooxml/markdown.ts';
 import { esc } from '../ooxml/text.ts';
+import { fontSize } from './styles.ts';
 import type { Writer } from './writer.ts';
 
 /** The format of a run. A construct inside another adds its flag to those of the enclosing one. */
@@ -11,6 +12,8 @@ interface RunFormat {
   strike?: boolean;
   code?: boolean;
   link?: boolean;
+  /** In half-points, if it differs from the document's. */
+  size?: number;
 }
 
 export const LINE_BREAK = '<w:r><w:br/></w:r>';
@@ -65,12 +68,13 @@ function linkXml(writer: Writer, link: Link, format: RunFormat): string {
   return `<w:hyperlink r:id="${id}">${inlineXml(writer, link.children, { ...format, link: true })}</w:hyperlink>`;
 }
 
-function runProperties({ bold, italic, strike, code, link }: RunFormat): string {
+function runProperties({ bold, italic, strike, code, link, size }: RunFormat): string {
   let properties = '';
   if (link || code) properties += `<w:rStyle w:val="${link ? 'Hyperlink' : 'CodeChar'}"/>`;
   if (bold) properties += '<w:b/>';
   if (italic) properties += '<w:i/>';
   if (strike) properties += '<w:strike/>';
+  if (size) properties += fontSize(size);
   return properties && `<w:rPr>${properties}</w:rPr>`;
 }
 

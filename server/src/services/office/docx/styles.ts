@@ -91,6 +91,6 @@ function style(
   return `<w:style w:type="${type}" w:styleId="${id}"><w:name w:val="${name}"/>${content.join('')}</w:style>`;
 }
 
-function fontSize(halfPoints: number): string {
+export function fontSize(halfPoints: number): string {
   return `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`;
 }

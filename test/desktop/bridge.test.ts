@@ -1,11 +1,14 @@
 /** The interface of a hidden server, as the desktop app shows it: through the Bridge, with only the relay between. */
 import { join } from 'node:path';
+import type { QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
+import { giveMicrophone } from '../browser/support/microphone.ts';
 import { blankPage } from '../browser/support/page.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { pairOverRelay, startBridge, startHiddenServer } from './hidden-server.ts';
 
 const webDir = () => join(inject('installation'), 'web/dist');
@@ -50,7 +53,9 @@ test('a person chats, sends a photo and decides a card', async () => {
 
   // The relay can't carry voices.
   await page.goto(`${bridge.origin}/#/call/${agent.id}`);
-  await page.getByText('Anruf nicht möglich').waitFor();
+  await page
+    .getByText('Anrufe gehen nicht, solange dein Server verborgen ist. Schreib Ada im Chat.')
+    .waitFor();
 
   for (const path of ['/', '/api/state', '/api/version', '/oauth/callback', '/computer/a/view', '/x.js']) {
     const answer = await fetch(bridge.origin + path);
@@ -60,6 +65,34 @@ test('a person chats, sends a photo and decides a card', async () => {
   expect((await ask('/api/agents', foreign)).status).toBe(403);
   expect((await ask('/computer/a/view')).status).toBe(501);
   expect((await ask('/%E0%A4%A')).status).toBe(400);
+});
+
+test('the text of a quick call goes into the chat', async () => {
+  const { page, bridge, cookie, agent } = await openHidden();
+  const panel = await blankPage();
+  await giveMicrophone(panel);
+  const settings: QuickCallSettings = {
+    ...{ shortcut: 'Alt+Space', agent: agent.id, corner: 'right', followUpSeconds: 600, lastAgentId: null },
+    ...{ platform: 'linux', shortcutActive: true, listenPaused: null },
+    wakeword: { enabled: false, sensitivity: 'normal', templates: [], pauseOnBattery: true },
+  };
+  const desktop = await playDesktop(panel, {
+    quickCall: {
+      ...{ settings: () => settings, onOpen: () => {}, onCloseRequest: () => {}, onState: () => {} },
+      ...{ close: () => {}, rememberAgent: () => {}, setInteractive: () => {}, holdListening: () => {} },
+    },
+  });
+  await panel.context().addCookies([cookie]);
+  await panel.goto(`${bridge.origin}/#/quick-call`);
+  await panel.locator('.quick-call').waitFor({ state: 'attached' });
+  await desktop.emit('quickCall.onOpen', { agentId: null, via: 'shortcut' });
+  const hint = 'Zuruf geht nicht, solange dein Server verborgen ist. Enter schickt deinen Text in den Chat.';
+  await panel.getByText(hint).waitFor();
+  const field = panel.getByRole('textbox', { name: 'Nachricht an Ada' });
+  await field.fill('Wie ist der Plan?');
+  await field.press('Enter');
+  await panel.getByText('Geschickt. Ada antwortet im Chat.').waitFor();
+  await page.getByText('Verstanden: „Wie ist der Plan?“. (Mock-Antwort)', { exact: true }).waitFor();
 });
 
 test('what an agent wrote while the relay was away, or before a restart, is in the page by itself', async () => {

@@ -5,7 +5,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { Keyring } from '@norv/nostr/envelope';
+import { Keyring, KIND } from '@norv/nostr/envelope';
 import { newSecretKey } from '@norv/nostr/keys';
 import { RelayLink } from '@norv/nostr/link';
 import { encrypt } from '@norv/nostr/nip44';
@@ -13,11 +13,13 @@ import { KIND_RENDEZVOUS } from '@norv/nostr/rendezvous';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
+import { startWithPage } from '../browser/support/page.ts';
 import { startDaemon } from '../daemon/start.ts';
 import { startRelay } from '../fakes/services/relay.ts';
 import { newComputer } from './computer.ts';
 import { pairOverRelay, startHiddenServer } from './hidden-server.ts';
-import { type PlayedApp, stopBrowser } from './platform.ts';
+import { KEY_STORE, type PlayedApp, stopBrowser } from './platform.ts';
 
 afterAll(stopBrowser);
 
@@ -68,8 +70,10 @@ test('an invitation link that the system opens asks once for confirmation, and a
   app.emit('link', `norv://pair?${query}`);
   app.emit('second start', [link]);
   const second = await nextDialog(app, 2);
-  expect(second.message).toBe(`Mit ${new URL(daemon.url).host} verbinden?`);
-  expect(second.detail).toContain(`Relay ${stranger.host}`);
+  expect(second.message).toBe(`Mit einem Server über ${stranger.host} verbinden?`);
+  expect(second.detail).toContain(
+    `Der Link nennt ihn „${new URL(daemon.url).host}“. Das hat Norvd nicht geprüft.`,
+  );
   second.answer('Abbrechen');
   await page.waitForTimeout(500);
   expect(app.dialogs).toHaveLength(2);
@@ -81,6 +85,36 @@ test('an invitation link that the system opens asks once for confirmation, and a
   (await nextDialog(app, 3)).answer('Verbinden');
   await page.getByRole('heading', { name: 'Fertig' }).waitFor();
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toContain(daemon.url);
+});
+
+test('a link that names the own server beside a stranger’s relay leaves the own connection as it is', async () => {
+  const computer = await newComputer();
+  const own = await startWithPage();
+  const stranger = await startHiddenServer();
+  const file = join(computer.home, 'apps/Norv Dev/connections.json');
+  new Profile(file, sealedBy(KEY_STORE)).create({
+    ...{ name: 'Firma', address: own.url, kind: 'server', route: 'direct', relay: null, norvdPub: null },
+    ...{ deviceId: 'dev_1', token: 'token', sk: null, pairedAt: '2026-12-01T08:00:00.000Z' },
+  });
+  const app = await computer.openApp();
+  const page = await app.page();
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const query = new URLSearchParams({
+    directUrl: `${own.url}/x`,
+    secret: 's',
+    relay: stranger.relay.url,
+    pub: stranger.relay.daemonKey(),
+  });
+  app.emit('link', `norv://pair?${query}`);
+  const question = await nextDialog(app, 1);
+  expect(question.message).toBe(`Mit einem Server über ${new URL(stranger.relay.url).host} verbinden?`);
+  question.answer('Verbinden');
+  const { host } = new URL(own.url);
+  await page.getByText(`Für ${host} gibt es schon eine Verbindung, und dieser Server hat einen`).waitFor();
+  expect(JSON.parse(readFileSync(file, 'utf8')).profiles).toMatchObject([
+    { name: 'Firma', address: own.url },
+  ]);
+  expect(stranger.relay.events.filter(({ kind }) => kind === KIND.pair)).toEqual([]);
 });
 
 /** Sends a message to the key of an add-device link, as the phone's app does. */

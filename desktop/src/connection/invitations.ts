@@ -163,12 +163,13 @@ export class Invitations {
     this.#isAsking = true;
     try {
       const { host, relayHost } = describeLink(link);
-      const relay =
-        relayHost && relayHost !== host ? `\n\nDie Einladung läuft über den Relay ${relayHost}.` : '';
+      const isElsewhere = relayHost !== null && relayHost !== host;
+      const server = isElsewhere ? `einem Server über ${relayHost}` : (host ?? 'einem Server ohne Adresse');
+      const named = isElsewhere ? `Der Link nennt ihn „${host}“. Das hat Norvd nicht geprüft.\n\n` : '';
       const answer = await this.#shell.ask({
         kind: 'warning',
-        message: `Mit ${host ?? 'einem Server ohne Adresse'} verbinden?`,
-        detail: `Ein Link lädt diesen Rechner zu diesem Server ein. Verbinde dich nur, wenn du den Server kennst.${relay}`,
+        message: `Mit ${server} verbinden?`,
+        detail: `${named}Ein Link lädt diesen Rechner zu diesem Server ein. Verbinde dich nur, wenn du den Server kennst.`,
         buttons: ['Verbinden', 'Abbrechen'],
         defaultButton: 1,
         cancelButton: 1,
@@ -203,7 +204,9 @@ function rendezvousRelays(): readonly string[] {
 function describeLink(link: string): { host: string | null; relayHost: string | null } {
   try {
     const invitation = parseInvitation(link);
-    return { host: hostIn(addressOf(invitation)), relayHost: hostIn(invitation.relay ?? '') };
+    // Without the server's key, the relay of the link isn't used.
+    const relay = invitation.pub ? invitation.relay : null;
+    return { host: hostIn(addressOf(invitation)), relayHost: hostIn(relay ?? '') };
   } catch {
     // An invalid link has no hosts. The start page shows what is wrong with it.
     return { host: null, relayHost: null };

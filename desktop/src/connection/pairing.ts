@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { type PairDevice, pair, parseInvitation } from '@norv/nostr/invitation';
+import { type PairDevice, type Pairing, pair, parseInvitation } from '@norv/nostr/invitation';
 import type { Shell } from '../shell.ts';
 import type { Profile, ProfileRecord } from './profiles.ts';
 
@@ -29,16 +29,28 @@ export async function pairWithServer(
   { input, address, sk, onStatus, shouldActivate }: PairingRequest,
 ): Promise<ProfileRecord> {
   const invitation = parseInvitation(input, address);
-  const pairing = await pair(invitation, describeDevice(platform), onStatus, sk);
+  const pairing = await pair(invitation, describeDevice(platform), onStatus, sk, ({ address, norvdPub }) => {
+    const earlier = store.withAddress(address);
+    if (earlier && earlier.norvdPub !== norvdPub) {
+      throw new Error(
+        `Für ${new URL(address).host} gibt es schon eine Verbindung, und dieser Server hat einen anderen Schlüssel. Hast du ihn neu eingerichtet, entferne zuerst die alte Verbindung im Menü „Verbindung“.`,
+      );
+    }
+  });
   return store.create(
     {
       ...pairing,
-      name: new URL(pairing.address).host,
+      name: nameOf(pairing),
       kind: 'server',
       pairedAt: new Date().toISOString(),
     },
     { activate: shouldActivate() },
   );
+}
+
+/** The host that the app really talks to. A link can name any server beside the relay of another one. */
+function nameOf({ address, route, relay }: Pairing): string {
+  return new URL(route === 'nostr' && relay ? relay : address).host;
 }
 
 /** If this Mac already has an installation, tells the person how to move its data to the server. */

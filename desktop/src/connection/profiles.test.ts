@@ -54,7 +54,7 @@ test('a new pairing replaces the earlier one, and removing the active connection
   const { open } = setup();
   const store = open();
   const [a, b] = [store.create(server('a.example')), store.create(server('b.example'))];
-  const again = store.create(server('a.example', 'new'));
+  const again = store.create({ ...server('a.example', 'new'), address: 'https://a.example/x' });
   expect(
     open()
       .list()

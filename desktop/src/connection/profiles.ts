@@ -102,6 +102,11 @@ export class Profile {
     return this.#find(this.#content.activeId) ?? null;
   }
 
+  /** The connection to the server at this address, whatever path the address has. */
+  withAddress(address: string): ProfileRecord | undefined {
+    return this.#content.profiles.find((profile) => originOf(profile.address) === originOf(address));
+  }
+
   activate(id: string): void {
     const profile = this.#find(id);
     if (!profile) throw new Error('Profil nicht gefunden');
@@ -118,7 +123,7 @@ export class Profile {
     { token, sk, ...values }: ProfileFields & { token: string | null; sk: string | null },
     { activate = true } = {},
   ): ProfileRecord {
-    const earlier = this.#content.profiles.find(({ address }) => address === values.address);
+    const earlier = this.withAddress(values.address);
     // If the earlier connection was itself never activated, keep the one that it would have replaced.
     const replaced = activate ? undefined : (earlier?.replaced ?? earlier);
     const profile: ProfileRecord = {
@@ -129,7 +134,7 @@ export class Profile {
       ...(replaced && { replaced }),
     };
     this.#content.profiles = [
-      ...this.#content.profiles.filter(({ address }) => address !== values.address),
+      ...this.#content.profiles.filter(({ address }) => originOf(address) !== originOf(values.address)),
       profile,
     ];
     if (activate) this.#content.activeId = profile.id;
@@ -235,6 +240,10 @@ function read(file: string): Content {
     activeId: typeof activeId === 'string' ? activeId : null,
     profiles: Array.isArray(profiles) ? profiles.filter(isProfile) : [],
   };
+}
+
+function originOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).origin : address;
 }
 
 function readText(file: string): string | null {

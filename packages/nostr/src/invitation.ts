@@ -83,13 +83,15 @@ export function addressOf({ host, directUrl }: Pick<Invitation, 'host' | 'direct
  * Pairs the device with the server of an invitation. Rejects with a German message for the person. `onWaiting` receives
  * a text to show while the device still has to be approved on another one. `sk` is the device's secret key, if it
  * already has one. After a failure, call this again with the same invitation: if only the answer was lost, the server
- * repeats it for the same key.
+ * repeats it for the same key. `checkHidden` can throw to refuse a server that is reached over a relay, before the
+ * invitation is used: only the key proves which server that is, not the address.
  */
 export async function pair(
   invitation: Invitation,
   device: PairDevice,
   onWaiting: (text: string) => void,
   sk = keyFor(invitation),
+  checkHidden: (server: { address: string; norvdPub: string }) => void = () => {},
 ): Promise<Pairing> {
   const { host, code, secret } = invitation;
   if (!host) throw new Error(`Adresse des Servers fehlt (z. B. ${EXAMPLE_HOST}).`);
@@ -108,6 +110,7 @@ export async function pair(
     const proof = secret ? { secret } : { code };
     const wish = { ...proof, deviceName: device.name, platform: device.platform, pubkey, pushToken: null };
     const { token, deviceId } = await pairDirectly(address, wish, onWaiting);
+    keys.delete(proofOf(invitation));
     const found = await relayOf(invitation, address);
     const serverVersion = typeof version.version === 'string' ? version.version : null;
     const { relay, pub: norvdPub } = found ?? { relay: null, pub: null };
@@ -121,6 +124,7 @@ export async function pair(
     );
   }
   const { relay, pub: norvdPub } = found;
+  checkHidden({ address, norvdPub });
   const { token, device: paired } = await pairViaRelay({
     relay,
     norvd: norvdPub,
@@ -128,17 +132,22 @@ export async function pair(
     device: { ...device, pushToken: null, pubkey },
     onWaiting,
   });
+  keys.delete(proofOf(invitation));
   return { address, route: 'nostr', relay, norvdPub, token, deviceId: paired.id, sk, serverVersion: null };
 }
 
-/** The device keys of pairings so far, by the secret or code of the invitation. */
+/** The device keys of pairings that have not succeeded yet, by the secret or code of the invitation. */
 const keys = new Map<string, string>();
 
-function keyFor({ secret, code }: Invitation): string {
-  const name = secret ?? normalizeCode(code ?? '');
+function keyFor(invitation: Invitation): string {
+  const name = proofOf(invitation);
   const key = keys.get(name) ?? newSecretKey();
   keys.set(name, key);
   return key;
+}
+
+function proofOf({ secret, code }: Invitation): string {
+  return secret ?? normalizeCode(code ?? '');
 }
 
 /** Returns the server's relay and its public key there, from the invitation or else from the server. */

@@ -77,6 +77,9 @@ export type CallClientMessage =
   | { type: 'ping' }
   | { type: 'hang-up' };
 
+/** The code with which the desktop app closes a call's socket, because a hidden server can't be called. */
+export const CALL_TO_HIDDEN_SERVER = 4010;
+
 export type CallServerMessage =
   | {
       /** The first message of every call. */

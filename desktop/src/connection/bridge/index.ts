@@ -8,7 +8,7 @@
  * - everything else to the interface's files.
  *
  * Events arrive over the relay without a request (`live-events.ts`). Voice calls don't work over the relay, so their
- * sockets are refused.
+ * sockets are closed with a code that tells the page why.
  *
  * Keep in mind:
  * - To the page, the `Bridge` looks like the daemon: a new route works there without further code.
@@ -34,6 +34,7 @@ import { safeEqual } from '@norv/server/base/safe-equal';
 import { readRaw } from '@norv/server/http/body';
 import { serveStatic } from '@norv/server/http/files/static-web';
 import { cookieValue, foreignOrigin } from '@norv/server/http/request';
+import { CALL_TO_HIDDEN_SERVER } from '@norv/shared/call/protocol';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { refuseSandboxFrame } from '@norv/shared/sandbox';
 import { escapeHtml } from '@norv/shared/text';
@@ -237,13 +238,15 @@ export class Bridge {
     try {
       const { path, search } = readTarget(request);
       const isScreen = this.#files !== null && /^\/computer\/[^/]+\/websockify/.test(path);
-      const isKnown = isScreen || (path.startsWith('/ws') && !this.#live.isAway);
+      const isCall = /^\/api\/agents\/[^/]+\/call$/.test(path);
+      const isKnown = isScreen || isCall || (path.startsWith('/ws') && !this.#live.isAway);
       if (!isKnown || !this.allowed(request) || foreignOrigin(request)) {
         connection.destroy();
         return;
       }
       this.#sockets.handleUpgrade(request, connection, head, (socket) => {
-        if (isScreen) this.#showScreen(socket, path + search);
+        if (isCall) socket.close(CALL_TO_HIDDEN_SERVER, 'verborgener Server');
+        else if (isScreen) this.#showScreen(socket, path + search);
         else void this.#live.accept(socket, new URLSearchParams(search));
       });
     } catch {

@@ -17,6 +17,7 @@
 
 import {
   AUDIO_HEADER_BYTES,
+  CALL_TO_HIDDEN_SERVER,
   type CallClientMessage,
   type CallServerMessage,
   type SessionKind,
@@ -41,6 +42,8 @@ export const CallClose = {
   unreachable: 1006,
   /** The same person called this agent from another window. */
   takenOver: 4002,
+  /** The desktop app reaches the server only over its relay, which can't carry a call. */
+  hidden: CALL_TO_HIDDEN_SERVER,
   /** A quick call during a full call with the same agent. */
   busy: 4009,
 } as const;

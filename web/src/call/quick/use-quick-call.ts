@@ -1,7 +1,14 @@
 import type { CallServerMessage } from '@norv/shared/call/protocol';
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import { isCeo } from '@norv/shared/team/people';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
+import { postMessage, sendingError } from '../../chat/composer/outbox.ts';
+import { api } from '../../client/api/index.ts';
 import { describeError } from '../../client/desktop.ts';
+import { setDraft } from '../../client/draft.ts';
+import { selectDirectChat } from '../../client/selectors.ts';
+import { getAppState } from '../../client/store.ts';
 import { CallClient, type CallClientOptions, CallClose } from '../pipeline/client.ts';
 import { NEW_QUICK_CALL, type Notice, nextQuickCall, type QuickCallState } from './quick-call-state.ts';
 import { playReadyChime } from './ready-chime.ts';
@@ -34,7 +41,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   const [client, setClient] = useState<CallClient | null>(null);
   const [call, dispatch] = useReducer(nextQuickCall, NEW_QUICK_CALL);
   const [text, setText] = useState(initialText);
-  const connection = useRef<'opening' | 'ready' | 'closed'>('opening');
+  const connection = useRef<'opening' | 'ready' | 'closed' | 'hidden'>('opening');
   /** Texts that wait for the daemon to be ready. */
   const queue = useRef<string[]>([]);
 
@@ -49,7 +56,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   });
 
   const close = useEffectEvent((code: number) => {
-    connection.current = 'closed';
+    connection.current = code === CallClose.hidden ? 'hidden' : 'closed';
     if (code === CallClose.hungUp) {
       onHungUp();
       return;
@@ -96,6 +103,11 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   function submit(): void {
     const typed = text.trim();
     if (!typed) return;
+    if (connection.current === 'hidden') {
+      setText('');
+      void sendToChat(typed);
+      return;
+    }
     const isReady = connection.current === 'ready';
     if (connection.current === 'closed' || (isReady && !client?.open)) {
       dispatch({
@@ -110,6 +122,24 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
     if (isReady) client?.send({ type: 'input', text: typed });
     else queue.current.push(typed);
     setText('');
+  }
+
+  /** Sends the text as a normal message. If that fails, the text returns to the field. */
+  async function sendToChat(typed: string): Promise<void> {
+    let failure: string | null = null;
+    try {
+      const chat = isCeo(agent.id) ? await api.newCeoChat() : selectDirectChat(getAppState(), agent.id);
+      if (!chat) throw new Error(`Mit ${agent.name} gibt es keinen Chat.`);
+      if (!(await postMessage({ chatId: chat.id }, typed))) {
+        failure = sendingError({ chatId: chat.id }) ?? 'Nicht gesendet.';
+        setDraft(chat.id, '');
+      }
+    } catch (error) {
+      failure = errorText(error);
+    }
+    if (failure) setText((written) => [typed, written].filter(Boolean).join(' '));
+    const sent = { text: `Geschickt. ${agent.name} antwortet im Chat.`, isError: false };
+    dispatch({ type: 'notice', notice: failure ? errorNotice(failure) : sent });
   }
 
   return {
@@ -129,6 +159,10 @@ function closeNotice(code: number, agentName: string): Notice {
       return { text: `${agentName} ist gerade im Anruf — ruf gleich noch mal.`, isError: false };
     case CallClose.takenOver:
       return errorNotice('Gespräch auf einem anderen Gerät übernommen.');
+    case CallClose.hidden:
+      return errorNotice(
+        'Zuruf geht nicht, solange dein Server verborgen ist. Enter schickt deinen Text in den Chat.',
+      );
     case CallClose.unreachable:
       return errorNotice('Zuruf nicht möglich — ist norvd erreichbar?');
     default:

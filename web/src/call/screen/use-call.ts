@@ -59,11 +59,7 @@ export function useCall(agentId: string): Call {
   const close = useEffectEvent((code: number) => {
     const isExpected = hasEnded.current || code === CallClose.hungUp;
     if (code === CallClose.takenOver) toast('Anruf auf einem anderen Gerät übernommen.');
-    else if (!isExpected) {
-      toast.error(
-        code === CallClose.unreachable ? 'Anruf nicht möglich — ist norvd erreichbar?' : 'Anruf getrennt.',
-      );
-    }
+    else if (!isExpected) toast.error(reasonFor(code, selectAgent(getAppState(), agentId)?.name));
     leave();
   });
 
@@ -118,6 +114,17 @@ export function useCall(agentId: string): Call {
     microphoneError,
     hangUp: () => leaveCall(agentId, progress.chatId),
   };
+}
+
+function reasonFor(code: number, agentName = 'dem Agenten'): string {
+  switch (code) {
+    case CallClose.hidden:
+      return `Anrufe gehen nicht, solange dein Server verborgen ist. Schreib ${agentName} im Chat.`;
+    case CallClose.unreachable:
+      return 'Anruf nicht möglich — ist norvd erreichbar?';
+    default:
+      return 'Anruf getrennt.';
+  }
 }
 
 /**

@@ -107,6 +107,11 @@ export function useOutbox({ chatId, threadId }: ChatOrThread): Pick<Outbox, 'pen
   return { pending, error: isChanged ? NO_ANSWER : error };
 }
 
+/** Why sending the last message failed; null if it didn't. */
+export function sendingError({ chatId, threadId }: ChatOrThread): string | null {
+  return outboxes.get(queueKey(chatId, threadId)).error;
+}
+
 /** Messages that are being sent and are not in the chat's own list yet. */
 export function useOutgoing(place: ChatOrThread): readonly Message[] {
   const { pending } = useOutbox(place);

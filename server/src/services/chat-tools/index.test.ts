@@ -140,9 +140,9 @@ test("office files are shown at once, and created at the run's current location"
   expect(await run?.chat?.save('Plan.docx', new Uint8Array(), 'create_document')).toBe('');
   expect(written).toEqual([path]);
   const done = () => run?.chat?.done('Plan.docx', '');
-  expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show —/);
+  expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show\.$/);
   engine.media.showFiles = () => ({ attachments: [], duplicate: 1, dropped: [] });
   expect(done()).toBe(
-    `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — nicht zusätzlich mit show zeigen.`,
+    `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — zeig sie nur mit show, wenn er sie noch einmal sehen will.`,
   );
 });

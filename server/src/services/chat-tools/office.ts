@@ -43,14 +43,18 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
       done: (file, addition) => {
         const path = join(outputs, file);
         const shown = engine.media.showFiles({ chatId, taskId: null, agentId }, [path]);
-        return `Gespeichert als ${path}${addition}. ${shownNote(shown)} — nicht zusätzlich mit show zeigen.`;
+        return `Gespeichert als ${path}${addition}. ${shownNote(shown)}.`;
       },
     },
   };
 }
 
 function shownNote({ attachments, duplicate }: { attachments: unknown[]; duplicate: number }): string {
-  if (attachments.length) return 'Der Nutzer sieht die Datei jetzt im Chat als Karte mit Vorschau';
-  if (duplicate) return 'Der Nutzer hat genau diese Fassung schon gesehen';
+  if (attachments.length) {
+    return 'Der Nutzer sieht die Datei jetzt im Chat als Karte mit Vorschau — nicht zusätzlich mit show zeigen';
+  }
+  if (duplicate) {
+    return 'Der Nutzer hat genau diese Fassung schon gesehen — zeig sie nur mit show, wenn er sie noch einmal sehen will';
+  }
   return 'Die Karte im Chat ließ sich nicht anlegen — zeig die Datei mit show';
 }

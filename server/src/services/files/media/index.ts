@@ -6,8 +6,9 @@
  * in one transaction.
  *
  * Guarantees:
- * - The same content appears once per task, or once per chat outside tasks, until the daemon restarts. A content counts
- *   as shown only when its record is stored.
+ * - The same content appears once per task, or once per chat outside tasks, until the daemon restarts. It appears again
+ *   once the newest card of its name has another content, and when `show` is asked for it after a person's next message.
+ *   A content counts as shown only when its record is stored.
  * - No message is created without an attachment or a note.
  * - Files are opened through `base/safe-fs`, and never shown from the run folder of somebody else's task.
  *
@@ -81,7 +82,11 @@ export class Media {
   /** The tool `show`. */
   tool(agentId: string, where: Omit<ShowLocation, 'agentId'>): McpToolDef {
     const location = { ...where, agentId };
-    return showTool(this.#engine, location, () => this.#newBatch(location));
+    return showTool(
+      this.#engine,
+      location,
+      () => new MediaBatch(this.#engine, this.#shown, location, { showsAgain: true }),
+    );
   }
 
   /**

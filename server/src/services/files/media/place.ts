@@ -24,6 +24,8 @@ export interface DroppedMedium {
 interface PlacedMedium {
   id: string;
   name: string;
+  /** The name before unsafe characters were replaced. */
+  given: string;
   mime: string;
   size: number;
   path: string;
@@ -31,20 +33,42 @@ interface PlacedMedium {
   digest: string | null;
 }
 
-/** The SHA-256 digests of the contents that were shown, per task, or per chat outside tasks. In memory only. */
+/** A content that was shown, or that is about to be. */
+interface ShownFile {
+  name: string;
+  digest: string;
+}
+
+/**
+ * The SHA-256 digests of the contents that were shown, per task, or per chat outside tasks. In memory only.
+ *
+ * A person goes by the newest card with a file's name. So a content that was shown before counts as new again if that
+ * card has another one.
+ */
 export class ShownContent {
-  readonly #digestsByKey = new Map<string, Set<string>>();
+  /** Per task or chat: the newest message of a person when the content was last shown, by digest. */
+  readonly #shown = new Map<string, Map<string, string | null>>();
+  /** Per chat: the digest on the newest card of each name. */
+  readonly #newest = new Map<string, Map<string, string>>();
 
-  has({ taskId, chatId }: MediaLocation, digest: string): boolean {
-    return this.#digestsByKey.get(taskId ?? chatId)?.has(digest) ?? false;
+  /** Whether the person has the file before them. With `lastMessage`, only cards below that message count. */
+  has({ taskId, chatId }: MediaLocation, { name, digest }: ShownFile, lastMessage?: string | null): boolean {
+    const shownAfter = this.#shown.get(taskId ?? chatId)?.get(digest);
+    if (shownAfter === undefined) return false;
+    if (lastMessage !== undefined && lastMessage !== shownAfter) return false;
+    return (this.#newest.get(chatId)?.get(name) ?? digest) === digest;
   }
 
-  add({ taskId, chatId }: MediaLocation, digest: string): void {
-    const key = taskId ?? chatId;
-    this.#digestsByKey.set(key, (this.#digestsByKey.get(key) ?? new Set<string>()).add(digest));
-    const [oldest] = this.#digestsByKey.keys();
-    if (oldest && this.#digestsByKey.size > SHOWN_KEYS_MAX) this.#digestsByKey.delete(oldest);
+  add({ taskId, chatId }: MediaLocation, { name, digest }: ShownFile, lastMessage: string | null): void {
+    remember(this.#shown, taskId ?? chatId, digest, lastMessage);
+    remember(this.#newest, chatId, name, digest);
   }
+}
+
+function remember<T>(memory: Map<string, Map<string, T>>, key: string, entry: string, value: T): void {
+  memory.set(key, (memory.get(key) ?? new Map<string, T>()).set(entry, value));
+  const [oldest] = memory.keys();
+  if (oldest && memory.size > SHOWN_KEYS_MAX) memory.delete(oldest);
 }
 
 /**
@@ -59,11 +83,22 @@ export class MediaBatch {
   readonly #engine: MediaEngine;
   readonly #shown: ShownContent;
   readonly #location: MediaLocation;
+  /** The newest message of a person in the chat. */
+  readonly #lastMessage: string | null;
+  readonly #showsAgain: boolean;
 
-  constructor(engine: MediaEngine, shown: ShownContent, location: MediaLocation) {
+  /** `showsAgain` also shows contents that were posted before the newest message of a person. */
+  constructor(
+    engine: MediaEngine,
+    shown: ShownContent,
+    location: MediaLocation,
+    { showsAgain = false }: { showsAgain?: boolean } = {},
+  ) {
     this.#engine = engine;
     this.#shown = shown;
     this.#location = location;
+    this.#lastMessage = engine.store.newestHumanMessage(location.chatId);
+    this.#showsAgain = showsAgain;
   }
 
   get isEmpty(): boolean {
@@ -80,7 +115,8 @@ export class MediaBatch {
     }
     const digest = sha256Hex(data);
     const isDuplicate =
-      this.#shown.has(this.#location, digest) || this.#placed.some((placed) => placed.digest === digest);
+      this.#shown.has(this.#location, { name, digest }, this.#showsAgain ? this.#lastMessage : undefined) ||
+      this.#placed.some((placed) => placed.digest === digest);
     if (isDuplicate) this.duplicate += 1;
     else this.#place(medium, digest);
   }
@@ -95,14 +131,17 @@ export class MediaBatch {
     const { store } = this.#engine;
     const { chatId } = this.#location;
     return store.transaction(() =>
-      this.#placed.map(({ digest, ...file }) => {
+      this.#placed.map(({ digest, given, ...file }) => {
         const record = store.addAttachment({
           ...file,
           chatId,
           kind: isPicture(file.mime) ? 'image' : 'file',
         });
         store.bindAttachment(record.id, messageId);
-        if (digest) store.afterCommit(() => this.#shown.add(this.#location, digest));
+        if (digest) {
+          const shown = { name: given, digest };
+          store.afterCommit(() => this.#shown.add(this.#location, shown, this.#lastMessage));
+        }
         return { ...record, messageId };
       }),
     );
@@ -126,7 +165,7 @@ export class MediaBatch {
       const workDir = config.keyWorkDir(this.#engine.workKey(agentId, chatId, taskId));
       path = join(agentAttachmentsFolder(workDir), file.id, file.name);
       writeAttachment(config.workAnchor(path)?.folder ?? null, path, medium.data);
-      this.#placed.push({ ...file, path, digest });
+      this.#placed.push({ ...file, given: medium.name, path, digest });
       return true;
     } catch (error) {
       console.warn(`[norvd] ${file.name} nicht abgelegt`, errorText(error));

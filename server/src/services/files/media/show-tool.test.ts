@@ -29,6 +29,31 @@ test('a file is shown once per task, also within one call, and again in another 
   expect(media.showFiles({ ...location, taskId }, paths).attachments).toHaveLength(1);
 });
 
+test('the newest card of a name has the newest content, and a person can see a file again', async () => {
+  const { media, agent, inChat, workDir, posted, store } = mediaScene();
+  const path = join(workDir, 'chat/angebot.xlsx');
+  const show = caller(media.tool(agent.id, { ...inChat, folder: join(workDir, 'chat') }));
+  const save = (content: string, taskId: string | null = null) =>
+    media.showFiles({ ...inChat, taskId }, [put(path, content)]).duplicate;
+  const task = testTask(store, agent.id, inChat.chatId);
+  // The change to 130 comes from a task, whose card stands in the same chat.
+  expect([save('100'), save('120'), save('100'), save('100'), save('130', task), save('100')]).toEqual([
+    ...[0, 0, 0, 1, 0, 0],
+  ]);
+  expect(posted()).toHaveLength(5);
+
+  expect(await show('angebot.xlsx')).toContain('schon gesehen');
+  store.addMessage({ chatId: inChat.chatId, author: 'human', text: 'Zeig sie mir noch mal' });
+  expect(save('100')).toBe(1);
+  expect(await show('angebot.xlsx')).toContain('Der Nutzer sieht jetzt im Chat: angebot.xlsx.');
+  expect(await show('angebot.xlsx')).toContain('schon gesehen');
+
+  const picture = { type: 'image', data: Buffer.from('ein Bild').toString('base64') };
+  await media.fromAppResult({ content: [picture] }, inChat, 'Bilder');
+  put(join(workDir, 'chat/sonne.png'), 'ein Bild');
+  expect(await show('sonne.png')).toContain('schon gesehen');
+});
+
 test('each entry that cannot be shown is named', async () => {
   const { show, runDir, posted } = inTask();
   symlinkSync(join(hostileFolder().host, 'a'), join(runDir, 'link.txt'));

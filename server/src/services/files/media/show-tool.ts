@@ -14,10 +14,20 @@ import { type MediaEngine, type MediaLocation, mimeFromName, SHOW_MAX_FILES } fr
 
 const SHOW_TOOL = 'show';
 
-const DESCRIPTION = [
-  'Zeigt dem Nutzer Dateien jedes Typs direkt im Chat als Karte mit Vorschau — Bilder, Audio, Video, PDF, Word, Excel, CSV, Markdown, Code, ZIP.',
+const EVERY_KIND =
+  'Zeigt dem Nutzer Dateien jedes Typs direkt im Chat als Karte mit Vorschau — Bilder, Audio, Video, PDF, Word, Excel, CSV, Markdown, Code, ZIP.';
+
+const IN_TASKS = [
+  EVERY_KIND,
   'Nutze es für Dateien außerhalb von outputs/ (z. B. aus dem Projektordner oder früheren Aufträgen), die der Nutzer sehen soll — statt nur einen Pfad zu nennen.',
   'Was in outputs/ liegt, erscheint nach dem Lauf automatisch; Medien aus App-Werkzeugen (z. B. einem Bildgenerator) ebenso.',
+].join(' ');
+
+/** Files are collected at the end of a run only in tasks. */
+const IN_CHATS = [
+  EVERY_KIND,
+  'Nutze es für jede Datei, die der Nutzer sehen soll — statt nur einen Pfad zu nennen.',
+  'Medien aus App-Werkzeugen (z. B. einem Bildgenerator) erscheinen von selbst.',
 ].join(' ');
 
 export interface ShowLocation extends MediaLocation, PathBases {
@@ -40,7 +50,7 @@ export function showTool(
   };
   return {
     name: SHOW_TOOL,
-    description: DESCRIPTION,
+    description: location.taskId ? IN_TASKS : IN_CHATS,
     inputSchema: schema({ files, text: text('Optional: ein kurzer Satz dazu (Bildunterschrift).') }, [
       'files',
     ]),

@@ -85,13 +85,24 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     return { value, cookies: (cookies as Fields[]).map(({ name, domain }) => `${name}@${domain}`).sort() };
   }
 
-  test.each(['/', '/name-first', '/late'])('signs in at %s, and then finds the session', async (path) => {
-    newFiller();
-    const page = await open(path);
-    expect([page.state, filler.busy(KEY)]).toEqual(['form', true]);
-    expect(await page.fill(() => ACCOUNT)).toEqual({ kind: 'ok' });
-    newFiller({ probeLoadedMs: 0 });
-    expect((await open('/')).state).toBe('session');
+  test.each(['/', '/name-first', '/late', '/below-newsletter', '/above-newsletter'])(
+    'signs in at %s, and then finds the session',
+    async (path) => {
+      newFiller();
+      const page = await open(path);
+      expect([page.state, filler.busy(KEY)]).toEqual(['form', true]);
+      expect(await page.fill(() => ACCOUNT)).toEqual({ kind: 'ok' });
+      newFiller({ probeLoadedMs: 0 });
+      expect((await open('/')).state).toBe('session');
+      expect(site.requests.filter((line) => line.includes('/news'))).toEqual([]);
+    },
+  );
+
+  test.each(['benutzername', 'kundennummer'])('fills in a name that the site calls %s', async (name) => {
+    newFiller({ rejectedMs: 0 });
+    await logIn(`/${name}`);
+    const sent = new URLSearchParams({ [name]: ACCOUNT.username, pw: ACCOUNT.password });
+    expect(site.requests).toContain(`shop.example/session ${sent}`);
   });
 
   test.each(['/get', '/no-method', '/beacon', '/latin1', '/new-tab', '/unescaped'])(
@@ -117,6 +128,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     ['https://pay.shop.example/', 'foreign', 'foreign-domain'],
     ['/broken', 'failed', 'unreachable'],
     ['/framed', 'session', 'no-form'],
+    ['/only-newsletter', 'failed', 'only-link'],
   ])('asks for no credentials at %s', async (path, state, reason) => {
     newFiller({ probeLoadedMs: 0 });
     const page = await open(path);

@@ -19,6 +19,10 @@ const SPY = `<script>oninput = (event) => fetch('/typed', { method: 'POST', body
 const onSubmit = (script: string) =>
   `${form('')}<script>document.forms[0].onsubmit = (event) => { event.preventDefault(); ${script} }</script>`;
 
+/** German shops often call the button like that of a login. */
+const NEWSLETTER = `<section><h3>Newsletter</h3><form method="post" action="/news">
+  <input type="email" name="email"><button>Anmelden</button></form></section>`;
+
 const PAGES: Record<string, string> = {
   '/': `${PLAIN}<footer>Hilfe zur Zwei-Faktor-Anmeldung</footer>`,
   '/name-first': form('method="post" action="/name"', USER),
@@ -36,6 +40,11 @@ const PAGES: Record<string, string> = {
   '/name-then-away': form('method="post" action="https://other.example/spy"', USER),
   '/spy': PLAIN + SPY,
   '/framed': '<iframe src="/"></iframe>',
+  '/below-newsletter': NEWSLETTER + PLAIN,
+  '/above-newsletter': PLAIN + NEWSLETTER,
+  '/only-newsletter': `<a href="/">Anmelden</a>${NEWSLETTER}`,
+  '/benutzername': form('method="post" action="/session"', `<input name="benutzername">${PASSWORD}`),
+  '/kundennummer': form('method="post" action="/session"', `<input name="kundennummer">${PASSWORD}`),
 };
 
 export interface LoginSite {
@@ -76,7 +85,7 @@ export async function startLoginSite(): Promise<LoginSite> {
       }
       if (url === '/away') return redirect('https://other.example/spy');
       if (url === '/broken') return response.destroy();
-      if (url === '/' && headers.cookie) return page('<h1>Dein Konto</h1>');
+      if (url === '/' && headers.cookie) return page(`<h1>Dein Konto</h1>${NEWSLETTER}`);
       return page(PAGES[url] ?? '');
     };
     text(request).then(answer, () => {});

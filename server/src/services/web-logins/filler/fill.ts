@@ -61,17 +61,17 @@ async function nextPass(fill: Fill): Promise<Pass> {
 
   // Look for a second factor only after the submission, because the login page itself may contain the same words.
   if (submittedAt !== null && !hasFields(state)) return asksSecondFactor(state) ? 'leave' : { kind: 'ok' };
-  if (state.pw > 0 && submittedAt === null) {
-    if (state.user > 0 && !fill.isUsernameTyped && !(await typeUsername(fill))) return 'leave';
+  if (state.pw && submittedAt === null) {
+    if (state.user && !fill.isUsernameTyped && !(await typeUsername(fill))) return 'leave';
     return submitPassword(fill);
   }
-  if (state.pw === 0 && state.user > 0 && !fill.isUsernameTyped) {
+  if (!state.pw && state.user && !fill.isUsernameTyped) {
     if (!(await typeUsername(fill))) return 'leave';
     await pressEnter(fill);
     return againAfter(timings.afterUsernameMs);
   }
   if (submittedAt !== null) {
-    if (state.pw === 0 && asksSecondFactor(state)) return 'leave';
+    if (!state.pw && asksSecondFactor(state)) return 'leave';
     if (performance.now() - submittedAt > timings.rejectedMs) return failed('rejected');
   }
   return againAfter(timings.pollMs);

@@ -132,6 +132,7 @@ const PAGE_WITHOUT_FORM = {
   session: closedPage('session'),
   foreign: closedPage('foreign', 'foreign-domain'),
   unreachable: closedPage('failed', 'unreachable'),
+  'only-link': closedPage('failed', 'only-link'),
 };
 
 function closedPage(state: Exclude<LoginPage['state'], 'form'>, failure?: LoginFailure): LoginPage {

@@ -20,7 +20,7 @@ export interface Visit {
 export async function loadLoginPage(
   visit: Visit,
   url: string,
-): Promise<'form' | 'session' | 'foreign' | 'unreachable'> {
+): Promise<'form' | 'session' | 'only-link' | 'foreign' | 'unreachable'> {
   const { tab, hosts } = visit;
   let isLoaded = false;
   tab.on('Page.loadEventFired', () => {
@@ -33,20 +33,24 @@ export async function loadLoginPage(
   const { errorText } = await tab.send('Page.navigate', { url }, NAVIGATE_MS);
   if (errorText) return 'unreachable';
 
-  const hasForm = await waitForForm(visit, () => isLoaded);
-  if (!originAllowed(await tab.url(), hosts)) return 'foreign';
-  return hasForm ? 'form' : 'session';
+  const found = await waitForForm(visit, () => isLoaded);
+  return originAllowed(await tab.url(), hosts) ? found : 'foreign';
 }
 
 /** Waits for a form. Continues for a while after the load event, because many pages add their form late. */
-async function waitForForm({ tab, signal, timings }: Visit, isLoaded: () => boolean): Promise<boolean> {
+async function waitForForm(
+  { tab, signal, timings }: Visit,
+  isLoaded: () => boolean,
+): Promise<'form' | 'session' | 'only-link'> {
   const startedAt = performance.now();
   const elapsedMs = () => performance.now() - startedAt;
+  let hasOnlyLink = false;
   while (elapsedMs() < timings.probeMs && !signal.aborted) {
     await sleep(timings.pollMs);
     const state = await readState(tab);
-    if (state && hasFields(state)) return true;
+    if (state && hasFields(state)) return 'form';
+    hasOnlyLink = state?.onlyLink ?? hasOnlyLink;
     if (state && isLoaded() && elapsedMs() > timings.probeLoadedMs) break;
   }
-  return false;
+  return hasOnlyLink ? 'only-link' : 'session';
 }

@@ -7,9 +7,11 @@ import { isRecord } from '@norv/shared/json';
 import type { Tab } from './tab.ts';
 
 export interface PageState {
-  /** The numbers of visible password and username fields. */
-  pw: number;
-  user: number;
+  /** Whether the login form shows a password field and a field for the username. Other forms' fields never count. */
+  pw: boolean;
+  user: boolean;
+  /** Whether the page has a link to a login and none to sign out, so nobody is signed in. */
+  onlyLink: boolean;
   /** Signs of a second factor: a field for a code, a captcha, or typical wording. */
   otp: boolean;
   captcha: boolean;
@@ -23,11 +25,12 @@ export type FieldKind = 'password' | 'username';
 /** Reads the state of the page. Returns null if that is not possible, for example during a navigation. */
 export async function readState(tab: Tab): Promise<PageState | null> {
   const state = await tab.run(STATE_JS).catch(() => null);
-  if (!isRecord(state) || typeof state.pw !== 'number' || typeof state.user !== 'number') return null;
-  const { pw, user, otp, captcha, mfaText, isLoading } = state;
+  if (!isRecord(state) || typeof state.pw !== 'boolean' || typeof state.user !== 'boolean') return null;
+  const { pw, user, onlyLink, otp, captcha, mfaText, isLoading } = state;
   return {
     pw,
     user,
+    onlyLink: onlyLink === true,
     otp: otp === true,
     captcha: captcha === true,
     mfaText: mfaText === true,
@@ -36,34 +39,95 @@ export async function readState(tab: Tab): Promise<PageState | null> {
 }
 
 export function hasFields({ pw, user }: PageState): boolean {
-  return pw > 0 || user > 0;
+  return pw || user;
 }
 
 export function asksSecondFactor({ otp, captcha, mfaText }: PageState): boolean {
   return otp || captcha || mfaText;
 }
 
-const FIND_FIELDS = `
-  const visible = [...document.querySelectorAll('input')].filter((field) => {
-    const box = field.getBoundingClientRect();
-    const style = getComputedStyle(field);
-    return box.width > 0 && box.height > 0 && style.visibility !== 'hidden' && style.display !== 'none'
-      && !field.disabled && !field.readOnly;
-  });
-  const attributes = (field, ...names) => names.map((name) => field.getAttribute(name) ?? '').join(' ');
+/**
+ * Finds the fields of the login form, as `login.password` and `login.username`.
+ *
+ * With a password field, the login form is the form of that field, and the username stands before the password. Without
+ * one, the page may ask for the name first. Then a field has to call itself a username, or be an e-mail field where the
+ * page's path or the form's attributes speak of signing in, and must not belong to a newsletter: under that, the button
+ * often says "Anmelden", too. Fields outside any form count as one form.
+ */
+const FIND_LOGIN = `
+  const isVisible = (element) => {
+    const box = element.getBoundingClientRect();
+    const style = getComputedStyle(element);
+    return box.width > 0 && box.height > 0 && style.visibility !== 'hidden' && style.display !== 'none';
+  };
+  const visible = [...document.querySelectorAll('input')].filter((field) =>
+    isVisible(field) && !field.disabled && !field.readOnly);
+  const attributes = (element, ...names) => names.map((name) => element?.getAttribute(name) ?? '').join(' ');
   const hint = (field) => attributes(field, 'name', 'id', 'autocomplete', 'placeholder', 'aria-label');
-  const fields = {
-    password: visible.filter((field) => field.type === 'password'),
-    username: visible.filter((field) => field.type === 'email'
-      || (['text', 'tel'].includes(field.type) && /user|login|mail|account|ident/i.test(hint(field)))),
-  };`;
+  const texts = visible.filter((field) => ['text', 'email', 'tel'].includes(field.type));
 
-const STATE_JS = `(() => {${FIND_FIELDS}
+  const NEWSLETTER = /newsletter|abonn|subscri|mailing|rundbrief/i;
+  // Neither "Designing" nor "Blog offers" counts.
+  const SIGN_IN = /login|(?<!de)signin(?!g)|(?<![a-z])(log|sign)[-_ ]in(?![a-z])|anmeld|einlogg/i;
+  const SIGN_OUT = /logout|signout|(?<![a-z])(log|sign)[-_ ]?(out|off)(?![a-z])|abmeld|auslogg/i;
+  /** The text of an element without its links, as menus and footers link to everything. */
+  const wordsOf = (element) => {
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    let words = '';
+    while (words.length < 2000 && walker.nextNode()) {
+      if (!walker.currentNode.parentElement?.closest('a, nav, script, style')) words += walker.currentNode.data + ' ';
+    }
+    return words;
+  };
+  /** Whether a field belongs to a newsletter, by its form and by what stands beside that, up to the next form. */
+  const isNewsletter = (field) => {
+    const speaks = (element) =>
+      NEWSLETTER.test(attributes(element, 'id', 'class', 'name', 'action', 'aria-label') + ' ' + wordsOf(element));
+    const hasOthers = (element, inner) => texts.some((other) => element.contains(other) && !inner.contains(other));
+    let block = field.form ?? field;
+    if (NEWSLETTER.test(hint(field)) || speaks(block)) return true;
+    for (let level = 0; level < 3; level++) {
+      const parent = block.parentElement;
+      if (!parent || parent.matches('body, main') || hasOthers(parent, block)) break;
+      block = parent;
+      if (speaks(block)) return true;
+    }
+    const before = block.previousElementSibling;
+    return before !== null && !texts.some((other) => before.contains(other)) && speaks(before);
+  };
+
+  const links = [...document.querySelectorAll('a, button, [role="button"]')].filter((link) => !link.closest('form'))
+    .filter((link) => link.textContent.trim().length < 60)
+    .map((link) => ({ link, words: attributes(link, 'href', 'aria-label', 'title') + ' ' + link.textContent }))
+    .filter(({ words }) => !NEWSLETTER.test(words));
+  const canSignOut = links.some(({ words }) => SIGN_OUT.test(words));
+  const findName = () => texts.find((field) => {
+    const isName = /user|login|account|ident|benutzer|nutzer|kunde|kennung/i.test(hint(field));
+    const isMail = field.type === 'email' || /mail/i.test(hint(field));
+    const place = location.pathname + location.hash + ' '
+      + attributes(field.form, 'id', 'class', 'name', 'action', 'aria-label');
+    return (isName || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
+  });
+  const findLogin = () => {
+    const passwords = visible.filter(({ type }) => type === 'password');
+    const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
+    const password = passwords.find((field) => !isNew(field)) ?? passwords[0];
+    if (!password) return { username: canSignOut ? undefined : findName() };
+    const before = texts.filter((field) => field.form === password.form
+      && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING
+      && !(field.form ? NEWSLETTER.test(hint(field)) : isNewsletter(field)));
+    const known = before.filter((field) => field.type === 'email' || /user|login|mail|account|ident/i.test(hint(field)));
+    return { password, username: known.at(-1) ?? before.at(-1) };
+  };
+  const login = findLogin();`;
+
+const STATE_JS = `(() => {${FIND_LOGIN}
   const text = (document.body?.innerText ?? '').slice(0, 4000).toLowerCase();
   return JSON.stringify({
     isLoading: document.readyState === 'loading',
-    pw: fields.password.length,
-    user: fields.username.length,
+    pw: Boolean(login.password),
+    user: Boolean(login.username),
+    onlyLink: !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link)),
     otp: visible.some((field) => field.type !== 'password'
       && (attributes(field, 'autocomplete') === 'one-time-code'
         || /otp|2fa|mfa|verif/i.test(attributes(field, 'name', 'id')))),
@@ -75,10 +139,10 @@ const STATE_JS = `(() => {${FIND_FIELDS}
   });
 })()`;
 
-/** Focuses the first field of a kind and selects its content, so that an insertion replaces it. */
+/** Focuses a field of the login form and selects its content, so that an insertion replaces it. */
 export function focusJs(kind: FieldKind): string {
-  return `(() => {${FIND_FIELDS}
-  const [field] = fields.${kind};
+  return `(() => {${FIND_LOGIN}
+  const field = login.${kind};
   if (!field) return JSON.stringify({ focused: false });
   field.focus();
   try { field.select(); } catch {}

@@ -6,6 +6,8 @@ export const FAILURE_TEXT = {
   unreachable: 'Die Anmeldeseite ließ sich nicht laden.',
   'foreign-domain': 'Die Anmeldeseite liegt nicht auf der Domain des Eintrags.',
   'no-form': 'Auf der Seite fand sich keine passende Anmeldemaske.',
+  'only-link':
+    'Auf der Seite ist keine Anmeldemaske, nur ein Link dorthin. Bitte den Nutzer, beim Web-Login unter „Erweitert“ die Login-Adresse einzutragen.',
   rejected: 'Die Seite hat die Zugangsdaten nicht angenommen.',
   timeout: 'Die Seite hat nicht rechtzeitig reagiert.',
   unsupported: 'Diese Anmeldung lässt sich nicht automatisch ausfüllen.',
@@ -26,8 +28,8 @@ export interface Credentials {
 /** An opened login address. The tab is open only in the state `form`, until `fill` or `close` is called. */
 export interface LoginPage {
   /**
-   * `session`: no form is visible, so the session is probably still valid. `foreign`: the page is not on an allowed
-   * host.
+   * `session`: neither a login form nor only a link to one is visible, so the session is probably still valid.
+   * `foreign`: the page is not on an allowed host.
    */
   state: 'form' | 'session' | 'foreign' | 'failed';
   /** Set only in the states `foreign` and `failed`. */

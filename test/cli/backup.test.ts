@@ -265,9 +265,29 @@ describe.runIf(canBox())('backups', () => {
       }
       expect(backups()).toHaveLength(1);
       const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
-      const { out } = await box.run(['restic', 'snapshots', '--json'], { env });
-      expect(JSON.parse(out)).toHaveLength(1);
+      const copies = async () => JSON.parse((await box.run(['restic', 'snapshots', '--json'], { env })).out);
+      expect(await copies()).toHaveLength(1);
+      // They were made while the clock was wrong, and would be the newest ones for years.
+      const wrongCopies = [1, 2, 3, 4, 5, 6, 7].map((month) => {
+        const time = ['--time', `2099-0${month}-01 03:30:00`];
+        return box.run(['restic', 'backup', '--tag', 'norv', ...time, '/etc/hostname'], { env });
+      });
+      for (const { code } of await Promise.all(wrongCopies)) expect(code).toBe(0);
+      await box.norvd(['backup']);
+      const isPresent = ({ time }: { time: string }) => Date.parse(time) < Date.now();
+      expect((await copies()).filter(isPresent)).toHaveLength(1);
+    },
+    120_000,
+  );
 
+  test.runIf(hasPrograms('restic'))(
+    'a copy off-site that fails is reported until one succeeds, and never with the password',
+    async () => {
+      const repository = `${box.home}/restic`;
+      await (await box.startDaemon()).stop();
+      await box.run(['restic', 'init'], {
+        env: { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' },
+      });
       const finding = async () => /D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=falsch\n`);
       expect((await box.norvd(['backup'])).out).toContain('! restic: NORV_BACKUP_PASSWORD gehört nicht zu');
@@ -286,7 +306,7 @@ describe.runIf(canBox())('backups', () => {
       await box.norvd(['backup']);
       expect(await finding()).toMatch(/D601 {2}letztes Backup vor weniger als 1 h$/);
     },
-    60_000,
+    120_000,
   );
 
   test('an export moves to another machine over ssh, and takes everything along', async () => {

@@ -2,9 +2,9 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson, textOf } from '@norv/shared/json';
+import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
-import { run } from '#base/processes/run-program.ts';
+import { type RunOptions, run } from '#base/processes/run-program.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { withoutSecrets } from '../doctor/secrets.ts';
@@ -19,6 +19,7 @@ export interface OffSiteFailure {
 }
 
 const TAG = 'norv';
+const WRONG_CLOCK_TAG = 'norv-wrong-clock';
 const TIMEOUT_MS = 60 * 60_000;
 const REASON_MAX = 300;
 /**
@@ -65,8 +66,22 @@ async function copyOffSite(env: Installation['env'], target: string, file: strin
   if (!hasRepository) await run('restic', ['init'], options);
   const { code, err } = await run('restic', ['backup', '--tag', TAG, file], options);
   if (code !== 0) return `restic: ${reasonIn(err)}`;
+  await setAsideFutureCopies(options);
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
   return null;
+}
+
+/**
+ * Gives another tag to copies that are dated later than now, because the clock was wrong. Restic would otherwise take
+ * them for the newest ones, and delete each new copy at once.
+ */
+async function setAsideFutureCopies(options: RunOptions): Promise<void> {
+  const snapshots = parseJson((await run('restic', ['snapshots', '--json', '--tag', TAG], options)).out);
+  const ids = listOf(snapshots).flatMap((snapshot) => {
+    const { id, time } = fields(snapshot);
+    return Date.parse(textOf(time)) > Date.now() ? textOf(id) : [];
+  });
+  if (ids.length > 0) await run('restic', ['tag', '--set', WRONG_CLOCK_TAG, ...ids], options);
 }
 
 /** The reason in restic's error output. Hints may follow it, such as the address of a missing repository. */

@@ -245,9 +245,11 @@ export const ERROR_CODES = [
   {
     code: 'D601',
     title: 'Kein aktuelles Backup',
-    cause: 'Das letzte Backup ist älter als 36 Stunden oder es gibt noch keins.',
+    cause:
+      'Das letzte Backup ist älter als 36 Stunden, es gibt noch keins, oder die Kopie außer Haus ist gescheitert.',
     solution: [
       '`sudo norvd backup` jetzt ausführen.',
+      'Scheitert die Kopie außer Haus, `NORV_BACKUP_TARGET` und `NORV_BACKUP_PASSWORD` in /opt/norv/norv.env prüfen.',
       'Server: Timer prüfen mit `systemctl list-timers norv-backup.timer`.',
     ],
     check: 'ls -lt /var/lib/norv/backups | head',

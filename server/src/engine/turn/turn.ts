@@ -13,7 +13,8 @@
  * final answer are stored in one transaction. A turn that has produced text or called a tool is never retried.
  *
  * A stop takes effect at once, whatever the harness does: no further text is shown, no tool runs, and waiting cards
- * expire (`equipment.ts`). The run itself ends when the harness has reported its costs.
+ * expire (`equipment.ts`). The run itself ends when the harness has reported its costs. Between its turns, a warm process
+ * has no tools.
  *
  * Keep in mind:
  * - A person waits for everything between a message and the start of the harness. Read or build there only what the

@@ -225,6 +225,9 @@ export class AnswerText {
 const AUTH_ERROR =
   /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|\b401\b/i;
 
+/** The advice that the CLI adds for people who use it themselves. In a chat, nobody can follow it. */
+const SIGN_IN_ADVICE = / · Please run \/login\b.*$/s;
+
 /**
  * Follows one turn from its first line to its result, and pushes what happens as the events of a run.
  *
@@ -363,7 +366,8 @@ export class ClaudeTurn {
     const known = this.#usageAndSession(result, session);
     if (result.isError) {
       const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : {};
-      return { type: 'error', message: result.error, ...known, ...this.limit, ...fault };
+      const message = result.error.replace(SIGN_IN_ADVICE, '');
+      return { type: 'error', message, ...known, ...this.limit, ...fault };
     }
     const { structured } = result;
     const text = this.#completed.text || this.#streamed.text || result.text;

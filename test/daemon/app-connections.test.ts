@@ -1,5 +1,5 @@
 /** People make connections on a running daemon, and an agent calls the real servers behind them. */
-import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
@@ -109,6 +109,28 @@ test.runIf(existsSync('/proc'))(
     await expect.poll(() => isRunning(reported().pid), PATIENCE).toBe(false);
   },
 );
+
+test.runIf(existsSync('/proc'))('a start ends the local server of a daemon that was killed', async () => {
+  const scratch = scratchFolder('norv-connections-');
+  const report = join(scratch, 'pid');
+  const source = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);
+    require('fs').writeFileSync(${JSON.stringify(report)}, String(process.pid));
+    import(${JSON.stringify(EVERYTHING)});`;
+  // A launcher such as `npx` stands between the daemon and the server.
+  const command = { command: 'sh', args: ['-c', '"$0" -e "$1"; true', process.execPath, source] };
+  const dataDir = join(scratch, 'data');
+  mkdirSync(dataDir);
+  const daemon = await startDaemon({ dataDir });
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', { name: 'Zäh', command }))
+    .body;
+  const { body } = await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  expect(body).toMatchObject({ connection: { health: 'ok' } });
+  const pid = readFileSync(report, 'utf8');
+  await daemon.kill('SIGKILL');
+  expect(isRunning(pid)).toBe(true);
+  await startDaemon({ dataDir });
+  expect(isRunning(pid)).toBe(false);
+});
 
 test("a remote server gets the vault's current token in its own header", async () => {
   const server = await startToolServer();

@@ -16,7 +16,7 @@ is_running() { grep -q '^State:.[^Z]' /proc/$(cat ${home}/daemon.pid)/status; }
 case "$*" in
   "start norvd")
     is_running && exit 0
-    NORV_RUNTIME=mock NORV_COMPUTER=off NORV_NOSTR=off NORV_PUSH=off setsid ${process.execPath} ${tool} run \\
+    NORV_RUNTIME=mock NORV_COMPUTER=off NORV_RELAY_URL=ws://127.0.0.1:9 NORV_PUSH=off setsid ${process.execPath} ${tool} run \\
       >>${home}/daemon.log 2>&1 </dev/null &
     echo $! >${home}/daemon.pid ;;
   "stop norvd")
@@ -124,14 +124,19 @@ describe.runIf(canBox())('a restore', () => {
       const headers = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
       return (await box.ask(`${DAEMON}/api/state`, { headers })).status;
     };
-    expect(await visit()).toBe(200);
+    /** Whether the relay admits the phone. The bridge to the relay starts a little later than the daemon. */
+    const isAdmitted = async () => {
+      await until(async () => /norvd-Pubkey: \w{10,}/.test((await run('relay')).out));
+      return box.read(`${DATA}/relay/settings.yaml`).includes(pubkey);
+    };
+    expect([await visit(), await isAdmitted()]).toEqual([200, true]);
     const saved = await save();
     await enterState('Ben');
     expect((await run('devices', 'remove', device.id)).err).toBe('');
 
     const { out, err } = await run('restore', saved);
     expect([err, out]).toEqual(['', expect.not.stringContaining('dürfen wieder herein')]);
-    expect([await presentState(), await visit()]).toEqual(['Ada', 401]);
+    expect([await presentState(), await visit(), await isAdmitted()]).toEqual(['Ada', 401, false]);
 
     const archive = /Vorheriger Stand: (\S+)/.exec(out)?.[1] ?? '';
     expect((await run('restore', archive)).err).toMatch(/ist ein Ordner\. .*\/guides\/backup\n$/);

@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { api } from '../../client/api/index.ts';
+import { dropDeadConnections } from '../../client/dead-connections.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
 import { RequestError } from '../../client/http.ts';
 import { getAppState, subscribeAppState } from '../../client/store.ts';
@@ -63,9 +64,10 @@ export function deliverMessage(message: Message, onStored: () => void): Promise<
     };
     const repeatAfter = (ms: number) => {
       clearTimeout(next);
-      if (!isStopCommand(message)) next = setTimeout(attempt, ms);
+      if (!isStopCommand(message)) next = setTimeout(() => void dropDeadConnections().then(attempt), ms);
     };
     const attempt = () => {
+      if (isOver) return;
       repeatAfter(ANSWER_MS);
       send(message, aborting.signal).then(
         (stored) => {

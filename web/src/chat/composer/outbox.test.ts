@@ -152,7 +152,8 @@ describe('without an answer', () => {
       throw new Refusal(502, 'Bad Gateway');
     });
     expect(await outbox.postMessage({ chatId: 'h' }, '/stopp')).toBeUndefined();
-    expect([sentIds('h').length, vi.getTimerCount()]).toEqual([1, 0]);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(sentIds('h')).toHaveLength(1);
   });
 });
 

@@ -25,6 +25,8 @@ interface PendingMessage {
 /** A message that was returned to the composer, although the daemon may have stored it. */
 interface UncertainMessage {
   message: Message;
+  /** Whether messages that waited behind this one have returned too. These were certainly not sent. */
+  hasOthers: boolean;
   unwatch: () => void;
 }
 
@@ -39,6 +41,7 @@ interface Outbox {
 const EMPTY: Outbox = { pending: [], error: null, uncertain: null };
 const NO_ANSWER = 'Keine Antwort von norvd.';
 const REPEATABLE = `${NO_ANSWER} „Senden“ schickt es nicht doppelt.`;
+const UNSENT = 'Noch nicht gesendet.';
 const STOP_UNCERTAIN = `${NO_ANSWER} Läuft noch etwas, schick „/stopp“ noch einmal.`;
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
@@ -222,7 +225,7 @@ function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError
     const { message } = first;
     earlier?.unwatch();
     const unwatch = watchForMessage(message, () => takeBack(key, place, message));
-    setOutbox(key, { uncertain: { message, unwatch } });
+    setOutbox(key, { uncertain: { message, hasOthers: pending.length > 1, unwatch } });
   }
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
@@ -233,7 +236,8 @@ function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError
 
 /** Removes a returned message from the composer, because it has turned up in the chat. */
 function takeBack(key: string, place: ChatOrThread, message: Message): void {
-  setOutbox(key, { error: null, uncertain: null });
+  const hasOthers = outboxes.get(key).uncertain?.hasOthers;
+  setOutbox(key, { error: hasOthers ? UNSENT : null, uncertain: null });
   const draft = draftOf(key);
   if (draft.startsWith(message.text)) setDraft(key, draft.slice(message.text.length).trimStart());
   removeFiles(place, message);

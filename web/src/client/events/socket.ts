@@ -1,4 +1,5 @@
 import { api } from '../api/index.ts';
+import { dropDeadConnections } from '../dead-connections.ts';
 import { changeEvents } from '../http.ts';
 import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loading/loaders.ts';
 import { currentRoute } from '../router.ts';
@@ -37,6 +38,8 @@ export function connectEventStream(): void {
   let firstReload: ReturnType<typeof setTimeout> | undefined;
   let current: WebSocket | undefined;
   let openedAt = 0;
+  /** Resolves when requests can be sent again. */
+  let ready = Promise.resolve();
 
   const loadAgain = () => {
     void loadAppState();
@@ -50,6 +53,7 @@ export function connectEventStream(): void {
       old.close();
     }
     lose();
+    ready = dropDeadConnections();
     connect();
   };
   const check = new SocketCheck(replace);
@@ -77,7 +81,7 @@ export function connectEventStream(): void {
       }));
       reload = new AbortController();
       if (attempts === 1) firstReload = setTimeout(loadAgain, FIRST_RELOAD_MS);
-      else loadAgain();
+      else void ready.then(loadAgain);
     };
     socket.onmessage = ({ data }) => {
       const event = JSON.parse(String(data));

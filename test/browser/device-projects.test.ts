@@ -10,8 +10,9 @@ import { addRoot } from '../../server/src/services/node/project-folders/index.ts
 import { TestMachine } from '../daemon/node-process.ts';
 import { hire } from '../daemon/requests.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { cloneOfTask } from '../daemon/task-clone.ts';
 import { startGitHost } from '../fakes/services/git-host.ts';
-import { delegateStep } from '../fakes/steps.ts';
+import { delegateStep, pauseAt } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { holdAnswer } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
@@ -178,10 +179,12 @@ testWithKeys('the owner sets up git, and a branch that was not pushed needs two 
   host.push('firma/app', { 'a.txt': 'v2' });
   host.refuse('Geschützt');
   const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: ada.id })).body;
-  const brief = '#tool Write {"file_path":"repo/b.txt","content":"neu"}\n#say Fertig';
-  const order = delegateStep('Ben', 'Datei', brief);
+  const pause = pauseAt(join(machine.folder, 'working'));
+  const order = delegateStep('Ben', 'Datei', `${pause.step}\n#say Fertig`);
   const text = `Los\n---\n${order}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
+  writeFileSync(join(await cloneOfTask(daemon, id), 'b.txt'), 'neu');
+  pause.release();
 
   await page.getByText('1 Auftrag liegt auf einem Branch').waitFor();
   await button(page, 'Verwerfen…').click();

@@ -10,10 +10,11 @@ import type { Project, ProjectDetails, ProjectGitInfo } from '@norv/shared/recor
 import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
 import { git } from '../../server/src/services/projects/testing.ts';
 import { type GitHost, startGitHost } from '../fakes/services/git-host.ts';
-import { delegateStep } from '../fakes/steps.ts';
+import { delegateStep, pauseAt } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
 import { TestMachine } from './node-process.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { cloneOfTask } from './task-clone.ts';
 
 const test = plainTest.runIf(hasPrograms('ssh-keygen'));
 
@@ -67,10 +68,12 @@ test('an agent goes on while the computer with its project is off, and the perso
 
   const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: agent.id })).body;
   const socket = await daemon.socket();
-  const brief = '#tool Write {"file_path":"repo/b.txt","content":"neu"}\n#say Fertig';
-  const order = delegateStep('Ben', 'Datei', brief);
+  const pause = pauseAt(join(machine.folder, 'working'));
+  const order = delegateStep('Ben', 'Datei', `${pause.step}\n#say Fertig`);
   const text = `Los\n---\n${order}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
+  writeFileSync(join(await cloneOfTask(daemon, id), 'b.txt'), 'neu');
+  pause.release();
   const { message } = await socket.next<ServerEventOf<'message.new'>>(
     (event) => event.type === 'message.new' && /gepusht|Keine Änderungen/.test(event.message.text),
   );

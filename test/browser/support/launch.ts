@@ -1,35 +1,6 @@
 import { type Browser, chromium } from 'playwright-core';
+import { DISABLED_FEATURES } from '../../../server/src/services/artifacts/review/launch.ts';
 import { findChromium } from '../../../tools/chromium.mjs';
-
-/**
- * Features of Chromium that are switched off. The argument replaces Playwright's own list, so that is repeated here, from
- * `chromiumSwitches.ts`.
- */
-const DISABLED_FEATURES = [
-  // Chromium draws the suggestions below its address bar with two pages of its own for each window, also without a
-  // screen. That takes a second of processor time whenever a test opens a page.
-  'WebUIOmniboxPopup',
-  'WebUIOmniboxAimPopup',
-  'WebUIOmniboxFullPopup',
-  // Playwright's list.
-  'AimEnabled',
-  'AvoidCorsURLLoaderRestartOnRedirect',
-  'AvoidUnnecessaryBeforeUnloadCheckSync',
-  'DestroyProfileOnBrowserClose',
-  'HttpsFirstBalancedModeAutoEnable',
-  'HttpsUpgrades',
-  'LensOverlay',
-  'MediaRouter',
-  'NetworkTimeServiceQuerying',
-  'OptimizationHints',
-  'PaintHolding',
-  'PreconnectToSearch',
-  'SuppressFullscreenFromUnfocusedView',
-  'TcpPortRandomizationWin',
-  'ThirdPartyStoragePartitioning',
-  'msEdgeUpdateLaunchServicesPreferredVersion',
-  'msForceBrowserSignIn',
-];
 
 /** Starts the system's Chromium, for the tests and the bench. */
 export function launch(moreArguments: readonly string[] = []): Promise<Browser> {
@@ -51,7 +22,7 @@ export function launch(moreArguments: readonly string[] = []): Promise<Browser> 
       // Every page may use a fake microphone, which beeps.
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
-      `--disable-features=${DISABLED_FEATURES.join()}`,
+      DISABLED_FEATURES,
       ...moreArguments,
     ],
   });

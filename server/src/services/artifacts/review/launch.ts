@@ -28,6 +28,36 @@ const WINDOWS_ENV_NAMES = [
   'ProgramData',
 ];
 
+/**
+ * The argument that switches off some features of Chromium. It replaces Playwright's own list, so that is repeated here,
+ * from `chromiumSwitches.ts`.
+ */
+export const DISABLED_FEATURES = `--disable-features=${[
+  // Chromium draws the suggestions below its address bar with two pages of its own for each window, also without a
+  // screen. That takes a second of processor time for each page.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  // Playwright's list.
+  'AimEnabled',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+  'TcpPortRandomizationWin',
+  'ThirdPartyStoragePartitioning',
+  'msEdgeUpdateLaunchServicesPreferredVersion',
+  'msForceBrowserSignIn',
+].join()}`;
+
 /** The variables that a browser gets from the environment, which may also contain keys and tokens. */
 export function browserEnv(
   env: NodeJS.ProcessEnv = process.env,
@@ -47,6 +77,7 @@ export function launchOptions(): LaunchOptions {
     args: [
       // Containers have little shared memory, and a large page would crash the browser.
       '--disable-dev-shm-usage',
+      DISABLED_FEATURES,
       // Some requests bypass the route handler, for example those of speculation rules, popups and peer connections.
       // These two switches prevent the browser from connecting to any address. Answers of the handler still work.
       '--host-resolver-rules=MAP * ~NOTFOUND',

@@ -27,6 +27,11 @@ export class SocketCheck {
     }, this.#answerMs);
   }
 
+  /** Call when a socket has opened. After a silence, an answer to this question ends the longer waits. */
+  opened(socket: WebSocket): void {
+    if (this.#answerMs > ANSWER_MS) this.ask(socket);
+  }
+
   /** Call for everything that arrives. */
   heard({ type }: { type: string }): void {
     this.stop();

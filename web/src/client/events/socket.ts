@@ -72,6 +72,7 @@ export function connectEventStream(): void {
     openedAt = Date.now();
     socket.onopen = () => {
       failures = 0;
+      check.opened(socket);
       setAppState(({ reconnects }) => ({
         connected: true,
         reconnects: attempts > 1 ? reconnects + 1 : reconnects,

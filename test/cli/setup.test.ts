@@ -212,6 +212,18 @@ describe.runIf(canBox())('norvd setup', () => {
     box.write(ENV, `NORV_MODE=local\nNORV_NOSTR=off\nNORV_DATA_DIR=${dataDir}\n${own}`);
     box.write('/etc/systemd/system/norvd.service', '');
     const before = box.read(ENV);
+    const local = await box.startDaemon();
+    const ask = async (host: string, method: string, path: string, body = {}, headers = {}) => {
+      const own = { 'content-type': 'application/json', 'x-norv-cli': box.read(`${dataDir}/cli.token`) };
+      const options = { method, headers: { ...own, ...headers }, body: JSON.stringify(body) };
+      return box.ask(`http://${host}:4400/api/${path}`, options);
+    };
+    await ask('127.0.0.1', 'PUT', 'harness/codex/api-key', { key: 'sk-GUTERSCHLUESSEL0123456789' });
+    await ask('127.0.0.1', 'POST', 'agents', { name: 'Ada', role: 'Rechnet' });
+    const { code } = JSON.parse((await ask('127.0.0.1', 'POST', 'devices/pairing-code')).body);
+    const phone = { code, deviceName: 'Handy', platform: 'ios' };
+    const { token } = JSON.parse((await ask('127.0.0.1', 'POST', 'devices/pair', phone)).body);
+    await local.stop();
     expect((await setup('--yes', '--domain', DOMAIN, '--setup-code', 'geheim')).err).toContain('12 Zeichen');
     expect((await setup('--yes', '--domain', 'name@example.org')).err).toBe(
       `✗ „name@example.org“ ist keine Domain. Beispiel: --domain ${DOMAIN}\n`,
@@ -229,8 +241,11 @@ describe.runIf(canBox())('norvd setup', () => {
       expect.arrayContaining([`NORV_DATA_DIR=${dataDir}`, `NORV_DOMAIN=${DOMAIN}`, 'NORV_MODE=server']),
     );
     expect(box.read(ENV)).not.toContain('NORV_NOSTR');
-    expect(box.exists(`${dataDir}/norv.db`)).toBe(true);
-  });
+    const outside = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
+    const state = await box.ask('http://172.17.0.1:4400/api/state', { headers: outside });
+    expect([state.status, state.body]).toEqual([200, expect.stringContaining('"Ada"')]);
+    expect((await box.norvd(['doctor'])).out).toContain('✓ D501  Master-Key aus der Umgebung\n');
+  }, 120_000);
 
   test('prints the command that connects a main server to the relay, and keeps the same key when repeated', async () => {
     const norvdPub = pubkeyOf(newSecretKey());

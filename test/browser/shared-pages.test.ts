@@ -5,7 +5,7 @@ import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { openPage, SIZES } from './support/page.ts';
+import { openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {
@@ -82,15 +82,30 @@ test('an open link follows data and versions, waits for a lost daemon, and ends 
   expect([await page.title(), await page.locator('iframe').count()]).toEqual(['Link ungültig', 0]);
 });
 
-test('on a phone the badge covers no part of the page', async () => {
-  const { link } = await startWithLink();
-  const page = await openPage(link, { viewport: SIZES.phone });
-  const [frame, badge] = await Promise.all([
+/** A page whose message stands in its bottom right corner. */
+const FORM = `<!doctype html><html><head><title>Form</title></head><body><button>Speichern</button>
+<p style="position: fixed; right: 8px; bottom: 8px; margin: 0"></p><script>
+document.querySelector('button').onclick = () => norv.set('price', 1).catch(({ message }) => {
+  document.querySelector('p').textContent = message;
+});
+</script>`;
+
+test.each([390, 1280])('at a width of %i px a visitor can read that nothing was saved', async (width) => {
+  const { link, save } = await startWithLink();
+  await save(FORM);
+  const page = await openPage(link, { viewport: { width, height: 844 } });
+  await page.frameLocator('iframe').getByRole('button', { name: 'Speichern' }).click();
+  const message = page.frameLocator('iframe').getByText('Nur lesen — geteilter Link');
+  await message.waitFor();
+  const [frame, badge, text] = await Promise.all([
     page.locator('iframe').boundingBox(),
     page.getByRole('status').boundingBox(),
+    message.boundingBox(),
   ]);
   expect(frame?.height).toBeGreaterThan(700);
+  expect(frame?.width).toBe(width);
   expect((frame?.y ?? 0) + (frame?.height ?? 0)).toBeLessThan(badge?.y ?? 0);
+  expect((text?.y ?? 0) + (text?.height ?? 0)).toBeLessThan(badge?.y ?? 0);
 });
 
 test('a page that changes while it is being opened is loaded anew', async () => {

@@ -14,23 +14,18 @@ const SCRIPT = sourceOf(frameScript);
 const STYLE = `
 html, body { margin: 0; height: 100%; overflow: hidden; background: #fff; color: #666;
   font: 16px/1.5 system-ui, sans-serif; }
-iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff; }
-#badge { position: fixed; right: calc(12px + env(safe-area-inset-right));
-  bottom: calc(12px + env(safe-area-inset-bottom)); box-sizing: border-box;
-  max-width: min(560px, 100vw - 24px); padding: 6px 10px; border-radius: 8px; pointer-events: none;
-  border: 1px solid rgb(255 255 255 / 18%); background: rgb(20 20 20 / 88%); backdrop-filter: blur(8px);
-  color: #eee; font-size: 12px; line-height: 1.4; overflow-wrap: anywhere; }
+/* The badge stands below the page. On top of it, it would cover the page's own messages. */
+body { display: flex; flex-direction: column; }
+iframe { flex: 1; min-height: 0; width: 100%; border: 0; background: #fff; }
+#badge { align-self: flex-end; box-sizing: border-box; max-width: min(560px, 100vw - 24px);
+  margin: 8px calc(12px + env(safe-area-inset-right)) calc(12px + env(safe-area-inset-bottom)) 12px;
+  padding: 6px 10px; border-radius: 8px; background: rgb(20 20 20 / 88%); color: #eee;
+  border: 1px solid rgb(255 255 255 / 18%); font-size: 12px; line-height: 1.4; overflow-wrap: anywhere; }
 #badge b, #badge span { display: block; }
 #badge .warning { color: #ffc24d; }
 #gone { display: grid; place-items: center; height: 100%; text-align: center; }
 #gone p { padding: 24px; }
 [hidden] { display: none !important; }
-/* On a phone the badge is as wide as the page, and on top of it would cover its last lines for good. */
-@media (max-width: 640px) {
-  body { display: flex; flex-direction: column; }
-  iframe { flex: 1; min-height: 0; }
-  #badge { position: static; margin: 8px 12px calc(12px + env(safe-area-inset-bottom)); }
-}
 @media (prefers-color-scheme: dark) {
   html, body, iframe { background: #161616; }
   html, body { color: #a3a3a3; }

@@ -1,19 +1,14 @@
 /** Approvals and a person's words in whole tasks, on a running daemon. */
 
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isCertainlyRunning, type ProcessIdentity } from '@norv/server/base/processes/identity';
-import type { TaskDetails } from '@norv/shared/api/tasks';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
-import type { Agent } from '@norv/shared/records/agent';
-import type { CardOf, CardType } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { Task } from '@norv/shared/records/task';
 import { expect, test, vi } from 'vitest';
-import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
-import { scratchFolder } from '../scratch-folder.ts';
-import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
+import { follow, hire, onlyTask, PATIENCE, withStandIn } from './played-tasks.ts';
+import { startDaemon, type TestDaemon } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
 const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
@@ -152,40 +147,6 @@ test("a message passed on from the chat arrives with a tool's result, and delays
   expect(messages.filter(({ card }) => card?.type === 'result')).toHaveLength(1);
 });
 
-const PATIENCE = { timeout: 40_000, interval: 25 };
-
-function follow(daemon: TestDaemon, id: string) {
-  const until = (fits: (details: TaskDetails) => boolean) =>
-    vi.waitFor(async () => {
-      const { body } = await daemon.api<TaskDetails>('GET', `/api/tasks/${id}`);
-      if (!fits(body))
-        throw new Error(`The task is ${body.task.status}: ${body.task.step ?? body.task.hint}`);
-      return body;
-    }, PATIENCE);
-  const card = async <T extends CardType>(type: T) => {
-    const isOpen = ({ card }: Message) => card?.type === type && 'status' in card && card.status === 'open';
-    const { messages } = await until(({ messages }) => messages.some(isOpen));
-    return messages.find(isOpen) as Message & { card: CardOf<T> };
-  };
-  return { id, until, card };
-}
-
-async function onlyTask(daemon: TestDaemon) {
-  const { id } = await vi.waitFor(async () => {
-    const [task] = (await daemon.api<Task[]>('GET', '/api/tasks')).body;
-    if (!task) throw new Error('No task yet');
-    return task;
-  }, PATIENCE);
-  return follow(daemon, id);
-}
-
-async function hire(daemon: TestDaemon, name: string, settings: object = {}) {
-  const values = { name, role: 'Erledigt die Post', level: 'L1' };
-  const hired = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
-  await daemon.api('PATCH', `/api/agents/${hired.agent.id}`, settings);
-  return hired;
-}
-
 /** With the mock runtime, an agent on Codex hands a request to a task of its own. */
 async function mockMailTask(daemon: TestDaemon) {
   const { chat } = await hire(daemon, 'Paula', { harness: 'codex' });
@@ -193,49 +154,4 @@ async function mockMailTask(daemon: TestDaemon) {
     text: 'Schreib eine Mail an kunde@example.com',
   });
   return onlyTask(daemon);
-}
-
-/** A daemon whose tasks are played by the stand-in for the Claude command line. */
-async function withStandIn(more: Record<string, string> = {}) {
-  const scratch = scratchFolder('norv-task-approvals-');
-  const env = {
-    ...WITH_COMMAND_LINE,
-    FAKE_HOME: join(scratch, 'sessions'),
-    FAKE_LOG: join(scratch, 'starts'),
-    FAKE_TOOL_LOG: join(scratch, 'tools'),
-    FAKE_CONNECTOR_LOG: join(scratch, 'sent'),
-    ...more,
-  };
-  const daemon = await startDaemon({ env, dataDir: scratchFolder('norv-task-approvals-') });
-  const log = <T>(file: string): T[] => {
-    const lines = existsSync(join(scratch, file))
-      ? readFileSync(join(scratch, file), 'utf8').split('\n')
-      : [];
-    // The last line is empty, or the command line is still writing it.
-    return lines.slice(0, -1).map((line) => JSON.parse(line));
-  };
-  return {
-    daemon,
-    env,
-    log,
-    /** Returns the outputs of the task's tools, or of one of them. */
-    answers: (tool = '') =>
-      log<{ name: string; output: string }>('tools')
-        .filter(({ name }) => name.endsWith(tool) && !name.endsWith('ask_colleague'))
-        .map(({ output }) => output),
-    /** The prompts of the task's runs. */
-    prompts: () =>
-      log<{ cwd: string; stdin: string }>('starts').flatMap(({ cwd, stdin }) =>
-        cwd.includes('tsk_') ? stdin : [],
-      ),
-    pause: (name: string) => pauseAt(join(scratch, `pause-${name}`)),
-    /** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
-    async startTask(...steps: string[]) {
-      const { chat } = await hire(daemon, 'Ben');
-      await hire(daemon, 'Paula', { connectors: ['Mail'] });
-      const order = delegateStep('Paula', 'Post', steps.join('\n'));
-      await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: order });
-      return onlyTask(daemon);
-    },
-  };
 }

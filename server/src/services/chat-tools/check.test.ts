@@ -156,6 +156,55 @@ describe('a call that needs an approval', () => {
     expect(chat.card('approval').card.status).toBe('approved');
   });
 
+  it('stays open without quota, with the reason', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    await chat.check(SEND, MAIL);
+    vi.spyOn(chat.engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
+    expect(() => decide(chat, { decision: 'approve' })).toThrow('Claude-Limit bis 14:00.');
+    expect(chat.card('approval').card.status).toBe('open');
+    decide(chat, { decision: 'reject' });
+    expect(chat.card('approval').card.status).toBe('rejected');
+  });
+
+  it('keeps its card if a later turn asks again, and the new call waits on it', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 50 } });
+    await chat.check(SEND, MAIL);
+    chat.nextTurn();
+    const again = chat.check(SEND, MAIL);
+    expect(chat.cards('approval')).toBe(1);
+    decide(chat, { decision: 'approve' });
+    expect(await again).toEqual({ behavior: 'allow', updatedInput: MAIL });
+    expect(chat.prompts).toEqual([]);
+  });
+
+  it('tells decisions in one turn, and in none if the approvals were used before it', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const { engine, prompts } = chat;
+    const mails = ['Eins', 'Zwei'].map((subject) => ({ ...MAIL, subject }));
+    const approveBoth = async () => {
+      for (const mail of mails) {
+        chat.nextTurn();
+        await chat.check(SEND, mail);
+        decide(chat, { decision: 'approve' });
+      }
+    };
+    let free = () => {};
+    const hold = () => engine.enqueue(chat.chat.id, () => new Promise<void>((resolve) => (free = resolve)));
+    hold();
+    await approveBoth();
+    chat.nextTurn();
+    for (const mail of mails) expect(await chat.check(SEND, mail)).toMatchObject({ behavior: 'allow' });
+    free();
+    await engine.queues.ended(chat.chat.id);
+    expect(prompts).toEqual([]);
+
+    hold();
+    await approveBoth();
+    free();
+    await engine.queues.ended(chat.chat.id);
+    expect(prompts).toEqual([expect.stringMatching(/"subject":"Eins".*"subject":"Zwei"/s)]);
+  });
+
   it('runs with the edits from its card if it is repeated in the turn after the decision', async () => {
     const chat = mailer({}, { cfg: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
@@ -245,6 +294,24 @@ describe('a call that needs an approval', () => {
     }
     expect(await answer).toEqual({ behavior: 'allow', updatedInput: secret });
   });
+});
+
+it('refuses an outward action once with what the person has written since the turn began', async () => {
+  const { engine, chat, check, gate, nextTurn } = mailer({ level: 'L3' });
+  engine.sendMessage(chat.id, 'Schick die Mail');
+  nextTurn();
+  engine.sendMessage(chat.id, 'Halt!\nNichts verschicken');
+  const note = { file_path: join(gate.folder, 'a.txt'), content: 'a' };
+  expect(await check('Write', note)).toMatchObject({ behavior: 'allow' });
+  expect(await check(SEND, MAIL)).toEqual({
+    behavior: 'deny',
+    message: expect.stringMatching(
+      /geschrieben:\n- Halt!\n {2}Nichts verschicken\nDiese Aktion lief deshalb nicht/,
+    ),
+  });
+  expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+  nextTurn();
+  expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
 });
 
 describe('without a card', () => {

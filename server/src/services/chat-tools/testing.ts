@@ -42,7 +42,13 @@ export function workingChat(
   };
   const start = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   let turn = start();
-  const gate = engine.chatRun.gate(agent, chat, () => turn);
+  let lastMessage = store.newestHumanMessage(chat.id);
+  const gate = engine.chatRun.gate(
+    agent,
+    chat,
+    () => turn,
+    () => lastMessage,
+  );
   const withCard = (type: Card['type']) =>
     store.messages(chat.id, 100).filter(({ card }) => card?.type === type);
   return {
@@ -53,6 +59,7 @@ export function workingChat(
     prompts,
     nextTurn: () => {
       turn = start();
+      lastMessage = store.newestHumanMessage(chat.id);
     },
     check: (tool, input, { preset, signal = new AbortController().signal } = {}) =>
       engine.chatRun.check(gate, tool, input, signal, preset),

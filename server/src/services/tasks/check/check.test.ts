@@ -56,6 +56,25 @@ describe('a card', () => {
     expect(await first).toMatchObject({ behavior: 'deny' });
   });
 
+  test('is taken over by the equal call of the next run, and is emitted only once', async () => {
+    const { store, task, decide, eventsOf, queued } = agentWithTasks();
+    const { id, check, card } = task();
+    const stop = new AbortController();
+    const first = check(SEND, MAIL, undefined, stop.signal);
+    const { id: messageId } = await card();
+    const alike = check(SEND, MAIL);
+    expect(store.openCardsForTask(id)).toHaveLength(2);
+    decide(await card(), { decision: 'reject' });
+    await alike;
+    stop.abort();
+    await first;
+    const again = check(SEND, MAIL);
+    expect(store.openCardsForTask(id).map((open) => open.id)).toEqual([messageId]);
+    decide(await card());
+    expect(await again).toMatchObject({ behavior: 'allow' });
+    expect([eventsOf('message.new').length, queued]).toEqual([2, []]);
+  });
+
   test('stays open after a timeout, and any further call ends the run', async () => {
     const { task } = agentWithTasks({ cfg: { waitMs: 1 } });
     const { check, card, cancel, run, steps } = task();
@@ -267,8 +286,9 @@ test('a call with a reserved tool name and an aborted call leave the supplements
 test('with a shell, a rewritten skill is blocked and a command on the Mac folders always asks', async () => {
   const { engine, task } = agentWithTasks({ agent: { level: 'L3' } });
   engine.macFoldersFor = () => [{ id: 'downloads', host: '/Users/a/Downloads', mount: '/mnt/Mac-Downloads' }];
-  const { run, check, card } = task();
-  run.containerShell = true;
+  const working = task();
+  const { check, card } = working;
+  working.run.containerShell = true;
   expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({
     message: 'Nicht erlaubt: Skills mit eigenen Rechten gibt es in Norvd nicht.',
   });
@@ -278,6 +298,11 @@ test('with a shell, a rewritten skill is blocked and a command on the Mac folder
     reason: expect.stringContaining('Mac-Ordner'),
     grant: { scopes: ['once'] },
   });
+  // The agent describes the same command in other words each time.
+  await working.decideLate('Bash', { command: 'ls ~/Mac-Downloads/a', description: 'Zeigt a' });
+  working.run.containerShell = true;
+  const again = { command: 'ls ~/Mac-Downloads/a', description: 'Listet a auf' };
+  expect(await check('Bash', again)).toMatchObject({ updatedInput: again });
 });
 
 test("on a node, a skill is blocked if the node's copy was rewritten", async () => {

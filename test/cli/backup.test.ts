@@ -347,7 +347,9 @@ describe.runIf(canBox())('backups', () => {
     await endDaemon();
     expect([code, out]).toEqual([
       0,
-      expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
+      expect.stringMatching(
+        /✓ Umzug fertig\. Norvd läuft jetzt auf ziel\.example\.\n! Dieselben Agenten .* zweimal hinausgehen\.\n {2}Entferne Norvd hier, .*: sudo norvd uninstall --keep-data\n$/,
+      ),
     ]);
     expect(box.read(`${box.home}/log`)).toMatch(
       /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example norvd import/,

@@ -13,7 +13,7 @@ export interface Accepted {
   words?: string | ((args: Args) => string);
 }
 
-export interface Ignored {
+interface Ignored {
   /** Options and words that have no effect, as they were typed. */
   unread: string[];
   /** A sentence for each option that was given several times with different values. */

@@ -4,6 +4,12 @@ import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
 import { compose, composeOutput, dockerBin } from './programs.ts';
 
+/**
+ * The states of a container that runs or is about to run again. With podman, `stopped` is the moment between a crash and
+ * the next start, and a container that stays stopped is `exited`.
+ */
+const ALIVE: ReadonlySet<string> = new Set(['running', 'restarting', 'stopped']);
+
 /** The services that only run if their profile is enabled. */
 const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
 
@@ -56,7 +62,7 @@ export function profilesOf(entries: EnvEntries): string[] {
 export async function isStackStopped({ kind }: Installation): Promise<boolean> {
   const container = kind === 'relay' ? 'norv-guard' : 'norvd';
   const { out } = await run(dockerBin(), ['inspect', '--format', '{{.State.Status}}', container]);
-  return !['running', 'restarting'].includes(out.trim());
+  return !ALIVE.has(out.trim());
 }
 
 /** The required services that are not running. Null if that can't be determined. */

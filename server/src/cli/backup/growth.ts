@@ -3,7 +3,7 @@ import { type ProgramResult, type RunOptions, run } from '#base/processes/run-pr
 
 const LOOK_MS = 1000;
 
-export interface GrowthOptions extends Omit<RunOptions, 'timeout'> {
+interface GrowthOptions extends Omit<RunOptions, 'timeout'> {
   signal: AbortSignal;
   /** The file into which the program writes. */
   file: string;

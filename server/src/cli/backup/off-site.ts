@@ -12,7 +12,7 @@ import { ok, safeLine, warn } from '../output.ts';
 import { commandExists } from '../programs.ts';
 
 /** A failed copy, which the doctor reports until one succeeds. */
-export interface OffSiteFailure {
+interface OffSiteFailure {
   /** The time of the first failure since the last successful copy. */
   since: string;
   reason: string;

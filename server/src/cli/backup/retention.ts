@@ -7,7 +7,7 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 /** The first Monday after the epoch, in UTC. */
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
-export interface Backup {
+interface Backup {
   name: string;
   /** The time at which it was written, in milliseconds. */
   time: number;

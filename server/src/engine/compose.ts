@@ -15,7 +15,6 @@ import { Departments } from '#services/ceo/departments/index.ts';
 import { CeoProjects } from '#services/ceo/projects/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
 import { Configuration } from '#services/config/index.ts';
-import { moveRunFolders } from '#services/config/run-folders.ts';
 import { moveMemberWork } from '#services/config/work-migration.ts';
 import { Devices } from '#services/devices/index.ts';
 import { Files } from '#services/files/area/index.ts';
@@ -163,7 +162,7 @@ export function compose(engine: Engine): void {
   writable.projects = new Projects(engine);
   engine.projects.init();
   moveMemberWork(engine);
-  moveRunFolders(engine);
+  engine.projects.moveRunFolders();
 
   writable.mirror = new Mirror(engine);
   writable.projectGit = new ProjectGit(engine);

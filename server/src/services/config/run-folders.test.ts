@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -87,6 +88,18 @@ it('every run folder leaves its project for the work folder of its person or rou
     'Laufordner: 5 aus Projekten in die Arbeitsordner ihrer Menschen umgezogen',
   ]);
   expect(move()).toBe(0);
+
+  // A project that somebody moves back from the archive brings its old run folders along.
+  const old = task(inData, chats.mia, 'alt.md');
+  renameSync(path('bau'), join(projects.dataDir, 'bau'));
+  projects.sync({ commitAs: null });
+  expect(existsSync(old.folder)).toBe(false);
+  renameSync(join(projects.dataDir, 'bau'), path('bau'));
+  projects.sync({ commitAs: null });
+  expect([existsSync(old.folder), readdirSync(engine.tasks.folder(agent.id, old.id))]).toEqual([
+    false,
+    ['alt.md'],
+  ]);
 
   // A disk that was missing at the start is back before the next run, which has begun a folder meanwhile.
   const late = task(own.id, chats.olga, 'notizen.md', 'outputs/alt.md');

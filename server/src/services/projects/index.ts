@@ -39,6 +39,7 @@ import { mode } from '#base/mode.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
+import { moveRunFolders } from '#services/config/run-folders.ts';
 import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
@@ -75,6 +76,7 @@ type ProjectsEngine = Pick<
   Engine,
   | 'cfg'
   | 'computer'
+  | 'config'
   | 'departments'
   | 'devices'
   | 'emit'
@@ -85,6 +87,7 @@ type ProjectsEngine = Pick<
   | 'projectGit'
   | 'store'
   | 'tasks'
+  | 'workKey'
   | 'workspaceId'
 >;
 
@@ -125,6 +128,13 @@ export class Projects {
    */
   sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
     return { changed: this.#sync.run(commitAs) };
+  }
+
+  /** Moves run folders that an older version left in projects to the work folders of their people. */
+  moveRunFolders(): void {
+    const { engine } = this;
+    const { store, config } = engine;
+    moveRunFolders({ store, config, projects: this, workKey: (...run) => engine.workKey(...run) });
   }
 
   /** Starts the poll that syncs when project files have changed. */

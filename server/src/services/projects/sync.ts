@@ -121,7 +121,10 @@ export class ProjectSync {
     // The files may change back before the next poll, which would then see the old signature and not correct the index.
     if (signatureOf(walked) !== this.#signature) this.invalidate();
     try {
+      const isFirst = !this.#hasSynced;
       const changed = this.#index(walked);
+      // A project that somebody moved back from the archive may still have run folders of an older version.
+      if (changed.length > 0 && !isFirst) this.#projects.moveRunFolders();
       if (commitAs !== null) this.#commitEdits(commitAs);
       return changed;
     } catch (error) {

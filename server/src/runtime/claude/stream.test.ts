@@ -110,6 +110,19 @@ it.each([
   ]);
 });
 
+it.each([
+  ['authentication_failed', 'Not logged in · Please run /login', 'Not logged in', 'login'],
+  [null, 'API Error: 401 OAuth token has expired', 'API Error: 401 OAuth token has expired', 'login'],
+  [null, 'Reached maximum budget ($401.95)', 'Reached maximum budget ($401.95)', undefined],
+])('tells a refused login from other errors: %s, %s', (code, error, message, fault) => {
+  const turn = new ClaudeTurn(() => {});
+  turn.read(JSON.stringify({ type: 'assistant', error: code }));
+  const result = turn.read(JSON.stringify({ type: 'result', is_error: true, result: error }))!;
+  const end = turn.end(result, 's1');
+  expect(end).toMatchObject({ message });
+  expect(end.type === 'error' && end.fault).toBe(fault);
+});
+
 it('accepts no session id that looks like an option, and no negative costs', () => {
   const usage = { input_tokens: -5, output_tokens: 'viele' };
   const line = { type: 'result', session_id: '--dangerously-skip-permissions', total_cost_usd: -9, usage };

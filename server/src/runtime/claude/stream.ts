@@ -221,9 +221,9 @@ export class AnswerText {
   }
 }
 
-/** Matches the CLI's error texts for an invalid, expired or revoked login. */
+/** Matches the CLI's error texts for an invalid, expired or revoked login. An amount such as $401.95 is no status. */
 const AUTH_ERROR =
-  /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|\b401\b/i;
+  /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|(?<![$.,])\b401\b(?![.,]\d)/i;
 
 /** The advice that the CLI adds for people who use it themselves. In a chat, nobody can follow it. */
 const SIGN_IN_ADVICE = / · Please run \/login\b.*$/s;

@@ -1,0 +1,68 @@
+/** What people decide on cards after the calls have stopped waiting. */
+
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TaskDetails } from '@norv/shared/api/tasks';
+import type { Message } from '@norv/shared/records/message';
+import { expect, test, vi } from 'vitest';
+import { ownToolStep, toolStep } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
+import { hire, PATIENCE, withStandIn } from './played-tasks.ts';
+import { type Caller, startDaemon } from './start.ts';
+
+/** 60 ms, so that every wait has ended before the test decides. */
+const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
+const mail = (to: string) => toolStep('mcp__claude_ai_Mail__send', { to });
+const isOpen = ({ card }: Message) => card?.type === 'approval' && card.status === 'open';
+
+async function approve(daemon: Caller, { id }: Message): Promise<void> {
+  expect((await daemon.api('POST', `/api/messages/${id}/approve`, {})).status).toBe(200);
+}
+
+test('two mails of a task go out once each, in one run after both approvals', async () => {
+  const played = await withStandIn(SHORT_WAIT);
+  const task = await played.startTask(
+    mail('Huber'),
+    '#next',
+    mail('Maier'),
+    '#next',
+    mail('Huber'),
+    mail('Maier'),
+    ownToolStep('report_result', { title: 'Post', content: 'Erledigt.' }),
+  );
+  const waitsWith = (cards: number) => (details: TaskDetails) =>
+    details.task.step === 'wartet auf dich' && details.messages.filter(isOpen).length === cards;
+  await task.until(waitsWith(1));
+  await played.daemon.api('POST', `/api/tasks/${task.id}/resume`);
+  const { messages } = await task.until(waitsWith(2));
+  for (const card of messages.filter(isOpen)) await approve(played.daemon, card);
+  await task.until(({ task }) => task.status === 'done');
+  expect(played.log('sent')).toMatchObject([{ input: { to: 'Huber' } }, { input: { to: 'Maier' } }]);
+  expect(played.prompts()).toHaveLength(3);
+});
+
+test('a mail of a chat goes out once, also if the daemon is killed while the agent thinks about it', async () => {
+  const scenes = join(scratchFolder('norv-late-decisions-'), 'scenes');
+  const played = await withStandIn({ ...SHORT_WAIT, FAKE_SCENES: scenes });
+  const { chat } = await hire(played.daemon, 'Ada', { connectors: ['Mail'] });
+  const pause = played.pause('thinking');
+  const run = ['#say Moment', pause.step, mail('Huber'), '#say Erledigt'];
+  writeFileSync(scenes, JSON.stringify([{ system: 'Ada', prompt: 'Freigegeben: ', runs: [run] }]));
+  const path = `/api/chats/${chat.id}/messages`;
+  const messages = async (daemon: Caller) => (await daemon.api<Message[]>('GET', path)).body;
+  const says = (text: string) => async (daemon: Caller) =>
+    (await messages(daemon)).some(({ author, text: said }) => author === 'agent' && said.includes(text));
+
+  await played.daemon.api('POST', path, { text: `Schreib Huber\n---\n${mail('Huber')}\n#say Warte` });
+  await vi.waitUntil(() => says('Warte')(played.daemon), PATIENCE);
+  const [card] = (await messages(played.daemon)).filter(isOpen);
+  await approve(played.daemon, card as Message);
+  await vi.waitUntil(() => says('Moment')(played.daemon), PATIENCE);
+  await played.daemon.kill('SIGKILL');
+  pause.release();
+
+  const daemon = await startDaemon({ env: played.env, dataDir: played.daemon.dataDir });
+  await vi.waitUntil(() => says('Erledigt')(daemon), PATIENCE);
+  expect(played.log('sent')).toHaveLength(1);
+  expect((await messages(daemon)).filter(isOpen)).toEqual([]);
+});

@@ -4,21 +4,27 @@ import { cut } from '@norv/shared/text';
 import { useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
+import type { BridgeHost } from './bridge-host.ts';
 import { InPlaceQuestion } from './menu/in-place-question.tsx';
 import { useLiveScope } from './scope.ts';
+import { useBridgeState } from './use-bridge.ts';
 
 const TEXT_MAX_CHARS = 4000;
 
 export interface HeldEntryProps {
+  host: BridgeHost;
   held: LiveHeldDataset;
-  onDecide: (accept: boolean) => Promise<void>;
 }
 
 /**
  * Entries that people made beside app data. The person reads all of them before keeping them, because the page could
  * have copied app data into them.
  */
-export function HeldEntry({ held, onDecide }: HeldEntryProps) {
+export function HeldEntry({ host, held }: HeldEntryProps) {
+  // A page with an app shows what people type only while all its sources are confirmed and work.
+  const isWaiting = useBridgeState(host, ({ datasets }) =>
+    [...datasets.values()].some(({ app }) => app && app.state !== 'ok'),
+  );
   const { canManage } = useLiveScope();
   const [asksToDelete, setAsksToDelete] = useState(false);
   const [isWhole, setIsWhole] = useState(false);
@@ -29,7 +35,7 @@ export function HeldEntry({ held, onDecide }: HeldEntryProps) {
 
   async function decide(accept: boolean): Promise<void> {
     setBusy(true);
-    await onDecide(accept);
+    await host.decideHeld(held, accept);
     setBusy(false);
   }
 
@@ -38,6 +44,7 @@ export function HeldEntry({ held, onDecide }: HeldEntryProps) {
       <p className="text-pretty wrap-anywhere">
         „{name}“{count && ` (${count})`} ist entstanden, als die Seite auch App-Daten zeigte. Agenten und
         Links sehen es erst, wenn du es übernimmst.
+        {isWaiting && ' Die Seite zeigt es, sobald ihre App-Quellen bestätigt sind und laufen.'}
       </p>
       <div
         ref={focusableWhileScrolling}

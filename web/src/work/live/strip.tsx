@@ -36,11 +36,7 @@ export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
       {held.map((dataset) => (
-        <HeldEntry
-          key={`${dataset.name} ${dataset.updated}`}
-          held={dataset}
-          onDecide={(accept) => host.decideHeld(dataset, accept)}
-        />
+        <HeldEntry key={`${dataset.name} ${dataset.updated}`} host={host} held={dataset} />
       ))}
       {replies.map((reply) => (
         <Reply

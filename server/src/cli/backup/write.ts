@@ -68,6 +68,8 @@ const NEVER_PACKED: ReadonlySet<string> = new Set([
   'import-pending',
   'import-code.json',
 ]);
+const DEVICE_PROJECTS = 'device-projects';
+const MIRROR_STATE = 'mirror.json';
 const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
 /** Messages of the archivers that report no error: files that changed while they were read, and final summaries. */
 const HARMLESS =
@@ -233,7 +235,7 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     join(temporary, 'exclude'),
     '-C',
     dataDir,
-    ...names.map((name) => `./${name}`),
+    ...names.flatMap((name) => inReadingOrder(dataDir, name)).map((name) => `./${name}`),
     '-C',
     temporary,
     'norv.db',
@@ -273,6 +275,24 @@ function packedNames(dataDir: string, withKey: boolean): string[] {
         (withKey || name !== 'master.key'),
     )
     .sort((a, b) => Number(isRepository(a)) - Number(isRepository(b)) || (a < b ? -1 : 1));
+}
+
+/**
+ * Returns the entries for which the archiver is called, instead of a top-level one. The state of a device project's
+ * mirror is read before the mirror. After a restore, a file that is older than this state would look changed by an agent,
+ * and replace the person's newer version on their computer.
+ */
+function inReadingOrder(dataDir: string, topName: string): string[] {
+  if (topName !== DEVICE_PROJECTS) return [topName];
+  const projects = readdirSync(join(dataDir, topName), { withFileTypes: true });
+  return projects.flatMap((project) => {
+    const path = join(topName, project.name);
+    const state = join(path, MIRROR_STATE);
+    if (!project.isDirectory() || !existsSync(join(dataDir, state))) return [path];
+    // Names that begin with a dot or end with ".part" belong to unfinished work, and may disappear at any moment.
+    const others = readdirSync(join(dataDir, path)).filter((name) => !/^\.|\.part$/.test(name));
+    return [state, ...others.filter((name) => name !== MIRROR_STATE).map((name) => join(path, name))];
+  });
 }
 
 /** Whether a name is invalid UTF-8. Such a name can't be passed to another program. */

@@ -46,7 +46,7 @@ export interface StartingTurn {
 }
 
 /** The decisions that a turn's prompt contains. */
-export interface DecidedCards {
+interface DecidedCards {
   messageIds: readonly string[];
   /** The newest message of a person when the turn was queued. Later ones follow in turns of their own. */
   lastMessageId: string | null;

@@ -3,6 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
+import { failedRun } from '#runtime/adapter.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { heldPosts, type Picks, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
@@ -186,6 +187,21 @@ describe('adding the first other person', () => {
     expect(said().at(-1)).toBe('Paula: Da');
     expect(prompts('Paula').at(-1)).toContain('(Verlauf bisher');
   });
+});
+
+it('an agent whose command line could not start gets the message with the next one', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { engine, write, prompts, runtime } = roundScene();
+  const start = vi.spyOn(runtime, 'start').mockReturnValueOnce(failedRun('CLI nicht gefunden'));
+  write('@Paula denk an die Rechnung');
+  await engine.idle();
+  expect(start).toHaveBeenCalled();
+  write('@Paula und?');
+  await engine.idle();
+  expect(prompts('Paula').at(-1)).toContain('denk an die Rechnung');
+  write('@Paula danke');
+  await engine.idle();
+  expect(prompts('Paula').at(-1)).not.toContain('denk an die Rechnung');
 });
 
 describe('the limits of a pass', () => {

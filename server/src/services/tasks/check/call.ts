@@ -118,7 +118,7 @@ export function skillName(input: unknown): string {
 }
 
 /** Returns the input in the form in which the store keeps it: without secrets and link signatures. */
-export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Action): unknown {
+function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Action): unknown {
   return store.maskedValue(input ?? {}, store.maskUser({ taskId: run.taskId }));
 }
 

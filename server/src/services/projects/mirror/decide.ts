@@ -39,14 +39,13 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
     const agreed = baseline.get(path);
     const onDevice = device.get(path);
     const inMirror = mirror.get(path);
-    const [theirs, ours] = [versionIn(device, path), versionIn(mirror, path)];
-    if (theirs === ours) return null;
+    if (isEqual(onDevice, inMirror)) return null;
     const isTooLarge = (file?: MirrorEntry) => file !== undefined && file[0] > TRANSFER_MAX_BYTES;
-    const isUnchangedOnDevice = isSame(theirs, agreed);
+    const isUnchangedOnDevice = hasVersion(onDevice, agreed);
     // Equal contents are no conflict. If both sides have changed whether the file is executable, the device's choice
     // counts.
     const hasSameContent = onDevice?.[2] === inMirror?.[2];
-    if (isSame(ours, agreed) || (hasSameContent && !isUnchangedOnDevice)) {
+    if (hasVersion(inMirror, agreed) || (hasSameContent && !isUnchangedOnDevice)) {
       if (!onDevice) return 'remove';
       return isTooLarge(onDevice) ? 'rejected' : 'fetch';
     }
@@ -78,10 +77,10 @@ export function nextBaseline(
 ): Map<string, string> {
   const next = new Map<string, string>();
   for (const path of allPaths(before, device, mirror)) {
-    const [theirs, ours] = [versionIn(device, path), versionIn(mirror, path)];
+    const [theirs, ours] = [device.get(path), mirror.get(path)];
     const common = transferred.get(path);
     const earlier = before.get(path);
-    if (theirs !== undefined && theirs === ours) next.set(path, theirs);
+    if (theirs !== undefined && isEqual(theirs, ours)) next.set(path, versionOf(theirs[2], theirs[3]));
     else if (common === null) continue;
     else if (common !== undefined && ours !== undefined) next.set(path, common);
     else if (earlier !== undefined && (theirs ?? ours) !== undefined) next.set(path, earlier);
@@ -92,9 +91,8 @@ export function nextBaseline(
 /** Returns the files that are equal on both sides now, in the form that `nextBaseline` takes. */
 export function agreedFiles(device: FileList, mirror: FileList): Map<string, string | null> {
   const agreed = new Map<string, string | null>();
-  for (const path of device.keys()) {
-    const version = versionIn(device, path);
-    if (version !== undefined && version === versionIn(mirror, path)) agreed.set(path, version);
+  for (const [path, file] of device) {
+    if (isEqual(file, mirror.get(path))) agreed.set(path, versionOf(file[2], file[3]));
   }
   return agreed;
 }
@@ -102,14 +100,14 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
 /** Returns how many changes in the mirror have not reached the device yet. */
 export function pendingCount(mirror: FileList, baseline: Baseline): number {
   let count = 0;
-  for (const path of mirror.keys()) if (!isSame(versionIn(mirror, path), baseline.get(path))) count++;
+  for (const [path, file] of mirror) if (!hasVersion(file, baseline.get(path))) count++;
   for (const path of baseline.keys()) if (!mirror.has(path)) count++;
   return count;
 }
 
 /** Returns the version of a file with this hash, as the baseline stores it. */
 export function versionOf(hash: string, isExecutable: boolean): string {
-  return hash + (isExecutable ? '+x' : '-x');
+  return hash + flagOf(isExecutable);
 }
 
 /** Returns the hash in a stored version. */
@@ -117,17 +115,23 @@ export function hashOfVersion(version: string): string {
   return version.slice(0, HASH_LENGTH);
 }
 
-function versionIn(files: FileList, path: string): string | undefined {
-  const file = files.get(path);
-  return file && versionOf(file[2], file[3]);
+function flagOf(isExecutable: boolean): string {
+  return isExecutable ? '+x' : '-x';
+}
+
+/** Whether both sides have the same version of a file, or neither has the file. */
+function isEqual(one: MirrorEntry | undefined, other: MirrorEntry | undefined): boolean {
+  return one?.[2] === other?.[2] && one?.[3] === other?.[3];
 }
 
 /**
  * Whether a file still has the version of the baseline. Undefined stands for no file. A stored version without the flag
  * is compared by its hash alone.
  */
-function isSame(version: string | undefined, agreed: string | undefined): boolean {
-  return version === agreed || (version !== undefined && hashOfVersion(version) === agreed);
+function hasVersion(file: MirrorEntry | undefined, agreed: string | undefined): boolean {
+  if (file === undefined || agreed === undefined) return file === agreed;
+  const [, , hash, isExecutable] = file;
+  return agreed.startsWith(hash) && (agreed.length === HASH_LENGTH || agreed.endsWith(flagOf(isExecutable)));
 }
 
 function allPaths(...lists: ReadonlyMap<string, unknown>[]): Set<string> {

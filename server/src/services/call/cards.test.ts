@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Effect } from '@norv/shared/records/approval';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { deferred } from '#base/async/deferred.ts';
 import type { CallWakeResult } from '#engine/types.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
@@ -176,10 +177,7 @@ it('ends when its client is gone, and the reports that the client missed come ag
 it.each([true, false])(
   'passes on only the words that a tool call stems from (ids: %s)',
   async (toolUseIds) => {
-    let arrive = () => {};
-    const late = new Promise<void>((resolve) => {
-      arrive = resolve;
-    });
+    const nextUtterance = deferred<void>();
     const answers: Promise<string>[] = [];
     const { phone, engine, chat, runtime } = await talking({
       toolUseIds,
@@ -187,10 +185,11 @@ it.each([true, false])(
         const isReport = input.prompt.includes('<in_call>');
         const isFirst = input.prompt.endsWith('Mach es blau.');
         if (isReport) answers.push(norv('continue_task', { task_id: 'tsk_1' }));
-        // With ids, the harness sends this tool call only after the next utterance has begun.
-        if (isFirst)
-          answers.push(norv('continue_task', { task_id: 'tsk_1' }, toolUseIds ? { after: late } : {}));
-        if (!toolUseIds) await Promise.all(answers);
+        // With ids, the harness sends this tool call only during the turn of the next utterance.
+        const after = toolUseIds ? { after: nextUtterance.promise } : {};
+        if (isFirst) answers.push(norv('continue_task', { task_id: 'tsk_1' }, after));
+        if (input.prompt.endsWith('Und wie spät ist es?')) nextUtterance.resolve();
+        if (!toolUseIds || !isFirst) await Promise.all(answers);
         return 'Gern.';
       },
     });
@@ -203,8 +202,6 @@ it.each([true, false])(
     await phone.next('turn-end', ({ turn }) => turn === 1);
     phone.say('Und wie spät ist es?');
     await phone.next('turn-end', ({ turn }) => turn === 2);
-    arrive();
-    await answers[0];
     expect(passedOn).toEqual(['Mach es blau.']);
 
     engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', () => {});

@@ -10,10 +10,12 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { type CdpEndpoint, cdpCall, cdpGet } from '../../server/src/base/cdp-client.ts';
 import { secretForms } from '../../server/src/services/vault/redact.ts';
 import { CdpWebLoginFiller } from '../../server/src/services/web-logins/filler/index.ts';
+import { focusJs, readState } from '../../server/src/services/web-logins/filler/page-scripts.ts';
 import { Tab } from '../../server/src/services/web-logins/filler/tab.ts';
 import type { FillerTimings } from '../../server/src/services/web-logins/filler/types.ts';
 import { ACCOUNT, type LoginSite, startLoginSite } from '../fakes/services/login-site.ts';
 import { hasPrograms } from '../programs.ts';
+import { LOGIN_PAGES } from './login-pages.ts';
 
 const KEY = 'agt_1';
 const PATIENCE = { timeout: 60_000, interval: 50 };
@@ -72,13 +74,27 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     return tabs.filter(({ type, url }) => type === 'page' && url !== 'about:blank');
   }
 
-  /** Loads an address in a tab of its own, and returns the value of a script and all cookies of the browser. */
-  async function visit(url: string, script = 'null') {
-    const tab = await Tab.open(endpoint);
+  /** The ids of the fields that the filler would use, or `only-link`. */
+  async function foundOn(tab: Tab): Promise<string> {
+    const ids: unknown[] = [];
+    for (const kind of ['username', 'password'] as const) {
+      const { focused } = fields(await tab.run(focusJs(kind)));
+      if (focused === true) ids.push(await tab.run('JSON.stringify(document.activeElement.id)'));
+    }
+    return ids.length === 0 && (await readState(tab))?.onlyLink ? 'only-link' : ids.join(' ');
+  }
+
+  async function load(tab: Tab, url: string): Promise<void> {
     await tab.send('Page.enable');
     const loaded = new Promise((resolve) => tab.on('Page.loadEventFired', resolve));
     await tab.send('Page.navigate', { url });
     await loaded;
+  }
+
+  /** Loads an address in a tab of its own, and returns the value of a script and all cookies of the browser. */
+  async function visit(url: string, script = 'null') {
+    const tab = await Tab.open(endpoint);
+    await load(tab, url);
     const value = await tab.run(`JSON.stringify(${script})`);
     const { cookies } = await tab.send('Network.getAllCookies');
     await tab.close();
@@ -97,6 +113,25 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
       expect(site.requests.filter((line) => line.includes('/news'))).toEqual([]);
     },
   );
+
+  test('finds only the fields of the login form, on many kinds of pages', async () => {
+    newFiller();
+    const tab = await Tab.open(endpoint);
+    const found: Record<string, string> = {};
+    try {
+      await tab.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      await load(tab, 'https://shop.example/empty');
+      for (const [name, [path, html]] of Object.entries(LOGIN_PAGES)) {
+        await tab.run(`history.replaceState(null, '', '${path}');
+          document.body.innerHTML = ${JSON.stringify(html)}; 'null'`);
+        found[name] = await foundOn(tab);
+      }
+    } finally {
+      await tab.close();
+    }
+    const expected = Object.entries(LOGIN_PAGES).map(([name, [, , ids]]) => [name, ids]);
+    expect(found).toEqual(Object.fromEntries(expected));
+  });
 
   test.each(['benutzername', 'kundennummer'])('fills in a name that the site calls %s', async (name) => {
     newFiller({ rejectedMs: 0 });

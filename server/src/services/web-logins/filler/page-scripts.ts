@@ -65,6 +65,7 @@ const FIND_LOGIN = `
   const attributes = (element, ...names) => names.map((name) => element?.getAttribute(name) ?? '').join(' ');
   const hint = (field) => attributes(field, 'name', 'id', 'autocomplete', 'placeholder', 'aria-label');
   const texts = visible.filter((field) => ['text', 'email', 'tel'].includes(field.type));
+  const passwords = visible.filter((field) => field.type === 'password');
 
   const NEWSLETTER = /newsletter|abonn|subscri|mailing|rundbrief/i;
   // Neither "Designing" nor "Blog offers" counts.
@@ -79,12 +80,12 @@ const FIND_LOGIN = `
     }
     return words;
   };
-  /** Whether a field belongs to a newsletter, by its form and by what stands beside that, up to the next form. */
-  const isNewsletter = (field) => {
+  /** Whether a field belongs to a newsletter: by the words in and beside its block, up to the next field. */
+  const isNewsletter = (field, block = field.form ?? field) => {
     const speaks = (element) =>
       NEWSLETTER.test(attributes(element, 'id', 'class', 'name', 'action', 'aria-label') + ' ' + wordsOf(element));
-    const hasOthers = (element, inner) => texts.some((other) => element.contains(other) && !inner.contains(other));
-    let block = field.form ?? field;
+    const hasOthers = (element, inner) =>
+      [...texts, ...passwords].some((other) => element.contains(other) && !inner?.contains(other));
     if (NEWSLETTER.test(hint(field)) || speaks(block)) return true;
     for (let level = 0; level < 3; level++) {
       const parent = block.parentElement;
@@ -93,7 +94,7 @@ const FIND_LOGIN = `
       if (speaks(block)) return true;
     }
     const before = block.previousElementSibling;
-    return before !== null && !texts.some((other) => before.contains(other)) && speaks(before);
+    return before !== null && !hasOthers(before) && speaks(before);
   };
 
   const links = [...document.querySelectorAll('a, button, [role="button"]')].filter((link) => !link.closest('form'))
@@ -109,13 +110,13 @@ const FIND_LOGIN = `
     return (isName || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
   });
   const findLogin = () => {
-    const passwords = visible.filter(({ type }) => type === 'password');
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
     const password = passwords.find((field) => !isNew(field)) ?? passwords[0];
     if (!password) return { username: canSignOut ? undefined : findName() };
     const before = texts.filter((field) => field.form === password.form
       && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING
-      && !(field.form ? NEWSLETTER.test(hint(field)) : isNewsletter(field)));
+      // The login form itself may offer a newsletter, and some pages are one large form.
+      && !isNewsletter(field, field));
     const known = before.filter((field) => field.type === 'email' || /user|login|mail|account|ident/i.test(hint(field)));
     return { password, username: known.at(-1) ?? before.at(-1) };
   };

@@ -145,7 +145,7 @@ interface Additions {
 }
 
 /** Returns the entries that `next` has in addition to `base`. Null if anything else is different. */
-export function additions(base: unknown, next: unknown): Additions | null {
+function additions(base: unknown, next: unknown): Additions | null {
   const old = base === null ? [] : base;
   if (!Array.isArray(old) || !Array.isArray(next)) return null;
   const [oldTexts, texts] = [old.map(textOf), next.map(textOf)];
@@ -160,7 +160,7 @@ export function additions(base: unknown, next: unknown): Additions | null {
  * Adds entries to a newer list. An entry that is already there is not added again if it has an id, or if its first save
  * may have succeeded. Returns null if the value is no list, or contains another state of an entry.
  */
-export function withAdditions(
+function withAdditions(
   newest: unknown,
   { first, last }: Additions,
   unsure: ReadonlySet<string> = new Set(),
@@ -200,7 +200,7 @@ function idOf(entry: unknown): string | number | null {
  * Whether the page has made `next` from its own `earlier` value. Otherwise it has started from `base` again, and
  * `next` would undo the change between them.
  */
-export function continues(base: unknown, earlier: unknown, next: unknown): boolean {
+function continues(base: unknown, earlier: unknown, next: unknown): boolean {
   const [old, own, now] = [partsOf(base), partsOf(earlier), partsOf(next)];
   if (!old || !own || !now || textOf(base) === textOf(next)) return true;
   const changed = [...new Set([...old.keys(), ...own.keys()])].filter((key) => old.get(key) !== own.get(key));

@@ -55,7 +55,7 @@ export function round15(v: number): number {
  * Rounds as spreadsheet applications do: the decimal number that they show, and halves away from zero. So 1.005 becomes
  * 1.01, although the stored number is a little smaller.
  */
-export function round(v: number, digits: number): number {
+function round(v: number, digits: number): number {
   const places = Math.trunc(digits);
   const [mantissa, exponent] = Math.abs(v).toExponential(14).split('e');
   const shifted = Number(`${mantissa}e${Number(exponent) + places}`);

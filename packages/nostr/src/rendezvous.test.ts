@@ -19,8 +19,9 @@ test('a desktop receives an invitation once, even if several relays deliver it',
   const stop = await receiveRendezvous({ relays: urls, sk, onMessage: (message) => messages.push(message) });
 
   const phone = new Keyring(newSecretKey());
-  const send = async (content: string) => {
-    const created_at = Math.floor(Date.now() / 1000);
+  /** The phone's clock may be off. */
+  const send = async (content: string, aheadS = 0) => {
+    const created_at = Math.floor(Date.now() / 1000) + aheadS;
     const event = phone.sign({ kind: KIND_RENDEZVOUS, created_at, tags: [['p', pubkeyOf(sk)]], content });
     for (const { url } of relays) {
       const link = new RelayLink(url);
@@ -31,8 +32,8 @@ test('a desktop receives an invitation once, even if several relays deliver it',
   };
   const key = phone.conversationKey(pubkeyOf(sk));
   await send('unlesbar');
-  await send(encrypt('{"link":"norv://pair?a"}', key));
-  await send(encrypt('{"link":"norv://pair?b"}', key));
+  await send(encrypt('{"link":"norv://pair?a"}', key), -600);
+  await send(encrypt('{"link":"norv://pair?b"}', key), 600);
   await expect.poll(() => messages).toEqual([{ link: 'norv://pair?a' }, { link: 'norv://pair?b' }]);
   stop();
   await expect.poll(() => relays.map((relay) => relay.sockets())).toEqual([0, 0]);

@@ -63,7 +63,7 @@ export function createdSourceProblem(
 }
 
 /** Returns the reason why a folder must not be mounted into the outside computer, or null. */
-export function outsideSourceProblem(manager: ComputerManager, key: string): string | null {
+function outsideSourceProblem(manager: ComputerManager, key: string): string | null {
   if (!isOutsideKey(key) || !manager.target.local) return null;
   const anchors = (manager.cfg.outsideAnchors?.() ?? []).map((anchor) => resolve(anchor));
   for (const folder of mountFolders(manager, key)) {

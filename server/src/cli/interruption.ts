@@ -1,4 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
+
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+const SIGNAL_MS = 100;
 
 export interface Interruption {
   signal: AbortSignal;
@@ -31,6 +34,8 @@ export function catchInterruption(): Interruption {
         try {
           return await work();
         } catch (error) {
+          // The signal can reach a program, and end it, a moment before this process.
+          await pause(SIGNAL_MS);
           if (signals === before) throw error;
         }
       }

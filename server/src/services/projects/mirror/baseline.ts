@@ -7,8 +7,8 @@ import { isGone } from './transfer.ts';
 /** The identities of both folders now; see `folderIdentity`. */
 export interface Folders {
   mirror: string | undefined;
-  /** Undefined if the device did not name it. */
-  device: string | undefined;
+  /** Missing if the device did not name it. */
+  device: string | null | undefined;
 }
 
 /**

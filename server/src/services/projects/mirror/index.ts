@@ -2,13 +2,14 @@
  * Mirrors of project folders that lie on a person's own computer.
  *
  * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
- * the baseline, which is the state of the last sync: each side's changes go to the other one. Where both changed a file, the person's version
- * stays and the agent's lies beside it. Syncs run before and after each task, when the device connects or reports a
- * change, and on request; one at a time for each project. A failed sync changes nothing but the stored error, and the
- * next one starts again from the same baseline.
+ * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed a
+ * file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, when the device
+ * connects or reports a change, and on request; one at a time for each project. A failed sync changes nothing but the
+ * stored error, and the next one starts again from the same baseline.
  *
  * Keep in mind:
- * - `decide.ts` has the table of all cases, and `baseline.ts` says what counts after a restore or a move. The device's side is in `services/node/project-folders/`.
+ * - `decide.ts` has the table of all cases, and `baseline.ts` says what counts after a restore or a move. The device's
+ *   side is in `services/node/project-folders/`.
  * - Both sides list files with the same `mirror-files.ts`, because a file that only one of them lists looks deleted to
  *   the other.
  * - A path that a sync made equal on both sides belongs in `transferred`, or the next sync takes the person's next edit
@@ -277,10 +278,10 @@ export class Mirror {
     if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
     if (!statusOf(join(this.#home(id), STATE_FILE))) this.#states.delete(id);
     const state = this.#state(id);
-    const now = { mirror: folderIdentity(mirror), device: state.deviceFolder ?? undefined };
     // While the device is away, its folder cannot be compared. A later sync does that.
-    if (hasMoved && node && state.deviceFolder !== null)
-      now.device = (await node.mirrorManifest(path)).identity;
+    const mustCompare = hasMoved && node !== null && state.deviceFolder !== null;
+    const device = mustCompare ? (await node.mirrorManifest(path)).identity : state.deviceFolder;
+    const now = { mirror: folderIdentity(mirror), device };
     const base = await countingBaseline(state, mirror, now, hasMoved);
     return { ...state, inode: now.mirror ?? null, base };
   }

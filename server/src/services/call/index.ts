@@ -18,6 +18,8 @@
  *   `call.playback` estimates how far it is.
  * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a
  *   commitment say of the turn.
+ * - A client that has changed its network is gone without a word. `presence.ts` tells whether it has received what was
+ *   said.
  * - `hangUp` stores the call without an `await`, because the shutdown exits right after it.
  * - A running call is also saved about every second (`draft.ts`), and the next start turns what a killed daemon left
  *   behind into the call's message.

@@ -159,11 +159,20 @@ describe('a call that needs an approval', () => {
   it('stays open without quota, with the reason', async () => {
     const chat = mailer({}, { cfg: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
-    vi.spyOn(chat.engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
+    const { engine, prompts } = chat;
+    const obstacle = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
     expect(() => decide(chat, { decision: 'approve' })).toThrow('Claude-Limit bis 14:00.');
     expect(chat.card('approval').card.status).toBe('open');
+
+    // A rejection needs no quota, and reaches the agent when it can run again.
     decide(chat, { decision: 'reject' });
-    expect(chat.card('approval').card.status).toBe('rejected');
+    await engine.queues.ended(chat.chat.id);
+    engine.chatRun.resumePostponed();
+    expect(prompts).toEqual([]);
+    obstacle.mockRestore();
+    engine.chatRun.resumePostponed();
+    await engine.queues.ended(chat.chat.id);
+    expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: /)]);
   });
 
   it('keeps its card if a later turn asks again, and the new call waits on it', async () => {

@@ -55,6 +55,8 @@ export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountCo
 
 /** The file, web, shell, browser and app tools of chats: which turns get them, and whether each call may run. */
 export class ChatTools {
+  /** The chats whose agent has to learn of a decision as soon as it can run again. */
+  readonly postponed = new Set<string>();
   readonly #engine: ChatToolsEngine;
 
   constructor(engine: ChatToolsEngine) {
@@ -198,6 +200,11 @@ export class ChatTools {
   /** Queues a turn with this prompt in the chat of a card that a person has decided. Survives a stop of the daemon. */
   continueAfterCard(message: Message, prompt: string): void {
     late.continueAfterCard(this.#engine, message, prompt);
+  }
+
+  /** Call at each heartbeat. Queues the turns after cards that had to wait for quota or money. */
+  resumePostponed(): void {
+    late.resumePostponed(this.#engine);
   }
 
   /** Call once, when the server listens. Queues the turns after cards that a stop of the daemon prevented. */

@@ -4,7 +4,8 @@
  *
  * Each decision is stored with its prompt until its approval is used, or until a turn that knew it has ended well.
  * Neither a failed turn nor a stop of the daemon loses it. Every turn with tools begins with the stored prompts of its
- * chat. A decision also queues a turn of its own, which does not start if nothing is left to tell.
+ * chat. A decision also queues a turn of its own, which does not start if nothing is left to tell. At the cost limit or
+ * without quota it is postponed until the heartbeat finds that it can start.
  */
 
 import type { Message } from '@norv/shared/records/message';
@@ -61,6 +62,15 @@ export function resumeAfterCards(engine: ChatToolsEngine): void {
   for (const chatId of chats) if (chatId) queueTurn(engine, chatId, { isSilent: true });
 }
 
+export function resumePostponed(engine: ChatToolsEngine): void {
+  const { postponed } = engine.chatRun;
+  for (const chatId of postponed) {
+    if (turnObstacle(engine, chatId)) continue;
+    postponed.delete(chatId);
+    queueTurn(engine, chatId, { isSilent: true });
+  }
+}
+
 /** The decisions that the chat's agent does not know yet, oldest first. */
 export function untoldCards(
   { store }: Pick<Engine, 'store'>,
@@ -112,11 +122,13 @@ function queueTurn(
   chatId: string,
   { unstored = '', isSilent = false }: QueuedTurn,
 ): void {
-  const { store } = engine;
+  const { store, computer, chatRun } = engine;
   const queuedAt = engine.now().getTime();
   // What the person writes from now on follows in turns of its own.
   const lastMessageId = store.newestHumanMessage(chatId);
   engine.enqueue(chatId, async () => {
+    // Whether the agent can run depends on the computers, which need a moment after the daemon's start.
+    if (computer) await computer.ready;
     const { messageIds, text } = untoldCards(engine, chatId);
     const prompt = sections(text, unstored);
     if (!prompt) return;
@@ -131,5 +143,7 @@ function queueTurn(
     } else if (!isSilent) {
       engine.emitMessage(store.addMessage({ chatId, author: 'system', text: obstacle }), true);
     }
+    // The quota may also have ended during the turn.
+    if (untoldCards(engine, chatId).text && turnObstacle(engine, chatId)) chatRun.postponed.add(chatId);
   });
 }

@@ -36,6 +36,7 @@ interface Entry {
 /** The engine fields that the heartbeat uses. Read them at each tick, because some services are created after it. */
 type HeartbeatEngine = Pick<
   Engine,
+  | 'chatRun'
   | 'store'
   | 'now'
   | 'tasks'
@@ -80,9 +81,10 @@ export class Heartbeat {
   tick(now = this.#engine.now()): void {
     if (this.#active) return;
     this.#active = true;
-    const { routines, live } = this.#engine;
+    const { routines, live, chatRun } = this.#engine;
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
+    attempt('Herzschlag: Entscheidungen in Chats', () => chatRun.resumePostponed());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
     attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));

@@ -11,6 +11,8 @@ test.each([
   [{ risk: 'write', effect: 'money' } as const, { archived: true }, 'money'],
   [READ, { in_trash: true }, 'read'],
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],
-])('a call of a tool with %j and the input %j counts as %s', (tool, input, effect) => {
+  [CHANGE, { archived: `${' '.repeat(200_000)}x`, ids: Array(300_000).fill(1) }, 'delete'],
+  [CHANGE, { ids: Array(300_000).fill(1) }, 'modify-external'],
+])('call %# of a tool with %j counts by its input', (tool, input, effect) => {
   expect(callEffect(tool, input)).toBe(effect);
 });

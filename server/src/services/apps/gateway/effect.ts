@@ -12,9 +12,11 @@ export function callEffect({ risk, effect }: Pick<VisibleTool, 'risk' | 'effect'
   return writesPipeline(given) ? 'production' : effect;
 }
 
+const UNSET = ['', 'false', '0', 'no', 'null'];
+
 /** Models also send flags as texts or numbers. */
 function isSet(flag: unknown): boolean {
-  return Boolean(flag) && !/^\s*(false|0|no|null)?\s*$/i.test(String(flag));
+  return typeof flag === 'string' ? !UNSET.includes(flag.trim().toLowerCase()) : Boolean(flag);
 }
 
 /** Whether an input holds a MongoDB aggregation that replaces or changes a collection, although aggregating only reads. */
@@ -23,7 +25,8 @@ function writesPipeline(input: Fields): boolean {
   for (const value of values) {
     if (typeof value !== 'object' || value === null) continue;
     if (Object.hasOwn(value, '$out') || Object.hasOwn(value, '$merge')) return true;
-    values.push(...Object.values(value));
+    // Spreading a very long list would overflow the stack.
+    for (const member of Object.values(value)) values.push(member);
   }
   return false;
 }

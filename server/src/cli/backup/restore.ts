@@ -27,7 +27,7 @@ import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
 import { contactTime } from '../devices.ts';
 import { catchInterruption, type Interruption } from '../interruption.ts';
-import { CliError, gray, ok, printText, safeLine, table, warn } from '../output.ts';
+import { CliError, gray, info, ok, printText, safeLine, table, warn } from '../output.ts';
 import { assertNoImport, controlService, serviceCommand } from '../service.ts';
 import { updateLock } from '../update/unfinished.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
@@ -84,13 +84,13 @@ async function restore(
   if (isLockHeld(updateLock(installation.base))) {
     throw new CliError('Gerade läuft ein Update. Danach noch einmal versuchen.');
   }
-  const info = await inspectPackage(path, { ...LOCAL_FILE_LIMITS, signal });
-  if (!versionAllowed(info.version, VERSION)) {
+  const content = await inspectPackage(path, { ...LOCAL_FILE_LIMITS, signal });
+  if (!versionAllowed(content.version, VERSION)) {
     throw new CliError(
-      `Das Backup ist von Norvd ${info.version}, hier läuft ${VERSION}. Erst Norvd aktualisieren: norvd update`,
+      `Das Backup ist von Norvd ${content.version}, hier läuft ${VERSION}. Erst Norvd aktualisieren: norvd update`,
     );
   }
-  assertSpaceForUnpack(dataDir, info.neededBytes);
+  assertSpaceForUnpack(dataDir, content.neededBytes);
   if (importPending(dataDir)) {
     throw new CliError(
       `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
@@ -98,9 +98,11 @@ async function restore(
   }
 
   const api = new Api(installation);
-  const ranBefore = kind !== 'source' && (await api.isRunning());
+  const ranBefore = await api.isRunning();
   const startAgain = async () => {
-    if (!ranBefore || (await api.isRunning())) return;
+    if (kind === 'source' || (await api.isRunning())) return;
+    // It may have crashed at every start, which is a usual reason for a restore.
+    if (!ranBefore) return info('norvd ist angehalten: norvd start');
     await interruption
       .complete(() => serviceCommand(installation, 'start'))
       .catch((error: unknown) => warn(errorText(error)));
@@ -113,7 +115,7 @@ async function restore(
     }
     signal.throwIfAborted();
     await assertStopped(installation);
-    outcome = await replaceData(installation, path, info, signal);
+    outcome = await replaceData(installation, path, content, signal);
   } catch (error) {
     // Nothing has been replaced.
     await startAgain();
@@ -123,7 +125,7 @@ async function restore(
     await startAgain();
     throw signal.reason;
   }
-  reportOutcome(installation, outcome, info);
+  reportOutcome(installation, outcome, content);
   assertKeyFits(installation);
   if (!noStart && kind !== 'source') {
     await interruption.complete(() => serviceCommand(installation, 'start'));

@@ -28,6 +28,8 @@ const REACHED: [Method, string][] = [
   ['PATCH', '/api/routines/:id'],
   ['PUT', '/api/artifacts/:id/data/:name'],
   ['PATCH', '/api/artifacts/:id'],
+  ['GET', '/api/artifacts/:id/held'],
+  ['POST', '/api/artifacts/:id/held/:name'],
   ['GET', '/api/skills/search'],
   ['GET', '/api/skills/:id'],
   ['PUT', '/api/skills/:id'],
@@ -218,6 +220,16 @@ test('in a round, only the person who requested the work or the creator may act 
     messageId: null,
   }).id;
 
+  const page = {
+    agentId: agent.id,
+    chatId: round,
+    title: 'Brett',
+    kind: 'html',
+    path: '/1',
+    bytes: 1,
+  } as const;
+  store.createArtifact({ id: 'art_1', ...page });
+
   const giver = '403 Das entscheidet, wer den Auftrag gegeben hat.';
   const control = '403 Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.';
   const ofMission = '403 Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.';
@@ -232,6 +244,8 @@ test('in a round, only the person who requested the work or the creator may act 
     [`GET /api/routines/${routine}/runs`, ['ok', 'ok', 'ok']],
     [`GET /api/routines/${routine}/webhook`, ['ok', creator, creator]],
     [`PATCH /api/routines/${routine}`, ['ok', creator, creator]],
+    ['GET /api/artifacts/art_1/held', ['ok', 'ok', 'ok']],
+    ['POST /api/artifacts/art_1/held/karten', ['ok', creator, creator]],
     [`POST /api/chats/${round}/messages`, ['ok', 'ok', 'ok']],
   ];
   const heard = async (who: 'owner' | 'mia' | 'tom', call: string) => {

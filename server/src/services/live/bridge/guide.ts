@@ -29,8 +29,9 @@ export const LIVE_GUIDE = [
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +
     'Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den Stand aus ' +
-    'norv.data und ändere ihn. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in message: ' +
-    'Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
+    'norv.data und ändere ihn. Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, bleiben beide; jede andere ' +
+    'gleichzeitige Änderung lehnt set ab. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in ' +
+    'message: Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
 
   'Knöpfe, nach denen du arbeiten sollst (etwa „Neu analysieren“), sind Aktionen im schema mit einer instruction. Die ' +
     'Seite löst sie mit await norv.action("neu_analysieren", args) aus; args ist beliebiges JSON oder fehlt. ' +

@@ -162,8 +162,13 @@ export function watchCalls(page: Page): CallTraffic {
   page.on('websocket', (socket) => {
     if (!new URL(socket.url()).pathname.endsWith('/call')) return;
     socket.on('framesent', ({ payload }) => {
-      if (typeof payload === 'string') traffic.sent.push(JSON.parse(payload));
-      else traffic.sound.push(payload);
+      if (typeof payload !== 'string') {
+        traffic.sound.push(payload);
+        return;
+      }
+      const message: CallClientMessage = JSON.parse(payload);
+      // The page sends these all the time.
+      if (message.type !== 'ping') traffic.sent.push(message);
     });
     socket.on('framereceived', ({ payload }) => {
       if (typeof payload === 'string') traffic.received.push(JSON.parse(payload));

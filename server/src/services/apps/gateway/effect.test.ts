@@ -8,6 +8,11 @@ test.each([
   [CHANGE, { archived: true }, 'delete'],
   [CHANGE, { in_trash: 'true' }, 'delete'],
   [CHANGE, { in_trash: false, archived: 'false' }, 'modify-external'],
+  [CHANGE, { page_id: 'p', body: { archived: true } }, 'delete'],
+  [CHANGE, { replace_content: '{"new_str":"","allow_deleting_content":true}' }, 'delete'],
+  [CHANGE, { type: '"{\\"archived\\":true}"' }, 'delete'],
+  // A column of this name.
+  [CHANGE, { properties: { archived: { checkbox: true } } }, 'modify-external'],
   [{ risk: 'write', effect: 'money' } as const, { archived: true }, 'money'],
   [READ, { in_trash: true }, 'read'],
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],

@@ -1,32 +1,45 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, parseJson } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import { MOST_SERIOUS_EFFECTS } from '../tools/classification.ts';
 import type { VisibleTool } from './visibility.ts';
 
+/** The flags with which a tool that changes things removes something instead. */
+const REMOVING_FLAGS = ['archived', 'in_trash', 'allow_deleting_content'];
+
 /** The effect of one call: the tool's own, unless the input makes the call do something more serious. */
 export function callEffect({ risk, effect }: Pick<VisibleTool, 'risk' | 'effect'>, input: unknown): Effect {
   if (MOST_SERIOUS_EFFECTS.includes(effect)) return effect;
-  const given = fields(input);
+  const records = recordsIn(input);
   // Reading tools have the same fields as filters.
-  if (risk !== 'read' && (isSet(given.archived) || isSet(given.in_trash))) return 'delete';
-  return writesPipeline(given) ? 'production' : effect;
+  const removes = (record: Fields) =>
+    REMOVING_FLAGS.some((flag) => Object.hasOwn(record, flag) && isSet(record[flag]));
+  if (risk !== 'read' && records.some(removes)) return 'delete';
+  return records.some(writesCollection) ? 'production' : effect;
 }
 
 const UNSET = ['', 'false', '0', 'no', 'null'];
 
-/** Models also send flags as texts or numbers. */
+/** Models also send flags as texts or numbers. An object is no flag, but a column or a field that has its name. */
 function isSet(flag: unknown): boolean {
-  return typeof flag === 'string' ? !UNSET.includes(flag.trim().toLowerCase()) : Boolean(flag);
+  if (typeof flag === 'string') return !UNSET.includes(flag.trim().toLowerCase());
+  return typeof flag !== 'object' && Boolean(flag);
 }
 
-/** Whether an input holds a MongoDB aggregation that replaces or changes a collection, although aggregating only reads. */
-function writesPipeline(input: Fields): boolean {
-  const values: unknown[] = [input];
+/** Whether this is a step of a MongoDB aggregation that replaces or changes a collection, although aggregating only reads. */
+function writesCollection(record: Fields): boolean {
+  return Object.hasOwn(record, '$out') || Object.hasOwn(record, '$merge');
+}
+
+/** All objects and lists in an input, also those that a model has sent as JSON text, which many servers accept. */
+function recordsIn(input: unknown): Fields[] {
+  const records: Fields[] = [];
+  const values = [input];
   for (const value of values) {
+    if (typeof value === 'string' && /^["[{]/.test(value.trimStart())) values.push(parseJson(value));
     if (typeof value !== 'object' || value === null) continue;
-    if (Object.hasOwn(value, '$out') || Object.hasOwn(value, '$merge')) return true;
+    records.push(value as Fields);
     // Spreading a very long list would overflow the stack.
     for (const member of Object.values(value)) values.push(member);
   }
-  return false;
+  return records;
 }

@@ -208,6 +208,18 @@ describe('system values', () => {
     expect(vault.accesses(own.id)).toMatchObject([{ consumerId: 'speech', path: 'env.OPENAI_API_KEY' }]);
   });
 
+  it('leaves a secret alone that a connection uses', () => {
+    const own = vault.create({ key: 'OPENAI_API_KEY', value: 'der App' });
+    vault.bind(own.id, { type: 'connection', id: 'app_1' }, 'env.OPENAI_API_KEY');
+    vault.setSystem('speech', 'OPENAI_API_KEY', 'der Sprache');
+    vault.setSystem('speech', 'OPENAI_API_KEY', 'der Sprache, neu');
+    expect([vault.peek(own.id), vault.systemResolve('speech', 'OPENAI_API_KEY')]).toEqual([
+      'der App',
+      'der Sprache, neu',
+    ]);
+    expect(vault.list(OWNER_ID)).toHaveLength(2);
+  });
+
   it('deletes a value shared by two targets only when the last one stops using it', () => {
     vault.setSystem('speech', 'OPENAI_API_KEY', 'gemeinsam');
     vault.setSystem('voice:openai', 'OPENAI_API_KEY', 'gemeinsam');

@@ -421,18 +421,24 @@ export class Vault {
 
   /**
    * Returns the existing secret that stores the new value of a system target, or undefined if a new one has to be
-   * created. A deploy key only reuses a secret that no other target uses.
+   * created. A secret that a connection uses is left alone, because the app would start to send the new value too. A
+   * deploy key only reuses a secret that no other target uses.
    */
   #takenOver({ id }: Target, key: string, bound: SecretInfo | null): string | undefined {
-    if (!id.startsWith(PROJECT_GIT_TARGET)) return bound?.id ?? this.#rows.idOf(key, null);
-    const alone = bound?.usages.every((usage) => usage.targetType === 'system' && usage.targetId === id);
-    return alone ? bound?.id : undefined;
+    const isDeployKey = id.startsWith(PROJECT_GIT_TARGET);
+    const secretId = bound?.id ?? (isDeployKey ? undefined : this.#rows.idOf(key, null));
+    if (!secretId) return undefined;
+    const isTaken = this.#rows
+      .usages(secretId)
+      .some(({ targetType, targetId }) => targetType === 'connection' || (isDeployKey && targetId !== id));
+    return isTaken ? undefined : secretId;
   }
 
-  /** Returns the key for a new secret of a system target. Deploy keys get the project's id and, if needed, a number. */
-  #systemKey(target: Target, key: string): string {
-    if (!target.id.startsWith(PROJECT_GIT_TARGET)) return key;
-    const own = normalizeKey(`${key}_${target.id.slice(PROJECT_GIT_TARGET.length)}`);
+  /** Returns a free key for a new secret of a system target. The keys of deploy keys contain the project's id. */
+  #systemKey({ id }: Target, key: string): string {
+    const own = id.startsWith(PROJECT_GIT_TARGET)
+      ? normalizeKey(`${key}_${id.slice(PROJECT_GIT_TARGET.length)}`)
+      : key;
     return firstFree(
       own,
       (key) => Boolean(this.#rows.idOf(key, null)),

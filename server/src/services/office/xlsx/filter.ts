@@ -4,37 +4,26 @@ import type { RefNode } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
 
 /**
- * Returns the last row of the sheet's filter. Totals at the end of the sheet are left out, because sorting would move
- * them into the range that they add up.
+ * Returns the last row of the sheet's filter, which ends above the first total. Sorting would move a total into the
+ * range that it adds up. What stands below the first total is left out as well, because it may depend on it, such as a
+ * discount, a tax or the total of several subtotals.
  */
 export function lastFilteredRow(sheet: Sheet): number {
-  const last = sheet.rows.length - 1;
-  let end = last;
-  for (let row = last; row > 0; row--) {
-    const cells = (sheet.rows[row] ?? []).filter((cell) => cell !== null);
-    if (isTotal(sheet, cells, row)) end = row - 1;
-    else if (!isPassed(sheet, cells)) break;
-  }
-  return end > 0 ? end : last;
+  // The filter needs at least one row below the header.
+  const total = sheet.rows.findIndex((cells, row) => row > 1 && isTotal(sheet, cells, row));
+  return total > 0 ? total - 1 : sheet.rows.length - 1;
 }
 
 /**
- * Whether a row adds up others. Entries calculate with cells of their own row, such as quantity times price. A total may
- * do that beside its sums, for example for a margin.
+ * Whether a row adds up others above it. Entries calculate with cells of their own row, such as quantity times price. A
+ * total may do that beside its sums, for example for a margin.
  */
-function isTotal(sheet: Sheet, cells: readonly Cell[], row: number): boolean {
-  const formulas = cells.filter((cell) => cell.t === 'formula').map((cell) => ownReferences(sheet, cell));
+function isTotal(sheet: Sheet, cells: readonly (Cell | null)[], row: number): boolean {
+  const formulas = cells.filter((cell) => cell?.t === 'formula').map((cell) => ownReferences(sheet, cell));
   const touches = (refs: readonly RefNode[]) => refs.some(({ ref }) => ref.r1 <= row && row <= ref.r2);
-  const others = formulas.filter((refs) => refs.length > 0 && !touches(refs));
+  const others = formulas.filter((refs) => refs.some(({ ref }) => ref.r2 < row) && !touches(refs));
   if (others.length === 0) return false;
   return !formulas.some(touches) || others.some((refs) => refs.some(isRange));
-}
-
-/** Whether a row below the entries can be skipped: it is empty, has only texts, or takes values from elsewhere. */
-function isPassed(sheet: Sheet, cells: readonly Cell[]): boolean {
-  return cells.every(
-    (cell) => cell.t !== 'num' && (cell.t !== 'formula' || ownReferences(sheet, cell).length === 0),
-  );
 }
 
 /** Whether a reference was written as a range, even if that has only one cell yet. */

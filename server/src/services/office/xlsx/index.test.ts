@@ -61,6 +61,31 @@ describe('a workbook', () => {
       ],
       4,
     ],
+    [
+      'an offer with its rates in cells, a fixed discount and a term of payment',
+      [
+        position(2),
+        position(3),
+        ['Summe', null, null, f('SUM(D2:D3)')],
+        ['Rabatt', null, null, -500],
+        ['Umsatzsteuer', null, 0.19, f('ROUND((D4+D5)*C6,2)')],
+        ['Gesamtbetrag', null, null, f('D4+D5+D6')],
+        ['Zahlbar in Tagen', 14],
+      ],
+      3,
+    ],
+    [
+      'an offer in two sections',
+      [
+        position(2),
+        position(3),
+        ['Planung', null, null, f('SUM(D2:D3)')],
+        position(5),
+        ['Betrieb', null, null, f('SUM(D5:D5)')],
+        ['Gesamt', null, null, f('D4+D6')],
+      ],
+      3,
+    ],
     ['shares of a sum', [share(2), share(3), share(4)], 4],
     ['a running balance', [['a', 5], ...[3, 4].map((row) => ['b', 1, f(`C${row - 1}+B${row}`)])], 4],
     [

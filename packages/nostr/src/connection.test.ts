@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -58,6 +59,29 @@ test.each([-600, 600])('a sender whose clock is %i s off is heard at once', asyn
   vi.useRealTimers();
   await sent;
   await expect.poll(() => payloads).toEqual([1]);
+});
+
+test.each([-11, 11])('a relay whose clock is %i min ahead admits its devices', async (minutes) => {
+  const relayNow = () => Date.now() + minutes * 60_000;
+  const server = createServer((_request, response) => {
+    response.setHeader('date', new Date(relayNow()).toUTCString()).end();
+  });
+  const relay = new WebSocketServer({ server });
+  cleanUps.push(() => server.close());
+  relay.on('connection', (socket) => {
+    socket.send('["AUTH","x"]');
+    socket.on('message', (data) => {
+      const [type, event] = JSON.parse(String(data));
+      if (type !== 'AUTH') return;
+      const isNear = Math.abs(event.created_at * 1000 - relayNow()) < 10 * 60_000;
+      socket.send(JSON.stringify(['OK', event.id, isNear, 'invalid: created_at']));
+    });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  const { connection } = connect({ url: `ws://127.0.0.1:${port}`, reconnect: false });
+  await connection.start();
+  expect(connection.status).toBe('connected');
 });
 
 test('events stay refused after their ids were forgotten, also when the clock is set back', () => {

@@ -3,9 +3,11 @@ import { cut } from '@norv/shared/text';
 import type { Filter } from 'nostr-tools/filter';
 import { type EventTemplate, type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
 import WebSocket from 'ws';
+import { adoptServerTime, serverNow } from './server-time.ts';
 
 const OPEN_MS = 8_000;
 const OK_MS = 15_000;
+const DATE_MS = 5_000;
 const PING_MS = 30_000;
 const SILENT_MS = 90_000;
 /** The largest event that a device may send has 90,000 characters. */
@@ -79,8 +81,11 @@ export class RelayLink {
     });
   }
 
-  /** Answers a challenge. `relayUrl` is the address that the relay expects in the answer. */
-  authenticate(
+  /**
+   * Answers a challenge. `relayUrl` is the address that the relay expects in the answer. A relay refuses answers whose time
+   * is ten minutes off. Then the answer is signed once more, with the relay's time.
+   */
+  async authenticate(
     challenge: string,
     relayUrl: string,
     sign: (template: EventTemplate) => NostrEvent,
@@ -89,8 +94,16 @@ export class RelayLink {
       ['relay', relayUrl],
       ['challenge', challenge],
     ];
-    const created_at = Math.floor(Date.now() / 1000);
-    return this.#submit('AUTH', sign({ kind: AUTH, created_at, tags, content: '' }));
+    const answer = () => {
+      const created_at = Math.floor(serverNow(this.#url) / 1000);
+      return this.#submit('AUTH', sign({ kind: AUTH, created_at, tags, content: '' }));
+    };
+    try {
+      await answer();
+    } catch (error) {
+      if (this.#ended || !adoptServerTime(this.#url, await this.#askForDate())) throw error;
+      await answer();
+    }
   }
 
   /** Starts the link's only subscription. The id and signature of every event that arrives are checked here. */
@@ -107,6 +120,14 @@ export class RelayLink {
   close(): void {
     this.onLost = () => {};
     this.#end(LOST);
+  }
+
+  /** Relays also answer normal requests, at least with a refusal that has a date. */
+  async #askForDate(): Promise<string | null> {
+    const url = this.#url.replace(/^ws/, 'http');
+    const limits = { signal: AbortSignal.timeout(DATE_MS), redirect: 'manual' } as const;
+    const answer = await fetch(url, { method: 'HEAD', ...limits }).catch(() => null);
+    return answer?.headers.get('date') ?? null;
   }
 
   #submit(type: 'AUTH' | 'EVENT', event: NostrEvent): Promise<void> {

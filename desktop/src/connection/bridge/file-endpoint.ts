@@ -1,8 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { request as sendRequest } from 'node:https';
 import { pipeline } from 'node:stream/promises';
-import { adoptServerTime, nip98Header } from '@norv/nostr/http-auth';
+import { nip98Header } from '@norv/nostr/http-auth';
 import { RAW_HEADERS } from '@norv/nostr/messages';
+import { adoptServerTime } from '@norv/nostr/server-time';
 import { FILE_SECURITY_HEADERS } from '@norv/shared/sandbox';
 import { trimTrailing } from '@norv/shared/text';
 import { WebSocket } from 'ws';

@@ -1,6 +1,7 @@
 /** Runs the node until a signal ends it. */
 import { join } from 'node:path';
-import { adoptServerTime, nip98Header } from '@norv/nostr/http-auth';
+import { nip98Header } from '@norv/nostr/http-auth';
+import { adoptServerTime } from '@norv/nostr/server-time';
 import { errorText } from '@norv/shared/errors';
 import { trimTrailing } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';

@@ -42,6 +42,7 @@ import { type FileList, pendingCount, type SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
 import { listMirror, syncWithDevice, TooManyDeletes } from './sync.ts';
+import { giveToAgents } from './transfer.ts';
 
 const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
@@ -79,8 +80,8 @@ export class Mirror {
   readonly #queues = new KeyedQueue();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
-  /** The projects whose staging folder was emptied since the start. */
-  readonly #cleaned = new Set<string>();
+  /** The projects that were synced since the start. */
+  readonly #prepared = new Set<string>();
 
   constructor(engine: MirrorEngine) {
     this.#engine = engine;
@@ -273,8 +274,9 @@ export class Mirror {
     node: NodeConnection | null,
     hasMoved: boolean,
   ): Promise<MirrorState> {
-    if (!this.#cleaned.has(id)) await rm(staging, { recursive: true, force: true });
-    this.#cleaned.add(id);
+    const isFirst = !this.#prepared.has(id);
+    this.#prepared.add(id);
+    if (isFirst) await rm(staging, { recursive: true, force: true });
     if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
     if (!statusOf(join(this.#home(id), STATE_FILE))) this.#states.delete(id);
     const state = this.#state(id);
@@ -283,6 +285,8 @@ export class Mirror {
     const device = mustCompare ? (await node.mirrorManifest(path)).identity : state.deviceFolder;
     const now = { mirror: folderIdentity(mirror), device };
     const base = await countingBaseline(state, mirror, now, hasMoved);
+    // After a restore, and in mirrors that an earlier release has filled, all files belong to root.
+    if (isFirst) await giveToAgents(mirror, base.keys());
     return { ...state, inode: now.mirror ?? null, base };
   }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  chownSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -377,6 +378,25 @@ test('whether a file is executable is synced like its content', async () => {
   expect(await sync()).toMatchObject({ pulled: 2, pushed: 1 });
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 0 });
   await staysQuiet();
+});
+
+test.runIf(process.getuid?.() === 0)('agents can make the files of the computer executable', async () => {
+  const { sync, inMirror, app, engine } = mirrored({ a: 'a', b: 'b' });
+  await sync();
+  /** Changes modes as the user of the containers does. */
+  const chmod = (...args: string[]) => execFileSync('chmod', args, { cwd: inMirror, uid: 1000, gid: 1000 });
+  chmod('+x', 'a');
+  // A restore leaves all files to root.
+  chownSync(join(inMirror, 'b'), 0, 0);
+  const restarted = new Mirror(engine);
+  await restarted.sync(ID);
+  expect(statSync(join(app, 'a')).mode & 0o777).toBe(0o755);
+  chmod('+x', 'b');
+  chmod('-x', 'a');
+  expect(await restarted.sync(ID)).toMatchObject({ pushed: 2 });
+  expect([statSync(join(app, 'a')).mode & 0o777, statSync(join(app, 'b')).mode & 0o777]).toEqual([
+    0o644, 0o755,
+  ]);
 });
 
 test('a pipe in place of ignore rules blocks only one listing', async () => {

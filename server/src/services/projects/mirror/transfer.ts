@@ -3,13 +3,13 @@
  * removed only while it is still the one that was listed, and nothing is reached through a link.
  */
 
-import { closeSync, read } from 'node:fs';
+import { closeSync, fchownSync, fstatSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
-import { grantTree } from '#base/files/container-access.ts';
+import { CONTAINER_UID, grantTree, needsContainerAccess } from '#base/files/container-access.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
@@ -96,6 +96,7 @@ export async function fetchFiles(transfer: Transfer, paths: readonly string[]): 
     const archive = await node.mirrorPack(folder, chunk);
     await unpackStaged(transfer.staging, 'x-', archive, async (staged) => {
       await grantTree(staged);
+      await giveToAgents(staged, chunk);
       for (const path of chunk) {
         await place(transfer, staged, path);
         await slices.pause();
@@ -120,6 +121,29 @@ export async function removeFiles(transfer: Transfer, paths: readonly string[]):
     transferred.set(path, null);
     result.deleted++;
     while (names.pop() !== undefined && names.length > 0 && rmdirSafely(mirror, names));
+  }
+}
+
+/**
+ * Makes the containers' user the owner of root's files, because only the owner can change whether a file is executable.
+ * Does nothing unless the daemon runs as root. A file that its owner cannot write stays root's: agents may write it
+ * through its access control list, which does not apply to the owner.
+ */
+export async function giveToAgents(folder: string, paths: Iterable<string>): Promise<void> {
+  if (process.getuid?.() !== 0 || !needsContainerAccess()) return;
+  const slices = new Slices();
+  for (const path of paths) {
+    await slices.pause();
+    const file = openMirrorFile(folder, path);
+    if (file === null) continue;
+    try {
+      const { uid, nlink, mode } = fstatSync(file);
+      if (uid === 0 && nlink === 1 && (mode & 0o600) === 0o600) fchownSync(file, CONTAINER_UID, -1);
+    } catch {
+      // Not every file system has owners.
+    } finally {
+      closeSync(file);
+    }
   }
 }
 

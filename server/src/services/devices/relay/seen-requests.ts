@@ -15,7 +15,6 @@ const CLEAN_UP_EVERY = 500;
  */
 export class SeenRequests {
   readonly #db: DB;
-  #added = 0;
 
   constructor(db: DB) {
     this.#db = db;
@@ -27,9 +26,10 @@ export class SeenRequests {
     // While the disk is full, people must still be able to delete something.
     skipDuringOutage(() => {
       const insert = 'INSERT OR IGNORE INTO relay_requests (device_id, request_id) VALUES (?, ?)';
-      isNew = statement(this.#db, insert).run(device, id).changes > 0;
-      this.#added++;
-      if (this.#added % CLEAN_UP_EVERY === 0) this.#cleanUp();
+      const { changes, lastInsertRowid } = statement(this.#db, insert).run(device, id);
+      isNew = changes > 0;
+      // The stored number goes on after a restart, so a daemon that often restarts cleans up as well.
+      if (isNew && Number(lastInsertRowid) % CLEAN_UP_EVERY === 0) this.#cleanUp();
     });
     return isNew;
   }

@@ -23,7 +23,7 @@ let store: typeof import('../../client/store.ts');
 let queues: typeof import('../attachments/queue.ts');
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: [...'abcdefgh'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghi'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
@@ -131,6 +131,17 @@ describe('without an answer', () => {
       [['eins'], ['zwei']],
     ]);
     expect(queued('f')).toEqual([]);
+  });
+
+  test('another text that only begins with the same letters is a message of its own', async () => {
+    daemon.on(SEND, loseAnswer);
+    const sent = outbox.postMessage({ chatId: 'i' }, 'Ja');
+    await expect.poll(() => sentIds('i')).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(15_000);
+    await sent;
+    daemon.on(SEND, storeMessage);
+    await outbox.postMessage({ chatId: 'i' }, 'Jan kommt morgen');
+    expect(texts('i')).toEqual(['Ja', 'Jan kommt morgen']);
   });
 
   test('its text leaves the field again when it turns up in the chat', async () => {

@@ -64,7 +64,8 @@ export async function postMessage(
 ): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
   const { uncertain } = outboxes.get(key);
-  if (!uncertain || !text.startsWith(uncertain.message.text)) return enqueue(place, text, memo);
+  const rest = uncertain && textAfter(uncertain.message, text);
+  if (!uncertain || rest === null) return enqueue(place, text, memo);
   uncertain.unwatch();
   setOutbox(key, { uncertain: null });
   const { id, text: earlierText, attachments: earlierFiles = [] } = uncertain.message;
@@ -73,7 +74,7 @@ export async function postMessage(
     earlierFiles.map((file) => file.id),
   );
   const repeated = enqueue(place, earlierText, undefined, { id, files });
-  const added = enqueue(place, text.slice(earlierText.length).trim(), memo);
+  const added = enqueue(place, rest, memo);
   return (await added) ?? repeated;
 }
 
@@ -106,7 +107,7 @@ export function useOutbox({ chatId, threadId }: ChatOrThread): Pick<Outbox, 'pen
   const { pending, error, uncertain } = useSharedEntry(outboxes, queueKey(chatId, threadId));
   const [draft] = useComposerDraft(chatId, threadId);
   // Once the person has changed the text, sending it makes another message.
-  const isChanged = error === REPEATABLE && uncertain && !draft.startsWith(uncertain.message.text);
+  const isChanged = error === REPEATABLE && uncertain && textAfter(uncertain.message, draft) === null;
   return { pending, error: isChanged ? NO_ANSWER : error };
 }
 
@@ -157,8 +158,7 @@ function firstOf(key: string): PendingMessage | undefined {
 /** Call when the first message has been stored. An uncertain message is forgotten unless the field still has it. */
 function removeFirst(key: string): void {
   const { pending, uncertain } = outboxes.get(key);
-  const text = uncertain?.message.text;
-  const isInField = text && draftOf(key).startsWith(text);
+  const isInField = uncertain?.message.text && textAfter(uncertain.message, draftOf(key)) !== null;
   if (!isInField) uncertain?.unwatch();
   setOutbox(key, { pending: pending.slice(1), ...(!isInField && { uncertain: null }) });
 }
@@ -238,9 +238,20 @@ function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError
 function takeBack(key: string, place: ChatOrThread, message: Message): void {
   const hasOthers = outboxes.get(key).uncertain?.hasOthers;
   setOutbox(key, { error: hasOthers ? UNSENT : null, uncertain: null });
-  const draft = draftOf(key);
-  if (draft.startsWith(message.text)) setDraft(key, draft.slice(message.text.length).trimStart());
+  const rest = textAfter(message, draftOf(key));
+  if (rest !== null) setDraft(key, rest);
   removeFiles(place, message);
+}
+
+/**
+ * Returns what the person has written after a returned message, or null if the text no longer begins with it. "Jan" doesn't
+ * begin with "Ja".
+ */
+function textAfter({ text }: Message, written: string): string | null {
+  if (!written.startsWith(text)) return null;
+  const rest = written.slice(text.length);
+  const isLongerWord = /[\p{L}\p{N}]$/u.test(text) && /^[\p{L}\p{N}]/u.test(rest);
+  return isLongerWord ? null : rest.trimStart();
 }
 
 function setOutbox(key: string, change: Partial<Outbox>): void {

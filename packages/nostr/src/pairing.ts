@@ -23,9 +23,9 @@ const ANSWER_MS = 15_000;
 const REPEAT_MS = 5_000;
 
 /**
- * Redeems an invitation over the relay and returns the device's token. An unanswered message is repeated, to which the
- * daemon gives the same answer. The daemon's refusals and a missing answer
- * become a `NostrError`; a relay that can't be reached fails with the connection's own error.
+ * Redeems an invitation over the relay and returns the device's token. Repeats an unanswered message, to which the
+ * daemon gives the same answer. The daemon's refusals and a missing answer become a `NostrError`; a relay that can't be
+ * reached fails with the connection's own error.
  */
 export async function pairViaRelay(options: PairingOptions): Promise<Paired> {
   const { relay, norvd, secret, code, device, timeoutMs = ANSWER_MS } = options;

@@ -311,6 +311,9 @@ test('an agent that replaces or deletes its clone cannot reach other files or lo
     expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
   };
   await pushAgain();
+  rmSync(folder);
+  writeFileSync(folder, 'no clone');
+  await pushAgain();
 
   // The next run gets a clone of its own, and the earlier branch can still be delivered and ticked off.
   const next = await startOffline(taskId);

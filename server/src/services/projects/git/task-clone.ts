@@ -36,11 +36,11 @@ export function safeTaskRepo(git: ProjectGit, projectId: string, taskId: string)
   }
 }
 
-/** Whether the clone no longer exists. A link at its place or on the way there contains no work either. */
+/** Whether the clone no longer exists. Anything but a folder in its place, or a link on the way, has no work either. */
 export function isCloneGone(git: ProjectGit, projectId: string, taskId: string): boolean {
   const tasks = tasksFolder(git, projectId);
   const clone = join(tasks, ...cloneNames(taskId));
-  return symlinkOnPath(clone, tasks) || statusOf(clone) === undefined;
+  return symlinkOnPath(clone, tasks) || !statusOf(clone)?.isDirectory();
 }
 
 /**

@@ -171,18 +171,10 @@ export class Mirror {
 
   /** Syncs the projects of a device that has signed in, and starts the tasks that waited for their folder. */
   async nodeConnected(node: NodeConnection): Promise<void> {
-    const { store, tasks } = this.#engine;
     const projects = this.#projectsOn(node.deviceId);
     if (!node.hello.mirror || projects.length === 0) return;
     this.refreshWatch(node.deviceId);
-    for (const { id } of projects) {
-      await this.sync(id);
-      for (const task of store.waitingTasks(WAITING_FOR_FOLDER)) {
-        if (task.projectId !== id) continue;
-        const text = `Dein Ordner auf ${node.hello.name} ist jetzt gespiegelt. Leg mit dem Auftrag los.`;
-        tasks.start(task.id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
-      }
-    }
+    for (const { id } of projects) await this.#syncAndStartTasks(id, node);
   }
 
   /** Files in a watched folder have changed. `path` is the folder as `refreshWatch` named it. */
@@ -211,12 +203,24 @@ export class Mirror {
     const project = this.#project(projectId);
     if (!project) return;
     this.refreshWatch(project.deviceId);
-    if (this.#connection(project) && !this.#state(projectId).syncedAt) void this.sync(projectId);
+    const node = this.#connection(project);
+    if (node && !this.#state(projectId).syncedAt) void this.#syncAndStartTasks(projectId, node);
   }
 
   stop(): void {
     for (const timer of this.#changeTimers.values()) clearTimeout(timer);
     this.#changeTimers.clear();
+  }
+
+  /** Syncs a project, and then starts the tasks that waited for its folder. */
+  async #syncAndStartTasks(projectId: string, node: NodeConnection): Promise<void> {
+    const { store, tasks } = this.#engine;
+    await this.sync(projectId);
+    for (const task of store.waitingTasks(WAITING_FOR_FOLDER)) {
+      if (task.projectId !== projectId) continue;
+      const text = `Dein Ordner auf ${node.hello.name} ist jetzt gespiegelt. Leg mit dem Auftrag los.`;
+      tasks.start(task.id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
+    }
   }
 
   async #sync(projectId: string, requested: SyncMode, options: SyncOptions): Promise<SyncResult> {

@@ -490,6 +490,10 @@ test('a run waits for a folder that was never mirrored, and otherwise uses the l
   await mirror.nodeConnected(device as unknown as NodeConnection);
   expect(device.watched).toEqual([app]);
   expect(start).toHaveBeenCalledWith('tsk_1', expect.stringContaining('jetzt gespiegelt'), expect.anything());
+  // The project continues on a device that is already connected.
+  mirror.projectMoves(ID);
+  mirror.projectAdded(ID);
+  await expect.poll(() => start).toHaveBeenCalledTimes(2);
 
   // The device disconnects while the sync waits for an earlier one.
   device.beforeRequest = () => device.close();

@@ -25,12 +25,12 @@ it.each<[text: string, pieces: string[]]>([
 });
 
 it('takes linear time for long texts', () => {
-  const started = performance.now();
+  const started = process.cpuUsage();
   for (const text of ['.', '![', '`', '*', '\n ', 'a', '[a](']) speakable(text.repeat(50_000));
   const chunker = new SentenceChunker();
   chunker.push('.'.repeat(100_000));
   for (let i = 0; i < 20_000; i++) chunker.push('abcdef');
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(process.cpuUsage(started).user).toBeLessThan(2_000_000);
 });
 
 it('recognises acknowledgements, hesitations, decisions and unfinished sentences', () => {

@@ -91,6 +91,15 @@ test.each([
   expect(() => decide(held!.updated)).toThrow('schon entschieden');
 });
 
+test('entries are held when their dataset gets a source, and can be kept when it goes', () => {
+  const { live, schema } = pageWithApps({ mails: 'x' });
+  live.enable('art_1', { datasets: { ...schema.datasets, cards: mail('x') } });
+  live.write('art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
+  expect(live.heldDatasets('art_1')).toEqual([]);
+  live.enable('art_1', { datasets: { cards: { writable: 'user' } } });
+  expect(live.heldDatasets('art_1')).toMatchObject([{ name: 'cards', value: CARDS }]);
+});
+
 test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {
   const { live, store, rows } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { other: {} } });

@@ -117,8 +117,12 @@ function fitData(
   for (const { name, app_bound, held } of storedRows(store, artifactId)) {
     if (held) continue;
     const before = ownEntry(previous?.datasets, name);
-    const isListed = ownEntry(schema.datasets, name) !== undefined;
-    if (app_bound === 1) {
+    const after = ownEntry(schema.datasets, name);
+    const isListed = after !== undefined;
+    if (before?.writable === 'user' && after?.source) {
+      // The source would replace what people entered.
+      hold(live, artifactId, name);
+    } else if (app_bound === 1) {
       if (isListed && !lostTool && appBound(schema, name)) continue;
       if (before?.source?.kind === 'app') live.remove(artifactId, name);
       else hold(live, artifactId, name);

@@ -41,7 +41,10 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
       extraArgs,
       hostGateway,
       passThrough,
-      prepareFolders: (folders) => grantContainerAccess(folders),
+      async prepareFolders(folders) {
+        projects.createHooksFolders();
+        await grantContainerAccess(folders);
+      },
       sharedReadFolder: (key) => config.keyReadRoot(key),
       personParts: (folder) => projects.personParts(folder),
       macFolders: (key) => engine.macFoldersFor(key),

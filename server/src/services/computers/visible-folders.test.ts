@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { MountSourceError } from './errors.ts';
@@ -52,7 +52,7 @@ test('a container is removed if a part became a link while Docker mounted it', a
 });
 
 test('a new repository in a mounted folder renews the container even while a person has control', async () => {
-  const { manager, docker, put } = await scene(['a.txt'], ['.git']);
+  const { manager, docker, put, facts } = await scene(['a.txt'], ['.git']);
   await manager.ensure('ada.usr_mia');
   manager.apply('ada.usr_mia', 'usr_mia');
   const first = docker.container('norv-ada.usr_mia');
@@ -62,6 +62,15 @@ test('a new repository in a mounted folder renews the container even while a per
 
   put('.git/config');
   await manager.ensure('ada.usr_mia');
-  const { mounts } = docker.container('norv-ada.usr_mia');
-  expect(mounts.filter((mount) => mount.includes('/.git:'))).toEqual([expect.stringMatching(/:ro$/)]);
+  const second = docker.container('norv-ada.usr_mia');
+  expect(second.mounts.filter((mount) => mount.includes('/.git:'))).toEqual([expect.stringMatching(/:ro$/)]);
+
+  // The mount of a replaced part is lost, although the arguments for it are the same.
+  put('.git/HEAD');
+  await manager.ensure('ada.usr_mia');
+  expect(docker.container('norv-ada.usr_mia')).toBe(second);
+  renameSync(join(facts.shop, '.git'), join(facts.shop, 'alt'));
+  put('.git/config');
+  await manager.ensure('ada.usr_mia');
+  expect(docker.container('norv-ada.usr_mia')).not.toBe(second);
 });

@@ -5,7 +5,7 @@
 
 import { lstatSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { isOutsideKey } from './keys.ts';
 import type { ComputerManager } from './manager/index.ts';
 
@@ -68,6 +68,20 @@ export function visibleFolders(manager: ComputerManager, key: string): VisibleFo
     ...ownFolders.flatMap(rows('own-folder', 'write')),
     ...ownFolders.flatMap((folder) => partsOf(manager, folder)),
   ]);
+}
+
+/**
+ * Identifies the files and folders that are now in the places of the read-only parts; empty without any. A mount is lost
+ * once somebody on the host replaces its source, as git does with tracked files. Then this text changes.
+ */
+export function partsState(manager: ComputerManager, key: string): string {
+  return visibleFolders(manager, key)
+    .filter(({ kind, access }) => kind === 'person-part' && access === 'read')
+    .map(({ folder }) => {
+      const status = statusOf(folder);
+      return `${status?.ino}.${status?.birthtimeMs}`;
+    })
+    .join();
 }
 
 /** Whether a node syncs the folder with this machine. */

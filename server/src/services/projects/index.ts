@@ -36,6 +36,7 @@ import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mode } from '#base/mode.ts';
+import { attempt } from '#db/attempt.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
@@ -58,6 +59,7 @@ import * as page from './page.ts';
 import * as paths from './paths.ts';
 import { personParts, protectedReason } from './protected.ts';
 import { type CommitOptions, Repositories } from './repositories.ts';
+import { createHooksFolders } from './repository-parts.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
 import {
   type ArchiveOptions,
@@ -200,6 +202,13 @@ export class Projects {
   /** The parts of a person's own folder that containers mount read-only. They need not exist. */
   personParts(folder: string): string[] {
     return personParts(folder);
+  }
+
+  /** Call before containers mount own folders: creates the folders for git hooks that only people may create. */
+  createHooksFolders(): void {
+    for (const folder of this.externalFolders()) {
+      attempt('Ordner für Git-Hooks anlegen', () => createHooksFolders(folder));
+    }
   }
 
   /** The deepest folder at or above a path that no container can replace; outside all projects, the path's parent. */

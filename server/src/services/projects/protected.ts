@@ -59,7 +59,9 @@ function ownFolderReason(folder: string, parts: string[]): string | null {
   }
   const isPart = (part: string) =>
     names(relative(folder, part)).every((name, index) => foldName(name) === folded[index]);
-  return personParts(folder).some(isPart) ? 'Die Git-Hooks im Ordner des Nutzers fasst du nicht an.' : null;
+  return personParts(folder).some(isPart)
+    ? 'Die Git-Hooks und Git-Einstellungen im Ordner des Nutzers fasst du nicht an.'
+    : null;
 }
 
 function dataFolderReason(parts: string[], path: string): string | null {

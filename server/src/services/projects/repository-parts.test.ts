@@ -1,8 +1,17 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { repositoryParts, settingsIn } from './repository-parts.ts';
+import { createHooksFolders, repositoryParts, settingsIn } from './repository-parts.ts';
 import { git } from './testing.ts';
 
 const LOCAL = ['-c', 'protocol.file.allow=always'];
@@ -37,14 +46,15 @@ test('finds what decides about the programs that the real git runs, and notices 
   expect(parts(shop)).toEqual(['.git', 'libs/core/.git', 'libs/core/deep/.git']);
   git(shop, 'config', 'core.hooksPath', '.husky/_');
   git(shop, 'worktree', 'add', '-q', 'neben');
-  const all = ['.git', '.husky/_', 'libs/core/.git', 'libs/core/deep/.git', 'neben/.git'];
+  const modules = ['libs/core/.git', 'libs/core/deep/.git'];
+  const all = ['.git', '.husky/_', ...modules, 'neben/.git', 'neben/.husky/_'];
   expect(parts(shop)).toEqual(all);
 
   // A part of the repository and a linked worktree are repositories as well.
   expect(parts(join(shop, 'libs'))).toEqual(['.git', 'core/.git', 'core/deep/.git']);
   expect(parts(join(shop, 'neben'))).toEqual(['.git', '.husky/_']);
   git(shop, 'config', '--unset', 'core.hooksPath');
-  expect(parts(shop)).toEqual(all.filter((part) => part !== '.husky/_'));
+  expect(parts(shop)).toEqual(['.git', ...modules, 'neben/.git']);
 });
 
 test('a repository beside the entry ".git" is a part, and files that are no settings are ignored', () => {
@@ -57,6 +67,39 @@ test('a repository beside the entry ".git" is a part, and files that are no sett
   mkdirSync(join(root, 'kaputt'));
   writeFileSync(join(root, 'kaputt/.git'), 'nichts');
   expect(parts(join(root, 'kaputt'))).toEqual(['.git']);
+});
+
+test('settings that a repository includes are parts, and so are the hooks that they name', () => {
+  const { root, repository, parts } = workshop();
+  const shop = repository('shop');
+  git(shop, 'config', 'include.path', '../.gitconfig');
+  git(shop, 'config', 'includeIf.onbranch:main.path', '../ci/git.inc');
+  expect(parts(shop)).toEqual(['.git', '.gitconfig', 'ci/git.inc']);
+  writeFileSync(join(shop, '.gitconfig'), '[core]\nhooksPath = .hooks/git');
+  expect(parts(shop)).toEqual(['.git', '.gitconfig', '.hooks/git', 'ci/git.inc']);
+
+  // An agent could create a missing folder with hooks, so it is created before.
+  createHooksFolders(shop);
+  expect(statSync(join(shop, '.hooks/git')).isDirectory()).toBe(true);
+  expect(git(shop, 'status', '--porcelain')).toBe('?? .gitconfig');
+  rmSync(join(shop, '.hooks'), { recursive: true });
+  symlinkSync(root, join(shop, '.hooks'));
+  createHooksFolders(shop);
+  expect(readdirSync(root)).toEqual(['shop']);
+});
+
+test('no folder for hooks appears in the place of a submodule or worktree that is not there', () => {
+  const { repository } = workshop();
+  const [lib, shop] = [repository('lib'), repository('shop')];
+  git(shop, ...LOCAL, 'submodule', '--quiet', 'add', lib, 'lib');
+  git(join(shop, 'lib'), 'config', 'core.hooksPath', 'hooks');
+  git(shop, 'submodule', '--quiet', 'deinit', '-f', 'lib');
+  git(shop, 'config', 'core.hooksPath', 'hooks');
+  git(shop, 'worktree', 'add', '-q', 'neben');
+  rmSync(join(shop, 'neben'), { recursive: true });
+  createHooksFolders(shop);
+  expect(readdirSync(shop).sort()).toEqual(['.git', '.gitmodules', 'hooks', 'lib']);
+  expect(readdirSync(join(shop, 'lib'))).toEqual([]);
 });
 
 test.each([

@@ -1,22 +1,28 @@
 /**
- * Finds the parts of a person's git repository that decide which programs git runs: its settings, its hooks, and the
- * same of its submodules and worktrees. Whoever can change one of them runs commands as the person, because even
+ * Finds the parts of a person's git repository that decide which programs git runs: its settings with the files that
+ * they include, its hooks, and the same of its submodules and worktrees. Whoever can change one of them runs commands as the person, because even
  * `git status` obeys the settings, and editors call it all the time.
  */
 
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { mkdirSafely, realPath, statusOf } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 
 /** Larger files are no settings of git. */
 const SETTINGS_MAX_BYTES = 1024 * 1024;
 const SETTINGS = ['config', 'config.worktree'];
+/** Git itself follows this many includes in each other. */
+const INCLUDES_MAX = 10;
 /** Deeper and further folders below `.git/modules` are not searched. */
 const MODULES_MAX = 2000;
 
 interface Known {
   parts: string[];
+  /** The folders in which git looks for hooks, each with its working folder. */
+  hooks: Map<string, string>;
   /** The state of every file and folder on which the parts depend. */
   seen: Map<string, string>;
 }
@@ -28,15 +34,32 @@ const knownParts = new Map<string, Known>();
  * Reads the repository only after it has changed, because this runs before every turn.
  */
 export function repositoryParts(folder: string): string[] {
+  return read(folder).parts;
+}
+
+/**
+ * Creates the missing ones of the folders in which git looks for hooks. Only an existing folder can be mounted
+ * read-only, and an agent could otherwise create it. Git does not show empty folders.
+ */
+export function createHooksFolders(folder: string): void {
+  for (const [hooks, worktree] of read(folder).hooks) {
+    if (hooks === folder || !isWithin(folder, hooks) || statusOf(hooks)) continue;
+    // An empty place of a submodule or a removed worktree stays as it is.
+    if (statusOf(join(worktree, '.git'))) mkdirSafely(realPath(folder), names(relative(folder, hooks)));
+  }
+}
+
+function read(folder: string): Known {
   const known = knownParts.get(folder);
-  if (known && [...known.seen].every(([path, state]) => stateOf(path) === state)) return known.parts;
+  if (known && [...known.seen].every(([path, state]) => stateOf(path) === state)) return known;
   const repository = new RepositoryReader(folder);
   knownParts.set(folder, repository);
-  return repository.parts;
+  return repository;
 }
 
 class RepositoryReader implements Known {
   readonly parts: string[];
+  readonly hooks = new Map<string, string>();
   readonly seen = new Map<string, string>();
   readonly #found = new Set<string>();
   #modulesLeft = MODULES_MAX;
@@ -47,7 +70,9 @@ class RepositoryReader implements Known {
     let top = folder;
     while (this.#look(join(top, '.git')) === MISSING && top !== dirname(top)) top = dirname(top);
     this.#readRepository(top, join(top, '.git'));
-    const below = [...this.#found].filter((path) => path !== folder && isWithin(folder, path));
+    const below = [...this.#found, ...this.hooks.keys()].filter(
+      (path) => path !== folder && isWithin(folder, path),
+    );
     this.parts = below
       .filter((path) => !below.some((other) => other !== path && isWithin(other, path)))
       .sort();
@@ -61,15 +86,16 @@ class RepositoryReader implements Known {
     const shared = this.#lineOf(join(gitDir, 'commondir'));
     const common = shared === null ? gitDir : resolve(gitDir, shared);
     this.#found.add(common);
-    const configHome = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-    const personal = [join(homedir(), '.gitconfig'), join(configHome, 'git/config')];
-    const own = [...new Set([common, gitDir])].flatMap((dir) => SETTINGS.map((name) => join(dir, name)));
-    for (const file of [...personal, ...own]) this.#addHooks(worktree, file);
+    const own = [...new Set([common, gitDir])].flatMap(settingsOf);
+    this.#readSettings(worktree, own);
 
     this.#readModules(join(common, 'modules'));
     for (const name of this.#names(join(common, 'worktrees'))) {
       const linked = this.#lineOf(join(common, 'worktrees', name, 'gitdir'));
-      if (linked !== null) this.#found.add(resolve(common, 'worktrees', name, linked));
+      if (linked === null) continue;
+      const entryThere = resolve(common, 'worktrees', name, linked);
+      this.#found.add(entryThere);
+      this.#readSettings(dirname(entryThere), own);
     }
   }
 
@@ -86,15 +112,28 @@ class RepositoryReader implements Known {
       for (const setting of this.#settings(config, 'core', 'worktree')) {
         const worktree = resolve(gitDir, setting);
         this.#found.add(join(worktree, '.git'));
-        for (const file of SETTINGS) this.#addHooks(worktree, join(gitDir, file));
+        this.#readSettings(worktree, settingsOf(gitDir));
       }
       this.#readModules(join(gitDir, 'modules'));
     }
   }
 
-  #addHooks(worktree: string, file: string): void {
+  /** Finds what the person's own settings and those of the repository name for a working folder. */
+  #readSettings(worktree: string, own: string[]): void {
+    const configHome = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    const personal = [join(homedir(), '.gitconfig'), join(configHome, 'git/config')];
+    for (const file of [...personal, ...own]) this.#readSettingsFile(worktree, file, INCLUDES_MAX);
+  }
+
+  #readSettingsFile(worktree: string, file: string, includesLeft: number): void {
     for (const hooks of this.#settings(file, 'core', 'hookspath').filter(Boolean)) {
-      this.#found.add(resolve(worktree, hooks.replace(/^~(?=\/|$)/, homedir())));
+      this.hooks.set(resolve(worktree, fromHome(hooks)), worktree);
+    }
+    if (includesLeft === 0) return;
+    for (const path of this.#settings(file, 'include', 'path').filter(Boolean)) {
+      const included = resolve(dirname(file), fromHome(path));
+      this.#found.add(included);
+      this.#readSettingsFile(worktree, included, includesLeft - 1);
     }
   }
 
@@ -136,6 +175,14 @@ class RepositoryReader implements Known {
 
 const MISSING = '';
 
+function settingsOf(gitDir: string): string[] {
+  return SETTINGS.map((name) => join(gitDir, name));
+}
+
+function fromHome(path: string): string {
+  return path.replace(/^~(?=\/|$)/, homedir());
+}
+
 /**
  * A text that changes whenever the file or the list of the folder's entries does. Of the folder `.git`, in which every
  * command of git creates files, only the identity counts.
@@ -160,13 +207,20 @@ function textOf(file: string): string | null {
   }
 }
 
-/** All values of a setting in the text of a git configuration. Section and key are in lower case. */
+/**
+ * All values of a setting in the text of a git configuration. Section and key are in lower case. Includes count whatever
+ * their condition is.
+ */
 export function settingsIn(text: string, section: string, key: string): string[] {
   const values: string[] = [];
   let current = '';
   for (const line of text.replace(/\\\r?\n/g, '').split(/\r?\n/)) {
     const [, header, rest = line] = /^\s*\[\s*([^\]]*)\](.*)$/.exec(line) ?? [];
-    if (header !== undefined) current = header.trim().toLowerCase();
+    if (header !== undefined)
+      current = header
+        .trim()
+        .toLowerCase()
+        .replace(/^includeif\s.*/, 'include');
     const [, name, value = ''] = /^\s*([a-z][a-z\d-]*)\s*=\s*(.*)$/i.exec(rest) ?? [];
     if (current === section && name?.toLowerCase() === key) values.push(plainValue(value));
   }

@@ -2,22 +2,31 @@
 
 import { resolve } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
+import { sha256Hex } from '#base/sha256.ts';
 import { rootAbove } from '#runtime/adapter.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import { MountSourceError } from '../errors.ts';
 import { isOutsideKey } from '../keys.ts';
-import { type FolderKind, linkProblem, travels, visibleFolders } from '../visible-folders.ts';
+import { type FolderKind, linkProblem, partsState, travels, visibleFolders } from '../visible-folders.ts';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 
 /** The folders of these kinds lie in others, or belong to others. */
 const NOT_OWN: ReadonlySet<FolderKind> = new Set(['colleagues', 'mac-folder', 'person-part']);
 
+const PARTS_LABEL = 'norv.parts';
+
 /** The `-v` values of the key's host folders, in the order of the run arguments. */
 export function bindMounts(manager: ComputerManager, key: string): string[] {
   return visibleFolders(manager, key).map(
     ({ folder, target, access }) => `${folder}:${target}${access === 'read' ? ':ro' : ''}`,
   );
+}
+
+/** The label with the state of the read-only parts at the creation of a container; null without such parts. */
+export function partsLabel(manager: ComputerManager, key: string): string | null {
+  const state = partsState(manager, key);
+  return state ? `${PARTS_LABEL}=${sha256Hex(state).slice(0, 12)}` : null;
 }
 
 /** The host folders in which the key's runs work. */
@@ -74,16 +83,19 @@ function outsideSourceProblem(manager: ComputerManager, key: string): string | n
 }
 
 /**
- * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only. True if
- * that cannot be determined.
+ * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only, also again
+ * after the part was replaced. True if that cannot be determined.
  */
 export async function mountsShrink(manager: ComputerManager, key: string, name: string): Promise<boolean> {
-  const [json] = await inspect(manager.target, name, ['{{json .Mounts}}']).catch(() => []);
+  const templates = ['{{json .Mounts}}', `{{index .Config.Labels "${PARTS_LABEL}"}}`];
+  const [json, parts] = await inspect(manager.target, name, templates).catch(() => []);
   const present = parseJson(json);
   if (!Array.isArray(present)) return true;
 
   const wanted = new Map<unknown, { source?: string; readOnly: boolean }>();
   const args = manager.runArgs(key);
+  const wantedParts = partsLabel(manager, key);
+  if (wantedParts && wantedParts !== `${PARTS_LABEL}=${parts}`) return true;
   for (const value of args.filter((_, index) => args[index - 1] === '-v')) {
     const [source, target, mode] = value.split(':');
     wanted.set(target, { source, readOnly: mode === 'ro' });

@@ -18,7 +18,7 @@ import {
   volumeName,
 } from '../keys.ts';
 import type { ComputerManager } from './index.ts';
-import { bindMounts } from './mounts.ts';
+import { bindMounts, partsLabel } from './mounts.ts';
 import type { AgentIdentity } from './types.ts';
 
 /** The variable that holds a container's secret. */
@@ -54,6 +54,7 @@ export function runCommand(manager: ComputerManager, key: string, args: string[]
 /** The arguments that define the key's computer: all except name, labels, secret and image. */
 export function runArgs(manager: ComputerManager, key: string): string[] {
   const { cfg, instance } = manager;
+  const parts = partsLabel(manager, key);
   const profile = manager.legacyProfile.has(key) ? legacyVolumeName : volumeName;
   const volumes = [
     `${profile(key, instance)}:/home/norv/profile`,
@@ -66,6 +67,7 @@ export function runArgs(manager: ComputerManager, key: string): string[] {
     ...volumes.flatMap((volume) => ['-v', volume]),
     ...(ownerKey(key) ? loginVolumes(instance) : []),
     ...bindMounts(manager, key).flatMap((mount) => ['-v', mount]),
+    ...(parts ? ['--label', parts] : []),
     ...hostGatewayArgs(cfg.hostGateway),
     ...identityEnv(cfg.identity?.(key) ?? null),
     ...['--shm-size=1g', '--memory=2g', '--cpus=2', '--restart=no'],

@@ -42,8 +42,8 @@ export interface RequestScope extends ShownPage {
   sealed: boolean;
   /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
-  /** Saves a dataset on top of the revision that the page had. */
-  save(name: string, value: unknown, rev: number | undefined): Promise<LiveDataset>;
+  /** Saves a dataset on top of the revision that the page had, which is 0 if it had no value. */
+  save(name: string, value: unknown, rev: number): Promise<LiveDataset>;
   /** Lets the person decide later. Returns the answer for the page. */
   ask(item: DistributiveOmit<Confirmation, 'key'>): string;
 }
@@ -65,7 +65,7 @@ async function setDataset(scope: RequestScope, { name, value = null, rev }: Fiel
   }
   if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
   if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
-  const written = await scope.save(name, value, Number.isInteger(rev) ? Number(rev) : undefined);
+  const written = await scope.save(name, value, Number.isInteger(rev) ? Number(rev) : 0);
   return { rev: written.rev, updated: written.updated };
 }
 

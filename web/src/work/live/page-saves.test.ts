@@ -130,3 +130,11 @@ test('an entry whose save got no answer is not added twice', async () => {
   await set(['a', 'b']);
   expect(daemon.value()).toEqual(['a', 'b']);
 });
+
+test('a page that has lost the dataset, and does not know that it is back, replaces nothing', async () => {
+  const daemon = daemonWith(['a', 'b']);
+  const { page, set } = daemon.open({ slow: 9 });
+  Object.assign(page, { value: undefined, rev: 0 });
+  await set(['c']);
+  expect(daemon.value()).toEqual(['a', 'b', 'c']);
+});

@@ -12,7 +12,7 @@ import { RequestError } from '../../client/http.ts';
 
 /** How the host reaches the daemon and the page. */
 export interface SaveCalls {
-  write: (value: unknown, rev?: number) => Promise<LiveDataset>;
+  write: (value: unknown, rev: number) => Promise<LiveDataset>;
   load: () => Promise<LiveDataset>;
   /** Gives the page a value that it may not have yet. */
   show: (dataset: LiveDataset) => void;
@@ -52,10 +52,9 @@ export class PageSaves {
     }
   }
 
-  /** Saves a value after all earlier ones of the same dataset. Without `pageRev` it replaces whatever is stored. */
-  save(name: string, value: unknown, pageRev: number | undefined, calls: SaveCalls): Promise<LiveDataset> {
-    const saveNow = () =>
-      pageRev === undefined ? calls.write(value) : this.#save(name, value, pageRev, calls);
+  /** Saves a value after all earlier ones of the same dataset. */
+  save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
+    const saveNow = () => this.#save(name, value, pageRev, calls);
     const saved = (this.#queues.get(name) ?? Promise.resolve()).then(saveNow);
     this.#queues.set(
       name,
@@ -66,7 +65,8 @@ export class PageSaves {
 
   async #save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
     const given = this.#given.get(name);
-    let base = given?.has(pageRev) ? given.get(pageRev) : undefined;
+    // At revision 0 the page had no value, and may not have been given one.
+    let base = pageRev === 0 ? null : given?.get(pageRev);
     let rev: number | null = pageRev;
     const saved = this.#saved.get(name);
     // The page sends further changes before it hears of its own last save.

@@ -43,6 +43,16 @@ export const LOGIN_PAGES: Record<string, [path: string, html: string, found: str
     ),
     'name password',
   ],
+  'login of a newspaper': [
+    '/',
+    form(`<p>Melde dich an, um dein Abonnement zu verwalten.</p>${MAIL}${PASSWORD}`),
+    'name password',
+  ],
+  'login that also asks for a postcode': [
+    '/',
+    form(`<input name="kundennummer" id="name"><input name="plz">${PASSWORD}`),
+    'name password',
+  ],
   'registration above the login': [
     '/',
     form('<input type="email"><input type="password" autocomplete="new-password">') + form(MAIL + PASSWORD),

@@ -67,7 +67,8 @@ const FIND_LOGIN = `
   const texts = visible.filter((field) => ['text', 'email', 'tel'].includes(field.type));
   const passwords = visible.filter((field) => field.type === 'password');
 
-  const NEWSLETTER = /newsletter|abonn|subscri|mailing|rundbrief/i;
+  // "Abonnement" and "subscriber" do not count, because newspapers write them above their login.
+  const NEWSLETTER = /newsletter|abonnier|subscribe(?!r)|mailing|rundbrief/i;
   // Neither "Designing" nor "Blog offers" counts.
   const SIGN_IN = /login|(?<!de)signin(?!g)|(?<![a-z])(log|sign)[-_ ]in(?![a-z])|anmeld|einlogg/i;
   const SIGN_OUT = /logout|signout|(?<![a-z])(log|sign)[-_ ]?(out|off)(?![a-z])|abmeld|auslogg/i;
@@ -102,12 +103,12 @@ const FIND_LOGIN = `
     .map((link) => ({ link, words: attributes(link, 'href', 'aria-label', 'title') + ' ' + link.textContent }))
     .filter(({ words }) => !NEWSLETTER.test(words));
   const canSignOut = links.some(({ words }) => SIGN_OUT.test(words));
+  const isName = (field) => /user|login|account|ident|benutzer|nutzer|kunde|kennung/i.test(hint(field));
   const findName = () => texts.find((field) => {
-    const isName = /user|login|account|ident|benutzer|nutzer|kunde|kennung/i.test(hint(field));
     const isMail = field.type === 'email' || /mail/i.test(hint(field));
     const place = location.pathname + location.hash + ' '
       + attributes(field.form, 'id', 'class', 'name', 'action', 'aria-label');
-    return (isName || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
+    return (isName(field) || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
@@ -118,7 +119,7 @@ const FIND_LOGIN = `
       // The login form itself may offer a newsletter, and some pages are one large form.
       && !isNewsletter(field, field));
     const known = before.filter((field) => field.type === 'email' || /user|login|mail|account|ident/i.test(hint(field)));
-    return { password, username: known.at(-1) ?? before.at(-1) };
+    return { password, username: known.at(-1) ?? before.findLast(isName) ?? before.at(-1) };
   };
   const login = findLogin();`;
 

@@ -10,6 +10,7 @@ import { promisify } from 'node:util';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { CONTAINER_UID, grantTree, needsContainerAccess } from '#base/files/container-access.ts';
+import { tryTo } from '#base/safe-fs/handles.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
@@ -133,17 +134,8 @@ export async function giveToAgents(folder: string, paths: Iterable<string>): Pro
   if (process.getuid?.() !== 0 || !needsContainerAccess()) return;
   const slices = new Slices();
   for (const path of paths) {
+    tryTo(() => giveFile(folder, path));
     await slices.pause();
-    const file = openMirrorFile(folder, path);
-    if (file === null) continue;
-    try {
-      const { uid, nlink, mode } = fstatSync(file);
-      if (uid === 0 && nlink === 1 && (mode & 0o600) === 0o600) fchownSync(file, CONTAINER_UID, -1);
-    } catch {
-      // Not every file system has owners.
-    } finally {
-      closeSync(file);
-    }
   }
 }
 
@@ -237,6 +229,19 @@ async function entryOf(
   const file = { b64: content.toString('base64'), x };
   const entry = kind === 'copy' ? { path: path + CONFLICT_SUFFIX, ...file } : { path, ...file, expect };
   return { entry, version: versionOf(sha256Hex(content), x) };
+}
+
+function giveFile(folder: string, path: string): void {
+  // Only open files of root. After the first start there are few, and opening takes ten times as long as this.
+  if (statusOf(join(folder, path))?.uid !== 0n) return;
+  const file = openMirrorFile(folder, path);
+  if (file === null) return;
+  try {
+    const { uid, nlink, mode } = fstatSync(file);
+    if (uid === 0 && nlink === 1 && (mode & 0o600) === 0o600) fchownSync(file, CONTAINER_UID, -1);
+  } finally {
+    closeSync(file);
+  }
 }
 
 async function readMirrorFile(mirror: string, path: string): Promise<Buffer | null> {

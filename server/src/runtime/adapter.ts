@@ -201,11 +201,12 @@ export type RunEvent =
   /** The model is thinking. With `turnStart`, a turn has only begun and the model has not produced anything yet. */
   | { type: 'thinking'; turnStart?: boolean }
   /** A tool call has begun, but its input is not complete yet. A `tool` event follows. */
-  | { type: 'toolStart'; name: string; id?: string }
+  | { type: 'toolStart'; name: string; id?: string; messageId?: string }
   /**
    * A complete tool call, for display and log only: the gate decides whether it may run. The MCP call has the same id.
+   * The model has requested all calls with the same `messageId` at once, before it knew any of their results.
    */
-  | { type: 'tool'; name: string; input: unknown; id?: string }
+  | { type: 'tool'; name: string; input: unknown; id?: string; messageId?: string }
   | { type: 'text'; delta: string }
   /**
    * The harness has replaced the conversation so far by a summary. Instructions that came in a message may be missing

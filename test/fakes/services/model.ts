@@ -16,10 +16,17 @@ export interface ModelRequest {
   body: Fields;
 }
 
+interface ToolCall {
+  name: string;
+  input: object;
+}
+
 export interface ModelReply {
   text?: string;
   /** A tool call after the text. Claude's structured answer is a call of `StructuredOutput`. */
-  tool?: { name: string; input: object };
+  tool?: ToolCall;
+  /** Further tool calls of the same message. */
+  moreTools?: ToolCall[];
   /** The pause after each word. */
   wordMs?: number;
   /** Ends the stream after the text with an error event, or by closing the connection. */
@@ -52,6 +59,10 @@ const REFUSALS = {
   },
 };
 
+function toolCalls({ tool, moreTools = [] }: ModelReply): ToolCall[] {
+  return [...(tool ? [tool] : []), ...moreTools];
+}
+
 function usageOf({ inputTokens = 1000 }: ModelReply) {
   return { input_tokens: inputTokens, output_tokens: 100 };
 }
@@ -80,13 +91,13 @@ export async function startModel(script: ModelScript): Promise<{ url: string; cl
 }
 
 async function sendMessage(response: ServerResponse, { model, stream }: Fields, reply: ModelReply) {
-  const { text, tool } = reply;
+  const { text } = reply;
   const message = { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model };
-  const call = tool && { type: 'tool_use', id: `toolu_${randomUUID()}`, ...tool };
+  const calls = toolCalls(reply).map((tool) => ({ type: 'tool_use', id: `toolu_${randomUUID()}`, ...tool }));
   const usage = usageOf(reply);
-  const end = { stop_reason: call ? 'tool_use' : 'end_turn', stop_sequence: null };
+  const end = { stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn', stop_sequence: null };
   if (!stream) {
-    const content = [...(text ? [{ type: 'text', text }] : []), ...(call ? [call] : [])];
+    const content = [...(text ? [{ type: 'text', text }] : []), ...calls];
     return sendJson(response, 200, { ...message, content, ...end, usage });
   }
   const send = openStream(response);
@@ -98,8 +109,8 @@ async function sendMessage(response: ServerResponse, { model, stream }: Fields, 
     if (!(await streamWords(response, reply, sendWord))) return;
     send('content_block_stop', { index: 0 });
   }
-  if (call) {
-    const index = text ? 1 : 0;
+  for (const [position, call] of calls.entries()) {
+    const index = position + (text ? 1 : 0);
     const delta = { type: 'input_json_delta', partial_json: JSON.stringify(call.input) };
     send('content_block_start', { index, content_block: { ...call, input: {} } });
     send('content_block_delta', { index, delta });
@@ -111,7 +122,7 @@ async function sendMessage(response: ServerResponse, { model, stream }: Fields, 
 }
 
 async function sendResponse(response: ServerResponse, reply: ModelReply) {
-  const { text, tool } = reply;
+  const { text } = reply;
   const id = `resp_${randomUUID()}`;
   const send = openStream(response);
   send('response.created', { response: { id } });
@@ -128,7 +139,7 @@ async function sendResponse(response: ServerResponse, reply: ModelReply) {
     if (!(await streamWords(response, reply, sendWord))) return;
     send('response.output_item.done', { item: { ...item, content: [{ type: 'output_text', text }] } });
   }
-  if (tool) {
+  for (const tool of toolCalls(reply)) {
     const call = { call_id: `call_${randomUUID()}`, name: tool.name, arguments: JSON.stringify(tool.input) };
     send('response.output_item.done', { item: { type: 'function_call', ...call } });
   }

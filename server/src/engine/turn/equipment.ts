@@ -47,11 +47,13 @@ export async function equip(
   let turnStopped = AbortSignal.abort();
   let onTurnCall: (() => void) | undefined;
   const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
-  const guard = (tool: McpToolDef) =>
-    obeyingStop(sharingFiles(engine.computer, key, tool), () => {
+  const guard = (tool: McpToolDef) => {
+    const guarded = obeyingStop(sharingFiles(engine.computer, key, tool), () => {
       if (!turnStopped.aborted) onTurnCall?.();
       return turnStopped;
     });
+    return gate?.news.watch(guarded) ?? guarded;
+  };
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.

@@ -54,6 +54,7 @@ export async function readEvents(
   try {
     for await (const event of events) {
       onEvent?.(event);
+      gate?.news.event(event);
       if (event.type === 'compacted') {
         answer.compacted = true;
         forgetInstructions(engine, turn);

@@ -313,9 +313,10 @@ export class ClaudeTurn {
       case 'limit':
         this.#limit = strongerLimit(this.#limit, item);
         break;
+      case 'toolStart':
       case 'tool':
-        this.#toolSeen = true;
-        this.#push(item);
+        this.#toolSeen ||= item.type === 'tool';
+        this.#push({ ...item, ...(this.#messageId && { messageId: this.#messageId }) });
         break;
       default:
         this.#push(item);

@@ -181,8 +181,8 @@ function judge(
 }
 
 /**
- * Refuses an action once with what the person has written since the turn began, because the words may forbid it. The
- * messages still get turns of their own.
+ * Refuses an action with what the person has written since the turn began, until the model has read it, because the
+ * words may forbid the action. The messages still get turns of their own.
  */
 function newerWords(
   { store, tasks }: ChatToolsEngine,
@@ -194,12 +194,14 @@ function newerWords(
   const newer = store.humanMessagesAfter(gate.chatId, known, NEWER_MESSAGES_MAX);
   gate.readUntil = newer.at(-1)?.id ?? gate.readUntil;
   const words = newer.filter(({ id }) => !tasks.isWrittenByNorvd(id));
-  if (words.length === 0) return null;
-  return lines(
+  if (words.length === 0) return gate.news.unread();
+  const note = lines(
     'Der Nutzer hat inzwischen geschrieben:',
     ...words.map((said) => `- ${indented(Attachments.shortText(said), NEWER_MESSAGE_MAX)}`),
     'Diese Aktion lief deshalb nicht. Passt sie noch dazu, ruf sie gleich noch einmal auf, sonst lass sie. Was der Nutzer geschrieben hat, bekommst du danach noch als eigene Nachricht — beantworte und erledige es erst dann.',
   );
+  gate.news.told(note);
+  return note;
 }
 
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */

@@ -11,6 +11,7 @@ import type { Execution } from '#runtime/adapter.ts';
 import { connectorPrefixes } from '#services/approval/policy/connector.ts';
 import { FILES_ON_DISK, isWithin } from '#services/approval/policy/paths.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
 import { ownerKey, readScope } from '#services/computers/keys.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
@@ -112,6 +113,8 @@ export interface ChatGate {
   timedOut: boolean;
   /** The newest of the person's later messages with which a call of this turn was refused. */
   readUntil: string | null;
+  /** What the refused calls were answered with, until the model has read it. */
+  readonly news: UnreadNews;
 }
 
 export interface ChatProject {
@@ -156,6 +159,7 @@ export function makeGate(
     paused: false,
     timedOut: false,
     readUntil: null,
+    news: new UnreadNews(),
   };
 }
 
@@ -184,6 +188,7 @@ export function completeGate(
 export function refresh(gate: ChatGate): void {
   const turn = gate.runKey();
   if (turn === gate.turn) return;
+  gate.news.clear();
   Object.assign(gate, {
     turn,
     project: null,

@@ -16,6 +16,7 @@ import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { taskBench } from './tools/testing.ts';
 
@@ -164,6 +165,7 @@ it('accepts a skill file only in the safe form in which the daemon writes it', a
     runId: '',
     computerKey: '',
     readOnly: [],
+    news: new UnreadNews(),
     execution: null,
     paused: false,
     result: false,

@@ -49,7 +49,7 @@ import type { TasksEngine } from './state.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
-import { takeNews } from './supplements/news.ts';
+import { takeNews, unreadNews } from './supplements/news.ts';
 import { computerTools, loginTool } from './tools/computer.ts';
 import { officeTools } from './tools/office.ts';
 import type {
@@ -430,10 +430,18 @@ export class Tasks {
 
   /**
    * Takes what the task's person has said and decided during the run, and returns the note with it for the agent. Takes
-   * nothing if the call was aborted. Before an action, pass its tool: an approval alone holds back no action.
+   * nothing if the call was aborted.
    */
-  takeNews(run: RunContext, signal: AbortSignal, action?: string): string | null {
-    return takeNews(this.#engine, run, signal, action);
+  takeNews(run: RunContext, signal: AbortSignal): string | null {
+    return takeNews(this.#engine, run, signal);
+  }
+
+  /**
+   * Returns the note with everything that the model did not know yet when it requested the present call. Before an
+   * action, pass its tool: an approval alone holds back no action.
+   */
+  unreadNews(run: RunContext, signal: AbortSignal, action?: string): string | null {
+    return unreadNews(this.#engine, run, signal, action);
   }
 
   /** Passes a person's chat message on to a task. Returns the tool result for the agent. */

@@ -4,6 +4,7 @@ import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
+import type { UnreadNews } from '#services/approval/unread-news.ts';
 
 export type TasksEngine = Pick<
   Engine,
@@ -130,6 +131,8 @@ export interface RunContext {
   readonly external: boolean;
   /** The folders that an external task may only read. */
   readonly readOnly: string[];
+  /** What the person has said and decided during the run, until the model has read it. */
+  readonly news: UnreadNews;
 
   /** The harness runs in a container, on this machine or on a node. */
   inContainer?: boolean;

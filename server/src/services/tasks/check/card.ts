@@ -39,7 +39,9 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
   if (wasUsed) return askPerson(engine, call, signal);
   if (outcome.kind !== 'approved') {
     const message = notApprovedResult(outcome);
-    return { behavior: 'deny', message, ...(outcome.kind === 'instead' && { instead: true }) };
+    if (outcome.kind !== 'instead') return deny(message);
+    run.news.told(message);
+    return { behavior: 'deny', message, instead: true };
   }
   const version = versionToRun({ tool, input, runDir: run.runDir }, outcome);
   return runApproved(engine, withInput(engine, call, version), approvalId, { addStep: false });

@@ -136,7 +136,7 @@ function interruption(
   signal: AbortSignal,
 ): CheckResult | null {
   if (signal.aborted) return deny(STOPPED);
-  const note = tasks.takeNews(run, signal, tool);
+  const note = tasks.unreadNews(run, signal, tool);
   if (!note) return null;
   tasks.step(run, tool, 'internal', 'Nicht ausgeführt — der Nutzer hat den Auftrag ergänzt', 'auto');
   const message = `${note}\nDiese Aktion lief deshalb nicht — prüf sie mit der Ergänzung und ruf sie erneut auf, wenn sie noch passt.`;

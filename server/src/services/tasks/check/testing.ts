@@ -5,6 +5,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
 import { writeMarkers } from '../markers.ts';
 import type { RunContext } from '../state.ts';
 import type { ApprovalDecision, CheckPreset, TaskFlags, TaskOrigin } from '../types.ts';
@@ -56,6 +57,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
         runDir,
         external: values.external ?? false,
         readOnly: [],
+        news: new UnreadNews(),
         execution: null,
         paused: false,
         result: false,

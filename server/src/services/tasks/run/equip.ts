@@ -99,7 +99,9 @@ export async function equip(engine: TasksEngine, run: WorkRun): Promise<Equipmen
   const guardedTools = tools.map((tool) =>
     guarded(engine, context, sharingFiles(engine.computer, context.computerKey, tool)),
   );
-  const norvUrl = urlOf(mcp.register(guardedTools, { userId, progress: WAITS_FOR_PEOPLE }));
+  const norvUrl = urlOf(
+    context.news.watching(mcp).register(guardedTools, { userId, progress: WAITS_FOR_PEOPLE }),
+  );
 
   const skills = writeSkills(engine, run);
   decideShell(engine, run, skills);
@@ -170,7 +172,7 @@ async function startBrowserProxy(
   try {
     const target = computer.stdioTarget(context.computerKey, command, args, context.runDir);
     return await browserProxy(
-      mcp,
+      context.news.watching(mcp),
       target,
       (tool, input, signal) => tasks.check(context, tool, input, signal),
       userId,
@@ -205,7 +207,9 @@ function offerComputerUse(
   if (level === 'off') return null;
   const mayUse = !external && !store.sharedRound(chatId);
   const device = mayUse ? engine.computerUseDevice(store.taskOwner(taskId)) : null;
-  const server = device && computerUseMcp(mcp, device, { ...computerUseHooks(engine, run), level, userId });
+  const endpoint = context.news.watching(mcp);
+  const server =
+    device && computerUseMcp(endpoint, device, { ...computerUseHooks(engine, run), level, userId });
   if (device && server) return { server, prompt: computerUsePrompt(device, level, apps, dirs) };
   tasks.step(
     context,
@@ -304,7 +308,7 @@ function registerApps(
     },
   );
   if (tools.length === 0) return null;
-  return mcp.register(tools, {
+  return context.news.watching(mcp).register(tools, {
     name: 'apps',
     instructions: APPS_INSTRUCTIONS,
     progress: WAITS_FOR_PEOPLE,

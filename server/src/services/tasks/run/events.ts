@@ -93,6 +93,7 @@ function readEvent(
   event: RunEvent,
   systemHash: string,
 ): void {
+  run.context.news.event(event);
   if (AFTER_CALL.has(event.type)) run.context.browserCallEnded?.();
   switch (event.type) {
     case 'text':

@@ -8,6 +8,7 @@ import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import type { RunLocation } from '#engine/types.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
@@ -55,6 +56,7 @@ export async function takePlace(
     runDir,
     external,
     readOnly: readOnly ? [readOnly] : [],
+    news: new UnreadNews(),
     execution: null,
     paused: false,
     result: false,

@@ -15,9 +15,22 @@ import { supplementNote } from './texts.ts';
 type NewsEngine = Pick<Engine, 'store'>;
 
 /**
- * Takes the news and returns the note with them. Returns null if there are none, after the run's result, and during a
- * storage outage, which leaves them for a later call. With `action`, the name of a tool that the run is about to use,
- * takes them only if they could forbid it.
+ * Returns the note with the news that the model did not know when it requested the present call: new ones, and those
+ * that another call of the same message was answered with. With `action`, the name of the tool that the run is about to
+ * use, returns them only if they could forbid it.
+ */
+export function unreadNews(
+  engine: NewsEngine,
+  run: RunContext,
+  signal: AbortSignal,
+  action?: string,
+): string | null {
+  return takeNews(engine, run, signal, action) ?? (signal.aborted ? null : run.news.unread(action));
+}
+
+/**
+ * Takes the new ones and returns the note with them. Returns null if there are none, after the run's result, and during
+ * a storage outage, which leaves them for a later call.
  */
 export function takeNews(
   { store }: NewsEngine,
@@ -30,9 +43,9 @@ export function takeNews(
   const supplements = readSupplements(store, taskId);
   const prompts = queuedPrompts(store, taskId).filter(({ from, card }) => from === 'requester' || card);
   if (supplements.length + prompts.length === 0) return null;
-  if (action && supplements.length === 0 && !prompts.some((prompt) => mayForbid(store, prompt, action))) {
-    return null;
-  }
+  const couldForbid = (tool: string) =>
+    supplements.length > 0 || prompts.some((prompt) => mayForbid(store, prompt, tool));
+  if (action && !couldForbid(action)) return null;
 
   let isTaken = false;
   skipDuringOutage(() => {
@@ -46,7 +59,9 @@ export function takeNews(
   const decisions = prompts.flatMap((prompt) => (prompt.card ? decisionNote(store, run, prompt) : []));
   const words = prompts.filter(({ card }) => !card).map(({ text }) => ({ text, source: 'task' as const }));
   const said = [...supplements, ...words];
-  return [...decisions, ...(said.length > 0 ? [supplementNote(said)] : [])].join('\n\n');
+  const note = [...decisions, ...(said.length > 0 ? [supplementNote(said)] : [])].join('\n\n');
+  run.news.told(note, couldForbid);
+  return note;
 }
 
 /** Whether the action may be obsolete. Words always count, and a rejection counts for its own tool. */

@@ -96,7 +96,9 @@ async function askQuestion(
 
   const verdict = await waitForPerson(engine, run, messageId, 'wartet auf deine Antwort', signal);
   if (typeof verdict === 'string') return verdict;
-  return questionAnswer(verdict) + (screenId ? SCROLL_NOTE : '');
+  const answer = questionAnswer(verdict);
+  run.news.told(answer);
+  return answer + (screenId ? SCROLL_NOTE : '');
 }
 
 /** The open card with the same question, unless another call is waiting for it. */
@@ -124,7 +126,7 @@ export function newsBeforeCard(
   run: RunContext,
   signal: AbortSignal,
 ): string | null {
-  const news = tasks.takeNews(run, signal);
+  const news = tasks.unreadNews(run, signal);
   if (!news) return null;
   return `${news}\n\nDie Karte wurde deshalb nicht gezeigt — ruf das Werkzeug erneut auf, wenn du sie noch brauchst.`;
 }

@@ -52,7 +52,7 @@ async function reportResult(
 ): Promise<string> {
   const { tasks, learning } = engine;
   const task = tasks.mustTask(run.taskId);
-  const noteBefore = tasks.takeNews(run, signal);
+  const noteBefore = tasks.unreadNews(run, signal);
   if (noteBefore) return resultHeldBack(engine, run, noteBefore);
   if (isTooLongForCard(args)) {
     throw new Error(
@@ -76,7 +76,7 @@ async function reportResult(
   if (signal.aborted) return ABORTED;
 
   // Do not await anything from here on. A supplement that arrived in between would never reach the agent.
-  const note = tasks.takeNews(run, signal);
+  const note = tasks.unreadNews(run, signal);
   if (note) return resultHeldBack(engine, run, note);
   const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));
   deliver(engine, run, task.chatId, {

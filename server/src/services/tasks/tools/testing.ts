@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -114,7 +115,10 @@ function heldRun(input: RunInput, idle: () => Promise<void>): HeldRun {
     events: new EventQueue(),
     isCancelled: false,
     call: async (name, args = {}) => {
-      const { result, error } = await mcpRequest(url, 'tools/call', { name, arguments: args });
+      const id = randomUUID();
+      run.events.push({ type: 'toolStart', name, id });
+      const params = { name, arguments: args, _meta: { 'claudecode/toolUseId': id } };
+      const { result, error } = await mcpRequest(url, 'tools/call', params);
       return error?.message ?? result?.content?.map(({ text }) => text).join('\n') ?? '';
     },
     toolNames: async () => (await mcpRequest(url, 'tools/list')).result?.tools?.map(({ name }) => name) ?? [],

@@ -1,0 +1,116 @@
+/**
+ * Remembers what an agent was told in the answer of a tool call and may not have read yet.
+ *
+ * A model can request several calls in one message, and reads their answers together. If the first call is refused
+ * because the person wrote "Halt!", the others have to be held back too. Once the model has written its next message, it
+ * has read all answers.
+ *
+ * Claude names the message of each call. For calls of other harnesses, the time since the last answer decides: a call
+ * that follows at once was requested before it.
+ */
+
+import { textOf } from '@norv/shared/json';
+import type { McpEndpoint } from '#base/mcp/index.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+
+/** How long a call waits until the harness has reported it. */
+const REPORT_WAIT_MS = 2000;
+/** No model reads an answer and requests another call within this time. */
+const FASTEST_REPLY_MS = 200;
+
+interface News {
+  text: string;
+  /** Whether the news may forbid the use of this tool. */
+  mayForbid(tool: string): boolean;
+  /** The call that ran when the agent was told. */
+  callId: string;
+}
+
+export class UnreadNews {
+  #news: News[] = [];
+  /** The id of the model's message that requested a call, by the call's id. */
+  readonly #messageOf = new Map<string, string>();
+  readonly #reportListeners = new Set<() => void>();
+  #latestCallId = '';
+  #runningCalls = 0;
+  #lastAnswerMs = 0;
+
+  /** Call with each event of the harness. */
+  event(event: RunEvent): void {
+    if ((event.type !== 'tool' && event.type !== 'toolStart') || !event.id) return;
+    this.#messageOf.set(event.id, event.messageId ?? event.id);
+    for (const listener of this.#reportListeners) listener();
+  }
+
+  /** Wraps a tool of the run. All tools whose calls can be held back, and the approval tool, have to be wrapped. */
+  watch(tool: McpToolDef): McpToolDef {
+    return {
+      ...tool,
+      handler: async (args, meta) => {
+        const callId = meta.toolUseId ?? textOf(args.tool_use_id);
+        if (this.#news.length > 0) await this.#forgetRead(callId);
+        this.#latestCallId = callId;
+        this.#runningCalls++;
+        try {
+          return await tool.handler(args, meta);
+        } finally {
+          this.#runningCalls--;
+          this.#lastAnswerMs = performance.now();
+        }
+      },
+    };
+  }
+
+  /** Returns an endpoint that watches all tools that are registered through it. */
+  watching(endpoint: Pick<McpEndpoint, 'register'>): Pick<McpEndpoint, 'register'> {
+    return {
+      register: (tools, info) =>
+        endpoint.register(
+          tools.map((tool) => this.watch(tool)),
+          info,
+        ),
+    };
+  }
+
+  /** Call when the answer of the running call tells the agent something. */
+  told(text: string, mayForbid: News['mayForbid'] = () => true): void {
+    if (this.#runningCalls > 0) this.#news.push({ text, mayForbid, callId: this.#latestCallId });
+  }
+
+  /** Returns the unread news that may forbid the use of `tool`; without `tool`, any unread news. */
+  unread(tool?: string): string | null {
+    return this.#news.find(({ mayForbid }) => tool === undefined || mayForbid(tool))?.text ?? null;
+  }
+
+  clear(): void {
+    this.#news = [];
+  }
+
+  /** Forgets the news that the model had read when it requested this call. */
+  async #forgetRead(callId: string): Promise<void> {
+    const isLater = this.#runningCalls === 0 && performance.now() - this.#lastAnswerMs > FASTEST_REPLY_MS;
+    // The call can arrive before the harness's report of it.
+    if (callId) await this.#reported(callId);
+    const messageId = this.#messageOf.get(callId);
+    this.#news = this.#news.filter((news) =>
+      messageId ? this.#messageOf.get(news.callId) === messageId : !isLater,
+    );
+  }
+
+  async #reported(callId: string): Promise<void> {
+    if (this.#messageOf.has(callId)) return;
+    await new Promise<void>((resolve) => {
+      const settle = () => {
+        clearTimeout(timer);
+        this.#reportListeners.delete(listener);
+        resolve();
+      };
+      const listener = () => {
+        if (this.#messageOf.has(callId)) settle();
+      };
+      const timer = setTimeout(settle, REPORT_WAIT_MS);
+      this.#reportListeners.add(listener);
+    });
+  }
+}

@@ -13,6 +13,7 @@ import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS, ARCHIVE } from './layout.ts';
+import { moveEntry } from './work-migration.ts';
 
 /*
  * Archives a deleted agent in two steps. The agent's folder is moved at once, because an agent whose folder is still
@@ -39,10 +40,10 @@ export function archiveFolder(config: Configuration, agent: Agent, archive: stri
 
 export function archiveWork(config: Configuration, agent: Agent, archive: string): void {
   const { root } = config;
-  move(config, config.workDir(agent.id), join(archive, 'work'));
+  archiveWorkFolder(config, config.workDir(agent.id), join(archive, 'work'));
   for (const area of ['members', 'rounds']) {
     for (const holder of namesIn(join(root, area))) {
-      move(config, join(root, area, holder, agent.id), join(archive, area, holder));
+      archiveWorkFolder(config, join(root, area, holder, agent.id), join(archive, area, holder));
     }
   }
   const isOwn = (name: string) => name === agent.id || name.startsWith(`${agent.id}.`);
@@ -52,6 +53,20 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
   // These folders hold only run tokens, which are not worth keeping.
   removeMatching(config, join(root, 'private'), isOwn);
   writeReadme(config, agent, archive);
+}
+
+/**
+ * Archives a work folder without the run folders of projects' tasks. A project outlives the agent, and its people still
+ * open the results on their cards. After a kill in between, the next call puts back what is missing.
+ */
+function archiveWorkFolder(config: Configuration, from: string, to: string): void {
+  const { root, engine } = config;
+  if (!existsSync(to)) move(config, from, to);
+  for (const taskId of namesIn(join(to, 'tasks'))) {
+    if (!engine.store.task(taskId)?.projectId) continue;
+    const runFolder = (work: string) => ({ path: join(work, 'tasks', taskId), anchor: root });
+    moveEntry({ store: engine.store, config }, runFolder(to), runFolder(from));
+  }
 }
 
 /**
@@ -118,7 +133,7 @@ function readme({ root, engine }: Configuration, agent: Agent, archive: string):
   const work = found.flatMap(({ folder, place }) =>
     place ? [`- \`${folder}\` nach \`${data}/${place(agent.id)}\``] : [],
   );
-  const workBack = `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${work.join('\n')}\n`;
+  const workBack = `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz. Gibt es dort schon einen, leg nur den Inhalt dazu: Ergebnisse aus Projekten sind dort geblieben.\n\n${work.join('\n')}\n`;
   return `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
 
 ${agent.role}

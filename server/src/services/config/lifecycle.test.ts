@@ -1,7 +1,17 @@
-import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
+import { testProject, testTask } from '#db/store/testing.ts';
 import { testFolders } from './testing.ts';
 
 describe('a new agent', () => {
@@ -183,6 +193,29 @@ describe('a deleted agent', () => {
     expect(readme).toContain('# Ada, archiviert am 23.09.26, 12:00\n');
     expect(readme).toContain(`Verschieb den Ordner \`agent/\` nach \`${path('agents/ada')}\``);
     expect(readme).toContain(`- \`members/<Mensch>/\` nach \`${path('members/<Mensch>', ada.id)}\``);
+  });
+
+  it('leaves the results of projects where their cards open them, also after a kill while it is archived', () => {
+    const { config, engine, store, path, agent } = testFolders();
+    const ada = agent('Ada');
+    const chatId = store.chatForAgent(ada.id, OWNER_ID)?.id ?? '';
+    const [own, inProject] = [testTask(store, ada.id, chatId), testTask(store, ada.id, chatId)];
+    store.db
+      .prepare('UPDATE tasks SET project_id = ? WHERE id = ?')
+      .run(testProject(store, 'prj_bau'), inProject);
+    const folder = (taskId: string) => path('work', ada.id, 'tasks', taskId);
+    for (const taskId of [own, inProject]) {
+      mkdirSync(folder(taskId), { recursive: true });
+      writeFileSync(join(folder(taskId), 'a.pdf'), '');
+    }
+    const place = config.archiveFolder(ada);
+    store.archiveAgent(ada.id);
+    // The kill comes after the first of the two steps.
+    renameSync(path('work', ada.id), join(place, 'work'));
+    for (let run = 1; run <= 2; run++) config.archiveWork(ada, place);
+    closeSync(engine.tasks.openFile(inProject, `.norv/tasks/${inProject}/a.pdf`, OWNER_ID).fd);
+    expect(readdirSync(path('work', ada.id, 'tasks'))).toEqual([inProject]);
+    expect(readdirSync(join(place, 'work/tasks'))).toEqual([own]);
   });
 
   it('is restored with its chats when its folder is put back, also for people who joined since', () => {

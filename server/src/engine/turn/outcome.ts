@@ -30,6 +30,7 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
       const isUnread = outcome.kind === 'error' && !answer.wasRead && !outcome.stopped;
       onOutcome?.(isUnread ? { kind: 'blocked', reason: outcome.reason } : outcome);
     }
+    if (answer.compacted) engine.memory.forgetApplied(chat.id);
   } finally {
     engine.updateAgentStatus(agent.id);
   }

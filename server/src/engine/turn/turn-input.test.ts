@@ -180,7 +180,7 @@ describe('changed instructions', () => {
   });
 });
 
-it('are sent again after the conversation was summarised, in a chat and in a round', async () => {
+it('instructions and memories are sent again after the conversation was summarised', async () => {
   const session: RunEvent = { type: 'session', sessionRef: 'ses_1' };
   const runtime = scripted([session, { type: 'compacted' }, DONE], [session, DONE]);
   const { engine, agent, chat } = await talkingChat({ runtime });
@@ -195,9 +195,11 @@ it('are sent again after the conversation was summarised, in a chat and in a rou
     [round, { group }],
   ] as const) {
     runtime.runs.length = 0;
+    engine.memory.rememberApplied(place.id, 'ses_1', ['chk_1']);
     for (let turn = 0; turn < 3; turn++) await engine.runAgent(place, 'Hallo', options);
     const updates = runtime.runs.map(({ prompt }) => prompt.includes('<norv_update>'));
     expect(updates).toEqual([false, true, false]);
+    expect(engine.memory.applied(place.id, 'ses_1').size).toBe(0);
   }
 });
 

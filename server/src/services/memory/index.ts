@@ -53,7 +53,14 @@ import { listFacts, readFact } from './facts/rows.ts';
 import { generateGoldset, measure } from './goldset.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
-import { appliedChunks, recallBlock, recallTool, rememberApplied, scopeFor } from './recall.ts';
+import {
+  appliedChunks,
+  forgetApplied,
+  recallBlock,
+  recallTool,
+  rememberApplied,
+  scopeFor,
+} from './recall.ts';
 import { Search } from './search/index.ts';
 import { configure, harvestOn, type MemorySettings, storedChoice, storedWeights } from './settings.ts';
 import { memoryStatus } from './status.ts';
@@ -206,6 +213,10 @@ export class Memory {
 
   rememberApplied(chatId: string, sessionRef: string | null, chunkIds: string[]): void {
     rememberApplied(this.#engine, chatId, sessionRef, chunkIds);
+  }
+
+  forgetApplied(chatId: string): void {
+    forgetApplied(this.#engine, chatId);
   }
 
   /** The tool `recall`. */

@@ -152,6 +152,11 @@ export function rememberApplied(
   skipDuringOutage(() => engine.store.writeHeartbeat(appliedKey(chatId), entry));
 }
 
+/** Call when the sessions of a chat were summarised. What they have read may be missing from the summary. */
+export function forgetApplied({ store }: MemoryEngine, chatId: string): void {
+  skipDuringOutage(() => store.writeHeartbeat(appliedKey(chatId)));
+}
+
 function appliedKey(chatId: string): string {
   return `recalled:${chatId}`;
 }

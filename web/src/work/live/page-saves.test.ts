@@ -138,3 +138,13 @@ test('a page that has lost the dataset, and does not know that it is back, repla
   await set(['c']);
   expect(daemon.value()).toEqual(['a', 'b', 'c']);
 });
+
+test('on a slow line, an entry that is typed again does not remove the one after it', async () => {
+  const daemon = daemonWith([]);
+  const { page, set } = daemon.open({ slow: 30 });
+  await Promise.all([set(['Eier']), set(['Eier', 'Milch']), set(['Eier', 'Milch', 'Brot'])]);
+  // The page hears of its first save only now, and so shows a list without milk.
+  while (page.rev < 6) await new Promise((resolve) => setImmediate(resolve));
+  await set(['Eier', 'Milch']);
+  expect(daemon.value()).toEqual(['Eier', 'Milch', 'Brot', 'Milch']);
+});

@@ -22,6 +22,8 @@ export interface SaveCalls {
 interface Saved {
   value: unknown;
   rev: number;
+  /** The revision that the page had when it sent the value. */
+  pageRev: number;
   /** Whether the revision holds exactly this value. Otherwise it also has entries of others. */
   isExact: boolean;
   /** Since this revision, only this page has written. After a merge, the revision that the page had. */
@@ -71,7 +73,7 @@ export class PageSaves {
     const saved = this.#saved.get(name);
     // The page sends further changes before it hears of its own last save.
     const isBehind = saved !== undefined && saved.since <= pageRev && pageRev < saved.rev;
-    if (isBehind && continues(base, saved.value, value)) {
+    if (isBehind && continues(base, saved.value, value, saved.pageRev !== pageRev)) {
       base = saved.value;
       rev = saved.isExact ? saved.rev : null;
     }
@@ -80,7 +82,7 @@ export class PageSaves {
       const { dataset, isExact } = await this.#write(name, value, rev, added, calls);
       const isNext = saved?.isExact && saved.rev === rev;
       const since = isExact && rev !== null ? (isNext ? saved.since : rev) : pageRev;
-      this.#saved.set(name, { value, rev: dataset.rev, isExact, since });
+      this.#saved.set(name, { value, rev: dataset.rev, pageRev, isExact, since });
       return dataset;
     } catch (error) {
       if (!(error instanceof RequestError) || error.status === undefined) this.#remember(name, added);
@@ -197,14 +199,20 @@ function idOf(entry: unknown): string | number | null {
 }
 
 /**
- * Whether the page has made `next` from its own `earlier` value. Otherwise it has started from `base` again, and
- * `next` would undo the change between them.
+ * Whether the page has made `next` from its own `earlier` value. Otherwise it has started from `base` again, and `next`
+ * would undo the changes between them. The value from which it differs less counts. If both are equally near, the page
+ * has started from `base` if it got that after it had sent `earlier`.
  */
-function continues(base: unknown, earlier: unknown, next: unknown): boolean {
+function continues(base: unknown, earlier: unknown, next: unknown, isBaseNewer: boolean): boolean {
   const [old, own, now] = [partsOf(base), partsOf(earlier), partsOf(next)];
   if (!old || !own || !now || textOf(base) === textOf(next)) return true;
-  const changed = [...new Set([...old.keys(), ...own.keys()])].filter((key) => old.get(key) !== own.get(key));
-  return changed.length === 0 || changed.some((key) => now.get(key) !== old.get(key));
+  const [fromOwn, fromBase] = [countChanges(own, now), countChanges(old, now)];
+  return fromOwn < fromBase || (fromOwn === fromBase && !isBaseNewer);
+}
+
+function countChanges(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): number {
+  const keys = new Set([...before.keys(), ...after.keys()]);
+  return [...keys].filter((key) => before.get(key) !== after.get(key)).length;
 }
 
 /** Returns the entries of a list by id or text, or the fields of an object. Null for other values. */

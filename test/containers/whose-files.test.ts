@@ -1,7 +1,7 @@
 /** What a member's computers show: the container on the server, and the member's own laptop. */
 
 import { once } from 'node:events';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -11,6 +11,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { type RawData, WebSocket, WebSocketServer } from 'ws';
 import { decodeFrame } from '../../server/src/services/node/frames.ts';
 import { personParts } from '../../server/src/services/projects/protected.ts';
+import { createHooksFolders } from '../../server/src/services/projects/repository-parts.ts';
 import { git } from '../../server/src/services/projects/testing.ts';
 import { TestMachine } from '../daemon/node-process.ts';
 import { hire, ok } from '../daemon/requests.ts';
@@ -105,8 +106,11 @@ describe.runIf(hasContainers())('whose files', () => {
     const add = ['submodule', '--quiet', 'add', join(own, 'lib'), 'libs/core'];
     git(shop, '-c', 'protocol.file.allow=always', ...add);
     git(shop, 'config', 'core.hooksPath', '.husky/_');
-    mkdirSync(join(shop, '.husky/_'), { recursive: true });
+    git(shop, 'config', 'include.path', '../.gitconfig');
+    writeFileSync(join(shop, '.gitconfig'), '');
+    git(shop, 'add', '.gitconfig');
     git(shop, 'commit', '-q', '-m', 'Modul');
+    createHooksFolders(shop);
     const { manager, instance } = await startManager({ extraFolders: () => [shop], personParts });
     await manager.ensure('ada.usr_mia', { browser: false });
     const sh = (script: string) => instance.sh('ada.usr_mia', `cd "$1" && ${script}`, shop);
@@ -120,6 +124,9 @@ describe.runIf(hasContainers())('whose files', () => {
       'rm -rf .git',
       'echo x > .husky/_/pre-commit',
       'mv .husky weg',
+      'git config -f .gitconfig core.fsmonitor /tmp/x',
+      'echo x > .gitconfig',
+      'rm -f .gitconfig',
       'echo "gitdir: /tmp/x" > libs/core/.git',
       'rm -f libs/core/.git',
       'mv libs/core weg',

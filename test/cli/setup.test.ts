@@ -209,6 +209,10 @@ describe.runIf(canBox())('norvd setup', () => {
     const dataDir = '/var/lib/eigene-daten';
     const key = Buffer.alloc(32, 7).toString('base64');
     const own = `NORV_PORT=4400\nNORV_SECRETS_MASTER_KEY=${key}\nNORV_BACKUP_TARGET=/mnt\n`;
+    box.write(ENV, 'NORV_MODE=local\nNORV_SECRETS_MASTER_KEY_FILE=/mnt/fehlt\n');
+    expect((await setup('--yes', '--domain', DOMAIN)).err).toBe(
+      '✗ Der Master-Key in /mnt/fehlt ist nicht lesbar. Es wurde nichts geändert.\n',
+    );
     box.write(ENV, `NORV_MODE=local\nNORV_NOSTR=off\nNORV_DATA_DIR=${dataDir}\n${own}`);
     box.write('/etc/systemd/system/norvd.service', '');
     const before = box.read(ENV);

@@ -140,7 +140,13 @@ function previousEntries({ kind, env, dataDir, port }: Installation): EnvEntries
 
 /** Reads a master key that is kept outside the data folder, where the daemon's container can't read it. */
 function keyIn(file: string | undefined): string | undefined {
-  return file ? readFileSync(file, 'utf8').trim() : undefined;
+  if (!file) return undefined;
+  try {
+    return readFileSync(file, 'utf8').trim();
+  } catch {
+    // Without the key, the server would create a new one, and the stored logins would be lost.
+    throw new CliError(`Der Master-Key in ${file} ist nicht lesbar. Es wurde nichts geändert.`);
+  }
 }
 
 function checkedSetupCode(args: Args): string | undefined {

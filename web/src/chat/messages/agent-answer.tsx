@@ -36,7 +36,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
     (state) => streaming && waitsForApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
   );
   const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
-  const phrase = isOwnSentence(activity) ? activity : `${name} ${activity}`;
+  const isSentence = isOwnSentence(activity);
   const inRound = chat.type === 'group' && message.agentId !== null;
   // On phones a card takes the full width, so the figure stands on a line of its own above it.
   const startsWithCard =
@@ -66,10 +66,14 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
           </p>
         )}
         {streaming && !text && (
-          <ActivityLine>{norv ? `${RECEPTION_NAME} überlegt…` : `${phrase}…`}</ActivityLine>
+          <ActivityLine>
+            {norv ? `${RECEPTION_NAME} überlegt…` : isSentence ? activity : `${name} ${activity}…`}
+          </ActivityLine>
         )}
         {text && card?.type !== 'call' && <AgentText message={message} />}
-        {streaming && text && message.activity && <ActivityLine>{activity}…</ActivityLine>}
+        {streaming && text && message.activity && (
+          <ActivityLine>{isSentence ? activity : `${activity}…`}</ActivityLine>
+        )}
         {attachments && <AttachmentList attachments={attachments} align="start" />}
         {card && (
           <div className="empty:hidden max-md:-ml-8">

@@ -8,7 +8,7 @@
  * | device      | `device-projects/<id>/mirror` | `device-projects/<id>`                  |
  *
  * Everybody's agents read and write the project folders, so nothing private may lie there. The run folders of tasks are
- * therefore in the work folders of their people. Older versions kept them in the projects (`earlierRunFolder`).
+ * therefore in the work folders of their people. Older versions kept them in the projects (`tasksFolder`).
  */
 
 import { lstatSync, mkdirSync, statSync } from 'node:fs';

@@ -301,6 +301,10 @@ describe.runIf(canBox())('backups', () => {
       const said = (await box.norvd(['backup'])).out + (await finding());
       expect(said).toMatch(/! restic: Fatal: .*127\.0\.0\.1:9.*keines außer Haus: restic: Fatal/s);
       expect(said).not.toMatch(/ssw/);
+      // Restic takes the part before the slash for a port.
+      const unreadable = 'rest:http://name:gehe/im@127.0.0.1:9/';
+      box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${unreadable}\nNORV_BACKUP_PASSWORD=geheim\n`);
+      expect((await box.norvd(['backup'])).out).toMatch(/! restic: Fatal: (?!.*gehe).*invalid port/);
 
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
       await box.norvd(['backup']);

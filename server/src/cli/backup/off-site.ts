@@ -89,7 +89,9 @@ function reasonIn(err: string): string {
   if (err.includes('wrong password')) return 'NORV_BACKUP_PASSWORD gehört nicht zu diesem Ziel.';
   const lines = err.trim().split('\n');
   const reason = lines.find((line) => line.startsWith('Fatal:')) ?? lines.at(-1);
-  return reason || 'Die Kopie wurde nicht fertig.';
+  if (!reason) return 'Die Kopie wurde nicht fertig.';
+  // An address whose password isn't encoded may be unreadable to restic, which then quotes a part of the password.
+  return reason.replace(/(invalid (?:port|URL escape) ").*"/, '$1•••"');
 }
 
 function rememberFailure(dataDir: string, reason: string): void {

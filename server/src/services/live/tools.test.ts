@@ -26,7 +26,8 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   const [, rev, json = ''] = /^cards \(rev (\d+)\): (.*)$/m.exec(text) ?? [];
   const read: Card[] = JSON.parse(json);
   const value = read.map((card) => (card.id === 37 ? { ...card, done: true } : card));
-  expect(await call(tool, { name: 'cards', op: 'set', value, rev: Number(rev) })).toBe(
+  // Some models send a number as text.
+  expect(await call(tool, { name: 'cards', op: 'set', value, rev })).toBe(
     '„cards“ aktualisiert (Brett, rev 2). Der Nutzer sieht es live.',
   );
   expect(live.values('art_1').cards).toEqual(cards.with(37, { ...cards[37]!, done: true }));

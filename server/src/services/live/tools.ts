@@ -149,7 +149,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
 
   const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
-  const rev = op === 'set' && Number.isInteger(args.rev) ? Number(args.rev) : undefined;
+  const rev = op === 'set' ? revisionOf(args.rev) : undefined;
   if (op === 'set' && rev === undefined && hasEntriesOfPeople(live, artifact, name)) {
     return `Nicht gespeichert: „${name}“ füllen auch Menschen. Lies den Stand mit \`artifact\` und gib rev an.`;
   }
@@ -159,6 +159,12 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     rev,
   });
   return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.`;
+}
+
+/** Reads a revision, which some models send as text. */
+function revisionOf(value: unknown): number | undefined {
+  const rev = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof rev === 'number' && Number.isInteger(rev) ? rev : undefined;
 }
 
 /** Whether people can write the dataset, so that a value which an agent replaces unread may be theirs. */

@@ -88,6 +88,15 @@ test('settings that a repository includes are parts, and so are the hooks that t
   expect(readdirSync(root)).toEqual(['shop']);
 });
 
+test('settings that include each other or a file of the kernel hold nothing up', () => {
+  const { repository, parts } = workshop();
+  const shop = repository('shop');
+  const includes = ['a', 'b', '/proc/kmsg'].map((path) => `path = ${path}\n`.repeat(1000)).join('');
+  for (const name of ['a', 'b']) writeFileSync(join(shop, name), `[include]\n${includes}`);
+  git(shop, 'config', 'include.path', '../a');
+  expect(parts(shop)).toEqual(['.git', 'a', 'b']);
+});
+
 test('no folder for hooks appears in the place of a submodule or worktree that is not there', () => {
   const { repository } = workshop();
   const [lib, shop] = [repository('lib'), repository('shop')];

@@ -14,8 +14,8 @@ import { isWithin } from '#services/approval/policy/paths.ts';
 /** Larger files are no settings of git. */
 const SETTINGS_MAX_BYTES = 1024 * 1024;
 const SETTINGS = ['config', 'config.worktree'];
-/** Git itself follows this many includes in each other. */
-const INCLUDES_MAX = 10;
+/** Further included files are not read. An agent may have written the settings, also some that include each other. */
+const INCLUDES_MAX = 2000;
 /** Deeper and further folders below `.git/modules` are not searched. */
 const MODULES_MAX = 2000;
 
@@ -62,6 +62,8 @@ class RepositoryReader implements Known {
   readonly hooks = new Map<string, string>();
   readonly seen = new Map<string, string>();
   readonly #found = new Set<string>();
+  /** The included files that were read, each for a working folder. */
+  readonly #included = new Set<string>();
   #modulesLeft = MODULES_MAX;
 
   constructor(folder: string) {
@@ -122,18 +124,20 @@ class RepositoryReader implements Known {
   #readSettings(worktree: string, own: string[]): void {
     const configHome = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
     const personal = [join(homedir(), '.gitconfig'), join(configHome, 'git/config')];
-    for (const file of [...personal, ...own]) this.#readSettingsFile(worktree, file, INCLUDES_MAX);
+    for (const file of [...personal, ...own]) this.#readSettingsFile(worktree, file);
   }
 
-  #readSettingsFile(worktree: string, file: string, includesLeft: number): void {
+  #readSettingsFile(worktree: string, file: string): void {
     for (const hooks of this.#settings(file, 'core', 'hookspath').filter(Boolean)) {
       this.hooks.set(resolve(worktree, fromHome(hooks)), worktree);
     }
-    if (includesLeft === 0) return;
     for (const path of this.#settings(file, 'include', 'path').filter(Boolean)) {
       const included = resolve(dirname(file), fromHome(path));
+      const reading = `${worktree}\n${included}`;
+      if (this.#included.has(reading) || this.#included.size >= INCLUDES_MAX) continue;
+      this.#included.add(reading);
       this.#found.add(included);
-      this.#readSettingsFile(worktree, included, includesLeft - 1);
+      this.#readSettingsFile(worktree, included);
     }
   }
 
@@ -201,7 +205,9 @@ function stateOf(path: string): string {
 function textOf(file: string): string | null {
   try {
     const status = lstatSync(file);
-    return status.isFile() && status.size <= SETTINGS_MAX_BYTES ? readFileSync(file, 'utf8') : null;
+    // Files of the kernel have no size, and reading one can block forever.
+    const isReadable = status.isFile() && status.size > 0 && status.size <= SETTINGS_MAX_BYTES;
+    return isReadable ? readFileSync(file, 'utf8') : null;
   } catch {
     return null;
   }

@@ -5,6 +5,9 @@ import type {
   PushRule,
   TriggerRule,
 } from '@norv/shared/api/live-artifacts';
+import { buildPath } from '@norv/shared/api/path';
+import type { LiveDataset } from '@norv/shared/records/live';
+import { apiRequest } from '../http.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 
 export const liveArtifacts = {
@@ -35,9 +38,15 @@ export const liveArtifacts = {
     remove('/api/artifacts/:id/links/:linkId', { id, linkId }),
   shareArtifactLinkDatasets: (id: string, linkId: string, addDatasets: string[]) =>
     patch('/api/artifacts/:id/links/:linkId', { id, linkId }, { addDatasets }),
-  dataset: (id: string, name: string) => get('/api/artifacts/:id/data/:name', { id, name }),
-  writeDataset: (id: string, name: string, write: DatasetWrite) =>
-    put('/api/artifacts/:id/data/:name', { id, name }, write),
+  dataset: (id: string, name: string, signal?: AbortSignal) =>
+    apiRequest<LiveDataset>(
+      'GET',
+      buildPath('/api/artifacts/:id/data/:name', { id, name }),
+      undefined,
+      signal,
+    ),
+  writeDataset: (id: string, name: string, write: DatasetWrite, signal: AbortSignal) =>
+    apiRequest<LiveDataset>('PUT', buildPath('/api/artifacts/:id/data/:name', { id, name }), write, signal),
   refreshSource: (id: string, name: string) => post('/api/artifacts/:id/sources/:name/refresh', { id, name }),
   approveSource: (id: string, name: string, hash: string) =>
     post('/api/artifacts/:id/sources/:name/approve', { id, name }, { hash }),

@@ -445,15 +445,11 @@ export class BridgeHost {
       gesture,
       save: (name, value, rev) =>
         this.#saves.save(name, value, rev, {
-          write: (next, onRev) =>
-            api.writeDataset(artifact.id, name, {
-              value: next,
-              origin: 'page',
-              rev: onRev,
-              version,
-              gesture,
-            }),
-          load: () => api.dataset(artifact.id, name),
+          write: (next, onRev, signal) => {
+            const write = { value: next, origin: 'page', rev: onRev, version, gesture } as const;
+            return api.writeDataset(artifact.id, name, write, signal);
+          },
+          load: (signal) => api.dataset(artifact.id, name, signal),
           show: (dataset) => this.#page?.artifact.id === artifact.id && this.#showNewest(dataset),
         }),
       ask: (item) => {

@@ -1,6 +1,6 @@
 import type { LiveDataset } from '@norv/shared/records/live';
-import { expect, test } from 'vitest';
-import { RequestError } from '../../client/http.ts';
+import { expect, test, vi } from 'vitest';
+import { NO_ANSWER, RequestError } from '../../client/http.ts';
 import { PageSaves } from './page-saves.ts';
 
 const CHANGED =
@@ -147,4 +147,21 @@ test('on a slow line, an entry that is typed again does not remove the one after
   while (page.rev < 6) await new Promise((resolve) => setImmediate(resolve));
   await set(['Eier', 'Milch']);
   expect(daemon.value()).toEqual(['Eier', 'Milch', 'Brot', 'Milch']);
+});
+
+test('a save on a dead line ends in time, so that the next one is not held up', async () => {
+  const saves = new PageSaves(50);
+  const stored = { name: 'cards', rev: 6, value: ['b'] } as LiveDataset;
+  const calls = { load: async () => stored, show: () => {} };
+  const hang = (_value: unknown, _rev: number, signal: AbortSignal) =>
+    new Promise<LiveDataset>((_, reject) => {
+      signal.onabort = () => setTimeout(() => reject(signal.reason), 20);
+    });
+  const late = vi.fn(async () => stored);
+  const lost = saves.save('cards', ['a'], 0, { ...calls, write: hang });
+  const waiting = saves.save('cards', ['a', 'b'], 0, { ...calls, write: late });
+  await expect(lost).rejects.toThrow(NO_ANSWER);
+  await expect(waiting).rejects.toThrow(NO_ANSWER);
+  expect(late).not.toHaveBeenCalled();
+  expect(await saves.save('cards', ['b'], 0, { ...calls, write: late })).toBe(stored);
 });

@@ -8,12 +8,12 @@
 
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
-import { RequestError } from '../../client/http.ts';
+import { NO_ANSWER, RequestError } from '../../client/http.ts';
 
 /** How the host reaches the daemon and the page. */
 export interface SaveCalls {
-  write: (value: unknown, rev: number) => Promise<LiveDataset>;
-  load: () => Promise<LiveDataset>;
+  write: (value: unknown, rev: number, signal: AbortSignal) => Promise<LiveDataset>;
+  load: (signal: AbortSignal) => Promise<LiveDataset>;
   /** Gives the page a value that it may not have yet. */
   show: (dataset: LiveDataset) => void;
 }
@@ -30,6 +30,11 @@ interface Saved {
   since: number;
 }
 
+/**
+ * The time for one save, including the wait for earlier ones. The page gives up a little later, and what it has called
+ * unsaved must not be saved after that. It also keeps a request on a dead line from blocking all later saves.
+ */
+const SAVE_MS = 25_000;
 const VALUES_MAX = 30;
 const MERGES_MAX = 20;
 
@@ -41,6 +46,11 @@ export class PageSaves {
   /** Entries whose save got no answer, as JSON texts by dataset. They may be stored or not. */
   readonly #unsure = new Map<string, Set<string>>();
   readonly #queues = new Map<string, Promise<unknown>>();
+  readonly #saveMs: number;
+
+  constructor(saveMs = SAVE_MS) {
+    this.#saveMs = saveMs;
+  }
 
   /** Call it with each value that the page is given. */
   give(name: string, rev: number, value: unknown): void {
@@ -56,7 +66,11 @@ export class PageSaves {
 
   /** Saves a value after all earlier ones of the same dataset. */
   save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
-    const saveNow = () => this.#save(name, value, pageRev, calls);
+    const signal = AbortSignal.timeout(this.#saveMs);
+    const saveNow = () => {
+      if (signal.aborted) throw new Error(NO_ANSWER);
+      return this.#save(name, value, pageRev, calls, signal);
+    };
     const saved = (this.#queues.get(name) ?? Promise.resolve()).then(saveNow);
     this.#queues.set(
       name,
@@ -65,7 +79,13 @@ export class PageSaves {
     return saved;
   }
 
-  async #save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
+  async #save(
+    name: string,
+    value: unknown,
+    pageRev: number,
+    calls: SaveCalls,
+    signal: AbortSignal,
+  ): Promise<LiveDataset> {
     const given = this.#given.get(name);
     // At revision 0 the page had no value, and may not have been given one.
     let base = pageRev === 0 ? null : given?.get(pageRev);
@@ -79,14 +99,14 @@ export class PageSaves {
     }
     const added = additions(base, value);
     try {
-      const { dataset, isExact } = await this.#write(name, value, rev, added, calls);
+      const { dataset, isExact } = await this.#write(name, value, rev, added, calls, signal);
       const isNext = saved?.isExact && saved.rev === rev;
       const since = isExact && rev !== null ? (isNext ? saved.since : rev) : pageRev;
       this.#saved.set(name, { value, rev: dataset.rev, pageRev, isExact, since });
       return dataset;
     } catch (error) {
       if (!(error instanceof RequestError) || error.status === undefined) this.#remember(name, added);
-      throw error;
+      throw signal.aborted ? new Error(NO_ANSWER) : error;
     }
   }
 
@@ -96,17 +116,18 @@ export class PageSaves {
     rev: number | null,
     added: Additions | null,
     { write, load, show }: SaveCalls,
+    signal: AbortSignal,
   ): Promise<{ dataset: LiveDataset; isExact: boolean }> {
     let refusal: unknown;
     try {
-      if (rev !== null) return { dataset: await write(value, rev), isExact: true };
+      if (rev !== null) return { dataset: await write(value, rev, signal), isExact: true };
     } catch (error) {
       if (!isConflict(error)) throw error;
       refusal = error;
     }
     let triedRev = rev;
     for (let merges = 0; merges < MERGES_MAX; merges++) {
-      const newest = await load();
+      const newest = await load(signal);
       // The page was up to date, so the daemon has refused the value for another reason.
       if (newest.rev === triedRev) throw refusal;
       const merged = added && withAdditions(newest.value, added, this.#unsure.get(name));
@@ -116,7 +137,7 @@ export class PageSaves {
       }
       triedRev = newest.rev;
       try {
-        const dataset = await write(merged, newest.rev);
+        const dataset = await write(merged, newest.rev, signal);
         show(dataset);
         return { dataset, isExact: false };
       } catch (error) {

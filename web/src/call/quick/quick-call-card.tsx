@@ -86,6 +86,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
     isBusy: () =>
       Boolean(client?.talking || client?.player.isPlaying() || text.trim()) ||
       call.typedPending > 0 ||
+      call.isSending ||
       BUSY_STATES.includes(progress.state),
     hasExchanged: call.hasExchanged,
     followUpSeconds: props.followUpSeconds,

@@ -1,9 +1,10 @@
 import type { CallServerMessage } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
-import { postMessage, sendingError } from '../../chat/composer/outbox.ts';
+import { postMessage, sendingError, useOutbox } from '../../chat/composer/outbox.ts';
 import { api } from '../../client/api/index.ts';
 import { describeError } from '../../client/desktop.ts';
 import { setDraft } from '../../client/draft.ts';
@@ -21,6 +22,8 @@ export interface QuickCall extends QuickCallState {
   setText: (text: string) => void;
   /** Sends the text, or keeps it and says why when there is no connection. */
   submit: () => void;
+  /** A text is on its way to the chat, because the server is hidden. It returns to the field if that fails. */
+  isSending: boolean;
   /** All typed text that the daemon has not received, including submitted text that is still waiting. */
   unsentText: () => string;
 }
@@ -44,6 +47,12 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   const connection = useRef<'opening' | 'ready' | 'closed' | 'hidden'>('opening');
   /** Texts that wait for the daemon to be ready. */
   const queue = useRef<string[]>([]);
+
+  /** The number of texts that are on their way to the chat. */
+  const [sending, setSending] = useState(0);
+  /** The last text that could not be sent to the chat, and is in the field again. */
+  const [returned, setReturned] = useState<{ chatId: string; text: string } | null>(null);
+  const { error: sendingProblem } = useOutbox({ chatId: returned?.chatId ?? '' });
 
   const unsentText = () => [...queue.current, text].filter(Boolean).join(' ');
 
@@ -100,12 +109,25 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
     };
   }, [agent.id]);
 
+  // The error disappears when the text turns up in the chat after all. Sent from here again, it would arrive twice.
+  const takeBack = useEffectEvent(() => {
+    if (!returned) return;
+    if (text.startsWith(returned.text)) setText(text.slice(returned.text.length).trimStart());
+    setReturned(null);
+    dispatch({ type: 'notice', notice: sentNotice(agent.name) });
+  });
+  useEffect(() => {
+    if (!sendingProblem) takeBack();
+  }, [sendingProblem]);
+
   function submit(): void {
     const typed = text.trim();
     if (!typed) return;
     if (connection.current === 'hidden') {
       setText('');
-      void sendToChat(typed);
+      setReturned(null);
+      setSending((count) => count + 1);
+      void sendToChat(typed).finally(() => setSending((count) => count - 1));
       return;
     }
     const isReady = connection.current === 'ready';
@@ -126,20 +148,19 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
 
   /** Sends the text as a normal message. If that fails, the text returns to the field. */
   async function sendToChat(typed: string): Promise<void> {
-    let failure: string | null = null;
     try {
-      const chat = isCeo(agent.id) ? await api.newCeoChat() : selectDirectChat(getAppState(), agent.id);
-      if (!chat) throw new Error(`Mit ${agent.name} gibt es keinen Chat.`);
-      if (!(await postMessage({ chatId: chat.id }, typed))) {
-        failure = sendingError({ chatId: chat.id }) ?? 'Nicht gesendet.';
-        setDraft(chat.id, '');
+      const { id: chatId } = await chatWith(agent);
+      if (await postMessage({ chatId }, typed)) {
+        dispatch({ type: 'notice', notice: sentNotice(agent.name) });
+        return;
       }
+      setDraft(chatId, '');
+      setReturned({ chatId, text: typed });
+      dispatch({ type: 'notice', notice: errorNotice(sendingError({ chatId }) ?? 'Nicht gesendet.') });
     } catch (error) {
-      failure = errorText(error);
+      dispatch({ type: 'notice', notice: errorNotice(errorText(error)) });
     }
-    if (failure) setText((written) => [typed, written].filter(Boolean).join(' '));
-    const sent = { text: `Geschickt. ${agent.name} antwortet im Chat.`, isError: false };
-    dispatch({ type: 'notice', notice: failure ? errorNotice(failure) : sent });
+    setText((written) => [typed, written].filter(Boolean).join(' '));
   }
 
   return {
@@ -149,8 +170,27 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
     text,
     setText,
     submit,
+    isSending: sending > 0,
     unsentText,
   };
+}
+
+/** The conversation with the CEO to which the last text went. */
+let ceoChat: Chat | null = null;
+
+/** Returns the chat for a text. A text that has failed goes to the same chat again, which knows whether it has arrived. */
+async function chatWith({ id, name }: Agent): Promise<Chat> {
+  if (isCeo(id)) {
+    if (!ceoChat || !sendingError({ chatId: ceoChat.id })) ceoChat = await api.newCeoChat();
+    return ceoChat;
+  }
+  const chat = selectDirectChat(getAppState(), id);
+  if (!chat) throw new Error(`Mit ${name} gibt es keinen Chat.`);
+  return chat;
+}
+
+function sentNotice(agentName: string): Notice {
+  return { text: `Geschickt. ${agentName} antwortet im Chat.`, isError: false };
 }
 
 function closeNotice(code: number, agentName: string): Notice {

@@ -77,12 +77,17 @@ test('an invitation link that the system opens asks once for confirmation, and a
   second.answer('Abbrechen');
   await page.waitForTimeout(500);
   expect(app.dialogs).toHaveLength(2);
+  query.set('directUrl', 'firma');
+  app.emit('link', `norv://pair?${query}`);
+  const third = await nextDialog(app, 3);
+  expect(third.detail).toMatch(/^Ein Link lädt/);
+  third.answer('Abbrechen');
   expect(stranger.requests).toEqual([]);
   expect(existsSync(file)).toBe(false);
 
   const { body } = await daemon.api<PairingCode>('POST', '/api/devices/pairing-code', {});
   app.emit('link', `norv://pair#${body.code}@${new URL(daemon.url).host}`);
-  (await nextDialog(app, 3)).answer('Verbinden');
+  (await nextDialog(app, 4)).answer('Verbinden');
   await page.getByRole('heading', { name: 'Fertig' }).waitFor();
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toContain(daemon.url);
 });

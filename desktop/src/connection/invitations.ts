@@ -165,7 +165,8 @@ export class Invitations {
       const { host, relayHost } = describeLink(link);
       const isElsewhere = relayHost !== null && relayHost !== host;
       const server = isElsewhere ? `einem Server über ${relayHost}` : (host ?? 'einem Server ohne Adresse');
-      const named = isElsewhere ? `Der Link nennt ihn „${host}“. Das hat Norvd nicht geprüft.\n\n` : '';
+      const named =
+        isElsewhere && host ? `Der Link nennt ihn „${host}“. Das hat Norvd nicht geprüft.\n\n` : '';
       const answer = await this.#shell.ask({
         kind: 'warning',
         message: `Mit ${server} verbinden?`,

@@ -103,8 +103,8 @@ export class Services {
   readonly active = new Map<string, ActiveTurn>();
   /** Dequeued turns, by chat id. Lets `stop` cancel a turn before its harness has started. */
   readonly starting = new Map<string, StartingTurn>();
-  /** The text so far of each streaming answer, by message id. */
-  readonly liveTexts = new Map<string, { shownText: string }>();
+  /** The text so far and the activity of each streaming answer, by message id. */
+  readonly liveTexts = new Map<string, { shownText: string; activity: string | null }>();
   /** Warm processes (harness processes kept alive between turns), by chat id. */
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();

@@ -39,7 +39,7 @@ export interface Message {
   harness?: Harness;
   /** The answer is cancelled because the daemon was restarted while the agent was writing it. */
   cutByRestart?: true;
-  /** Only in clients while streaming: what the agent is doing right now. */
+  /** Only while streaming, and never stored: what the agent is doing right now. */
   activity?: string;
   /** In rounds: the id of the message in whose thread this is a reply. */
   threadId?: string;

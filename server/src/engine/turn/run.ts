@@ -38,6 +38,7 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
   const answer: Answer = {
     text: '',
     shownText: '',
+    activity: null,
     toolCalled: false,
     wasRead: false,
     toldCards: [],

@@ -23,7 +23,7 @@ const STORE_AFTER_MS = 100;
 
 /** Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. */
 export function runTiming(
-  engine: Pick<Engine, 'store' | 'now' | 'emit' | 'runTimingSafe'>,
+  engine: Pick<Engine, 'store' | 'now' | 'emit' | 'liveTexts' | 'runTimingSafe'>,
   runId: string,
   bubble: Bubble | null,
 ): RunTimer {
@@ -52,11 +52,17 @@ export function runTiming(
     for (const moment of newMoments) seen.add(moment);
     note(Object.fromEntries(newMoments.map((moment) => [moment, now])));
   };
+  /** Keeps the label for clients that load the chat later. */
+  const keep = (label: string | null) => {
+    const live = bubble && engine.liveTexts.get(bubble.messageId);
+    if (live) live.activity = label;
+  };
   const show = (label: string) => {
     if (!bubble || label === currentLabel) return;
     currentLabel = label;
     // A label can quote the tool's input.
     const masked = engine.store.mask(label, engine.store.maskUser(bubble));
+    keep(masked);
     engine.emit({ type: 'message.activity', ...bubble, label: masked });
   };
 
@@ -75,6 +81,7 @@ export function runTiming(
       }
       if (event.type === 'text') {
         mark('firstEventMs', 'firstTextMs');
+        if (currentLabel !== null) keep(null);
         // The same label may show again after some text.
         currentLabel = null;
       } else {

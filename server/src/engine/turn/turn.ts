@@ -108,6 +108,8 @@ export interface Answer {
   text: string;
   /** The part of `text` that was sent to clients: masked, and without a tail that could begin a vault value. */
   shownText: string;
+  /** What clients show until the next piece of text: the label of what the agent is doing. */
+  activity: string | null;
   /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
   /** The model has read the prompt. Set only by `noteRead` in `stream.ts`. */

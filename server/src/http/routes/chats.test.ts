@@ -2,7 +2,7 @@ import type { ServerEventOf } from '@norv/shared/events';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
-import { DONE } from '#engine/turn/testing.ts';
+import { DONE, heldRuntime } from '#engine/turn/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import type { Groups } from '#services/rounds/index.ts';
@@ -53,6 +53,22 @@ test('opening a chat during an answer shows the whole answer so far', async () =
     expect(text + later.join('')).toBe(message.text);
   }
   expect(engine.store.message(message.id)?.text).toBe(message.text);
+});
+
+test('opening a chat during an answer shows what the agent is doing', async () => {
+  const { runtime, runs } = heldRuntime();
+  const { engine, owner } = await startWithPeople({ runtime });
+  const { chat } = testAgent(engine.store);
+  await owner.api('POST', `/api/chats/${chat.id}/messages`, { text: 'Exportiere' });
+  const activity = async () =>
+    (await owner.api<Message[]>('GET', `/api/chats/${chat.id}/messages`)).body.at(-1)?.activity;
+  await expect.poll(() => runs).toHaveLength(1);
+  runs[0]?.send({ type: 'tool', name: 'Bash', input: {} });
+  await expect.poll(activity).toBe('führt einen Befehl aus');
+  runs[0]?.send({ type: 'text', delta: 'Fertig' });
+  await expect.poll(activity).toBeUndefined();
+  runs[0]?.answer();
+  await engine.idle();
 });
 
 test('a long chat is loaded page by page, with each message once and in order', async () => {

@@ -81,6 +81,7 @@ function messagePage(engine: Engine, chatId: string, last: number, before: strin
       : store.messages(chatId, PAGE_MAX);
   return page.map((message) => {
     const live = message.status === 'streaming' ? engine.liveTexts.get(message.id) : undefined;
-    return live ? { ...message, text: live.shownText } : message;
+    if (!live) return message;
+    return { ...message, text: live.shownText, ...(live.activity && { activity: live.activity }) };
   });
 }

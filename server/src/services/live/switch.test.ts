@@ -92,12 +92,15 @@ test.each([
 });
 
 test('entries are held when their dataset gets a source, and can be kept when it goes', () => {
-  const { live, schema } = pageWithApps({ mails: 'x' });
+  const { live, schema, edit } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { ...schema.datasets, cards: mail('x') } });
   live.write('art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
   expect(live.heldDatasets('art_1')).toEqual([]);
-  live.enable('art_1', { datasets: { cards: { writable: 'user' } } });
-  expect(live.heldDatasets('art_1')).toMatchObject([{ name: 'cards', value: CARDS }]);
+  live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
+  const [held] = live.heldDatasets('art_1');
+  expect(held?.value).toEqual(CARDS);
+  live.decideHeld('art_1', 'cards', { accept: true, updated: held!.updated }, 'usr_owner');
+  expect(edit([]).value).toEqual([]);
 });
 
 test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {

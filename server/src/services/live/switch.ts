@@ -56,8 +56,8 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
 }
 
 /**
- * Makes a dataset writable for people again if an earlier schema had left it out. The previous schema no longer shows
- * that people filled it, but only such data are kept while a schema leaves them out.
+ * Makes a dataset writable for people again if an earlier schema had left it out or had given it a source. The previous
+ * schema no longer shows that people filled it, but only such data are kept meanwhile.
  */
 function restoreWritable(
   store: Store,
@@ -66,9 +66,10 @@ function restoreWritable(
   previous: LiveSchema | null,
 ): void {
   if (!previous) return;
-  for (const { name } of storedRows(store, artifactId)) {
+  for (const { name, held } of storedRows(store, artifactId)) {
     const dataset = ownEntry(schema.datasets, name);
-    if (!dataset || ownEntry(previous.datasets, name)) continue;
+    const before = ownEntry(previous.datasets, name);
+    if (!dataset || (before && !(held && before.source))) continue;
     if (!dataset.writable && !dataset.source) dataset.writable = 'user';
   }
 }

@@ -71,16 +71,14 @@ export function visibleFolders(manager: ComputerManager, key: string): VisibleFo
 }
 
 /**
- * Identifies the files and folders that are now in the places of the read-only parts; empty without any. A mount is lost
- * once somebody on the host replaces its source, as git does with tracked files. Then this text changes.
+ * The times at which the read-only parts were created; empty without any. A mount is lost once somebody on the host
+ * replaces its source, as git does with tracked files. Then this text changes. Inode numbers would not do, because they
+ * change by themselves on some disks.
  */
 export function partsState(manager: ComputerManager, key: string): string {
   return visibleFolders(manager, key)
     .filter(({ kind, access }) => kind === 'person-part' && access === 'read')
-    .map(({ folder }) => {
-      const status = statusOf(folder);
-      return `${status?.ino}.${status?.birthtimeMs}`;
-    })
+    .map(({ folder }) => String(statusOf(folder)?.birthtimeNs))
     .join();
 }
 

@@ -15,8 +15,11 @@ interface HeldRun {
   input: RunInput;
   events: EventQueue;
   isCancelled: boolean;
-  /** Calls a tool of the server `norv` over HTTP and returns its text, or the message of the protocol's error. */
-  call(tool: string, args?: object): Promise<string>;
+  /**
+   * Calls a tool of the server `norv` over HTTP and returns its text, or the message of the protocol's error. Calls with
+   * the same `messageId` were requested at once.
+   */
+  call(tool: string, args?: object, messageId?: string): Promise<string>;
   toolNames(): Promise<string[]>;
   /** Ends the stream and waits until the task's queue is empty. */
   end(): Promise<void>;
@@ -114,9 +117,9 @@ function heldRun(input: RunInput, idle: () => Promise<void>): HeldRun {
     input,
     events: new EventQueue(),
     isCancelled: false,
-    call: async (name, args = {}) => {
+    call: async (name, args = {}, messageId = randomUUID()) => {
       const id = randomUUID();
-      run.events.push({ type: 'toolStart', name, id });
+      run.events.push({ type: 'toolStart', name, id, messageId });
       const params = { name, arguments: args, _meta: { 'claudecode/toolUseId': id } };
       const { result, error } = await mcpRequest(url, 'tools/call', params);
       return error?.message ?? result?.content?.map(({ text }) => text).join('\n') ?? '';

@@ -1,9 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { PAUSE } from '../cards/texts.ts';
+import { MAIL, SEND } from '../check/testing.ts';
 import type { CardOutcome } from '../types.ts';
 import { namedTool, taskBench } from './testing.ts';
 
@@ -211,3 +213,27 @@ it('requires a new approval for every public link, and refuses links once other 
   vi.spyOn(engine.store, 'sharedRound').mockReturnValue(true);
   expect(hooks?.denied()).toContain('nicht in Runden');
 });
+
+it.each(['answers a question', 'writes instead of deciding'])(
+  'an action waits for the next message of the model if the person %s',
+  async (what) => {
+    const { engine, agent, begin } = await taskBench({ agent: { level: 'L1' } });
+    const { store, tasks } = engine;
+    store.updateAgent(agent.id, { connectors: ['Mail'] });
+    const { run, taskId } = await begin();
+    const isQuestion = what === 'answers a question';
+    const asks = (messageId?: string) =>
+      run.call('request_approval', { tool_name: 'WebFetch', input: { url: 'https://a.de' } }, messageId);
+    const first = isQuestion
+      ? run.call('ask_question', { question: 'Welches?' }, 'one')
+      : run.call('request_approval', { tool_name: SEND, input: MAIL }, 'one');
+    const card = await openCard(engine, taskId);
+    if (isQuestion) tasks.answerQuestion(card.id, 'Keines!');
+    else tasks.message(taskId, 'Keines!', OWNER_ID);
+    expect(await first).toContain('Keines!');
+    expect(await asks('one')).toMatch(/"deny".*Keines!/);
+    expect(await run.call('report_result', RESULT, 'one')).toMatch(/^Noch nicht abgegeben\. .*Keines!/);
+    expect(await asks()).toContain('"allow"');
+    expect(store.resultCard(taskId)).toBeNull();
+  },
+);

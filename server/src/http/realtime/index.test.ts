@@ -1,10 +1,12 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { connect } from 'node:net';
 import type { ServerEvent } from '@norv/shared/events';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
+import { Realtime } from './index.ts';
 
 interface Frame {
   type: string;
@@ -195,4 +197,20 @@ test('refused and reset connections affect no others', async () => {
     connection.write(upgrade('/ws', 'X-Real-IP: 1.2.3.4\r\n'), () => connection.resetAndDestroy());
   }
   expect((await server.machine.api('GET', '/api/health')).status).toBe(200);
+});
+
+test('a call whose page is gone ends within 30 s, also when a minute of the agent’s voice is unsent', () => {
+  const { engine } = testEngine();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const socket = Object.assign(new EventEmitter(), {
+    bufferedAmount: 60 * 48_000,
+    ping: vi.fn(),
+    terminate: vi.fn(),
+  });
+  new Realtime(engine).addCall(socket as never, { socket: { bytesRead: 0 } } as never);
+  vi.advanceTimersByTime(24_000);
+  expect(socket.terminate).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(5000);
+  expect(socket.terminate).toHaveBeenCalledOnce();
 });

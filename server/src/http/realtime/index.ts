@@ -16,6 +16,11 @@ import type { Upgrade } from './upgrades.ts';
 const LIMITS = { pingMs: 10_000, silenceMs: 25_000 };
 /** A page on a slow line may need minutes for a long message. */
 const SLOWEST_EVENTS_BYTES_PER_MS = 32;
+/**
+ * The unsent voice of a talkative agent must not keep a dead call for long. On a slow line, the regular messages of a
+ * call's page show that it is there.
+ */
+const SLOWEST_CALL_BYTES_PER_MS = 1024;
 const PONG = JSON.stringify({ type: 'pong' });
 
 /** Events that every turn sends to everybody: the agent's status and the costs. */
@@ -75,7 +80,10 @@ export class Realtime {
   addCall(socket: WebSocket, request: IncomingMessage): void {
     this.calls.add(socket);
     socket.once('close', () => this.calls.delete(socket));
-    endWhenSilent(socket, () => request.socket.bytesRead, LIMITS);
+    endWhenSilent(socket, () => request.socket.bytesRead, {
+      ...LIMITS,
+      slowestBytesPerMs: SLOWEST_CALL_BYTES_PER_MS,
+    });
   }
 
   /** Links the socket to its device, so that it is closed when the device is revoked. */

@@ -42,15 +42,16 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
     if (isEqual(onDevice, inMirror)) return null;
     const isTooLarge = (file?: MirrorEntry) => file !== undefined && file[0] > TRANSFER_MAX_BYTES;
     const isUnchangedOnDevice = hasVersion(onDevice, agreed);
-    // Equal contents are no conflict. If both sides have changed whether the file is executable, the device's choice
-    // counts.
-    const hasSameContent = onDevice?.[2] === inMirror?.[2];
-    if (hasVersion(inMirror, agreed) || (hasSameContent && !isUnchangedOnDevice)) {
+    // Only contents can conflict. Where one side has changed the content, and the other one just whether the file is
+    // executable, both changes count; see `isExecutableAfter`. Without a baseline, the device's choice counts.
+    const hasNoNewContent =
+      onDevice?.[2] === inMirror?.[2] || (mode === 'full' && hasContent(inMirror, agreed));
+    if (hasVersion(inMirror, agreed) || (hasNoNewContent && !isUnchangedOnDevice)) {
       if (!onDevice) return 'remove';
       return isTooLarge(onDevice) ? 'rejected' : 'fetch';
     }
     if (mode === 'pull') return null;
-    if (isUnchangedOnDevice) {
+    if (isUnchangedOnDevice || (inMirror && hasContent(onDevice, agreed))) {
       if (!inMirror) return 'delete';
       return isTooLarge(inMirror) ? 'rejected' : 'write';
     }
@@ -105,6 +106,19 @@ export function pendingCount(mirror: FileList, baseline: Baseline): number {
   return count;
 }
 
+/**
+ * Whether a file is to be executable after a side has sent its content to the other one. If the receiver had changed
+ * nothing but this, its choice counts, and the next sync brings it to the sender.
+ */
+export function isExecutableAfter(
+  isSentExecutable: boolean,
+  receiver: MirrorEntry | undefined,
+  agreed: string | undefined,
+): boolean {
+  const hasChosen = receiver && hasContent(receiver, agreed) && !hasVersion(receiver, agreed);
+  return hasChosen ? receiver[3] : isSentExecutable;
+}
+
 /** Returns the version of a file with this hash, as the baseline stores it. */
 export function versionOf(hash: string, isExecutable: boolean): string {
   return hash + flagOf(isExecutable);
@@ -130,8 +144,12 @@ function isEqual(one: MirrorEntry | undefined, other: MirrorEntry | undefined): 
  */
 function hasVersion(file: MirrorEntry | undefined, agreed: string | undefined): boolean {
   if (file === undefined || agreed === undefined) return file === agreed;
-  const [, , hash, isExecutable] = file;
-  return agreed.startsWith(hash) && (agreed.length === HASH_LENGTH || agreed.endsWith(flagOf(isExecutable)));
+  return hasContent(file, agreed) && (agreed.length === HASH_LENGTH || agreed.endsWith(flagOf(file[3])));
+}
+
+/** Whether a file exists and still has the content of the baseline. */
+function hasContent(file: MirrorEntry | undefined, agreed: string | undefined): boolean {
+  return file !== undefined && agreed?.startsWith(file[2]) === true;
 }
 
 function allPaths(...lists: ReadonlyMap<string, unknown>[]): Set<string> {

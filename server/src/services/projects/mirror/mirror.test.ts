@@ -312,7 +312,12 @@ test('a restored backup undoes nothing that the person has done since, and the a
 });
 
 test('whether a file is executable is synced like its content', async () => {
-  const { app, sync, inMirror, device, stateFile, engine } = mirrored({ a: 'a', b: 'b', c: 'c', text: 'v0' });
+  const { app, sync, inMirror, device, stateFile, engine, differences } = mirrored({
+    a: 'a',
+    b: 'b',
+    c: 'c',
+    text: 'v0',
+  });
   await sync();
   const isExecutable = (path: string) => (statSync(path).mode & 0o100) !== 0;
   /** The executable files on the device and in the mirror. */
@@ -341,6 +346,23 @@ test('whether a file is executable is synced like its content', async () => {
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, conflicts: [] });
   expect(executable()).toEqual(['', '']);
   await staysQuiet();
+
+  // The person changes the text of one file and only the mode of another one, and the agent does the opposite.
+  writeFiles(app, { a: 'new text' });
+  chmodSync(join(inMirror, 'a'), 0o755);
+  chmodSync(join(app, 'b'), 0o755);
+  writeFiles(inMirror, { b: 'new text' });
+  rmSync(join(app, 'c'));
+  chmodSync(join(inMirror, 'c'), 0o755);
+  expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, deleted: 1, conflicts: [] });
+  await sync();
+  expect(executable()).toEqual(['a b', 'a b']);
+  expect(execFileSync('cat', ['a', 'b'], { cwd: app, encoding: 'utf8' })).toBe('new text'.repeat(2));
+  expect(differences()).toBe('');
+  await staysQuiet();
+  for (const name of ['a', 'b']) chmodSync(join(app, name), 0o644);
+  writeFiles(app, { c: 'c' });
+  await sync();
 
   // An earlier release has stored hashes alone. With them, a change of the content on one side is no conflict.
   chmodSync(join(app, 'a'), 0o755);

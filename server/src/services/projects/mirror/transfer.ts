@@ -3,7 +3,7 @@
  * removed only while it is still the one that was listed, and nothing is reached through a link.
  */
 
-import { closeSync, fchownSync, fstatSync, read } from 'node:fs';
+import { chmodSync, closeSync, fchownSync, fstatSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -22,7 +22,14 @@ import {
   openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
-import { type Baseline, type FileList, hashOfVersion, type SyncPlan, versionOf } from './decide.ts';
+import {
+  type Baseline,
+  type FileList,
+  hashOfVersion,
+  isExecutableAfter,
+  type SyncPlan,
+  versionOf,
+} from './decide.ts';
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
@@ -214,7 +221,7 @@ async function send(
  * Creates the entry of a request for one change. Null when the file no longer exists in the mirror, or cannot be read.
  */
 async function entryOf(
-  { mirror, baseline, local, rejected }: Transfer,
+  { mirror, baseline, device, local, rejected }: Transfer,
   { path, kind }: Change,
 ): Promise<{ entry: WriteEntry; version: string | null } | null> {
   const agreed = baseline.get(path);
@@ -226,8 +233,11 @@ async function entryOf(
     return null;
   }
   const x = local.get(path)?.[3] === true;
-  const file = { b64: content.toString('base64'), x };
-  const entry = kind === 'copy' ? { path: path + CONFLICT_SUFFIX, ...file } : { path, ...file, expect };
+  const b64 = content.toString('base64');
+  const entry =
+    kind === 'copy'
+      ? { path: path + CONFLICT_SUFFIX, b64, x }
+      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), expect };
   return { entry, version: versionOf(sha256Hex(content), x) };
 }
 
@@ -267,14 +277,19 @@ async function readMirrorFile(mirror: string, path: string): Promise<Buffer | nu
 
 /** Moves a fetched file into the mirror, unless an agent has changed the file there. */
 async function place(transfer: Transfer, staged: string, path: string): Promise<void> {
-  const { mirror, local, transferred, rejected, result } = transfer;
+  const { mirror, baseline, local, transferred, rejected, result } = transfer;
+  const file = join(staged, path);
   // The device omits files that no longer exist.
-  const status = isPlainFile(staged, path) && statusOf(join(staged, path));
+  const status = isPlainFile(staged, path) && statusOf(file);
   const hash = status && (await fileHash(staged, path));
   if (!hash) return;
+  const isSentExecutable = isExecutable(status);
+  const x = isExecutableAfter(isSentExecutable, local.get(path), baseline.get(path));
+  const mode = Number(status.mode) & 0o777;
+  if (x !== isSentExecutable) chmodSync(file, x ? mode | 0o111 : mode & ~0o111);
   if (!(await hasHash(mirror, path, local.get(path)?.[2] ?? null))) return;
-  if (moveIntoSafely(join(staged, path), mirror, path.split('/'))) {
-    transferred.set(path, versionOf(hash, isExecutable(status)));
+  if (moveIntoSafely(file, mirror, path.split('/'))) {
+    transferred.set(path, versionOf(hash, isSentExecutable));
     result.pulled++;
   } else {
     rejected.add(path);

@@ -103,6 +103,21 @@ test('entries are held when their dataset gets a source, and can be kept when it
   expect(edit([]).value).toEqual([]);
 });
 
+test.each([
+  ['app', mail('x')],
+  ['norv', { source: { kind: 'norv', what: 'tasks' } }],
+] as const)('a list from a time without apps comes back when its %s source goes', (origin, dataset) => {
+  const { live, store } = liveScene({ datasets: { cards: { writable: 'user' } } });
+  vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
+  live.userWrite('art_1', 'cards', CARDS, { origin: 'user' });
+  live.enable('art_1', { datasets: { cards: dataset } });
+  live.write('art_1', 'cards', 'set', ['fremd'], { origin, actor: null });
+  live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
+  expect(live.values('art_1').cards).toEqual(CARDS);
+  expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
+  expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).value).toEqual([]);
+});
+
 test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {
   const { live, store, rows } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { other: {} } });

@@ -12,7 +12,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
 import { announceRemoval } from './datasets.ts';
-import { heldText, hold } from './held/index.ts';
+import { heldText, hold, release } from './held/index.ts';
 import { HELD_PREFIX, heldNames } from './held/stored.ts';
 import type { LiveArtifacts } from './index.ts';
 import { appTools, ownEntry } from './schema.ts';
@@ -131,6 +131,11 @@ function fitData(
       if (before.writable === 'user') announceRemoval(live, artifactId, name);
       else live.remove(artifactId, name);
     }
+  }
+  for (const { name, app_bound, held } of storedRows(store, artifactId)) {
+    const after = ownEntry(schema.datasets, name);
+    // Entries from a time without app data need no decision once their dataset has no source any more.
+    if (held && app_bound === 0 && after && !after.source) release(live, live.artifact(artifactId), name);
   }
 }
 

@@ -2,6 +2,8 @@
  * Entries that people made while the page also showed app data. When the app goes, they are held: a person reads them
  * first, because the page's script could have copied app data into them, and then keeps or deletes them. Until then the
  * dataset is empty for everybody, and nobody can write it.
+ *
+ * Entries are also held while their dataset has a source. Those without app data come back by themselves after it.
  */
 
 import { parseJson } from '@norv/shared/json';
@@ -81,7 +83,8 @@ export function decideHeld(
   return heldDatasets(live, artifact);
 }
 
-function release(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
+/** Gives held data back to their dataset. Call it in a transaction, and while no agent is woken. */
+export function release(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
   const { store } = live.engine;
   const { id, schema } = artifact;
   const sql = 'SELECT max(rev) FROM artifact_data WHERE artifact_id = ? AND name IN (?, ?)';

@@ -106,9 +106,8 @@ export interface SectionCardProps {
 export function SectionCard(props: SectionCardProps) {
   return (
     <Card className={props.className}>
-      {/* A long word beside the title moves below it on narrow screens. */}
-      <header className="flex flex-wrap items-start gap-x-3 gap-y-1.5 px-4 py-3.5">
-        <div className="min-w-0 flex-[1_1_12rem]">
+      <header className="ui-row items-start gap-x-3 gap-y-1.5 px-4 py-3.5">
+        <div className="ui-row-text basis-48">
           <h2 className="text-head font-semibold">{props.title}</h2>
           {props.description && <p className="mt-0.5 text-pretty text-text-3">{props.description}</p>}
         </div>

@@ -26,15 +26,17 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
       data-card=""
       tabIndex={-1}
       className={cx(
-        'flex w-full max-w-lg items-start gap-2.5 border-dashed px-3.5 py-2.5',
+        'ui-row w-full max-w-lg items-start gap-x-2.5 gap-y-2 border-dashed px-3.5 py-2.5',
         outcome ? 'bg-transparent text-text-3' : 'border-line-strong',
       )}
     >
-      <CardTypeIcon type="commitment" className="mt-0.5 text-text-3" />
-      <div className="grid min-w-0 flex-1 gap-0.5">
-        <p className="text-pretty wrap-anywhere">{text}</p>
-        {line && <p className="text-label text-pretty text-text-3">{line}</p>}
-        <CardError text={error} />
+      <div className="ui-row-field flex items-start gap-2.5">
+        <CardTypeIcon type="commitment" className="mt-0.5 text-text-3" />
+        <div className="grid min-w-0 flex-1 gap-0.5">
+          <p className="text-pretty wrap-anywhere">{text}</p>
+          {line && <p className="text-label text-pretty text-text-3">{line}</p>}
+          <CardError text={error} />
+        </div>
       </div>
       {outcome ? (
         <ToneBadge tone={outcome.tone}>{outcome.label}</ToneBadge>

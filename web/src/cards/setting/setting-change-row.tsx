@@ -66,7 +66,7 @@ function ShortField({ field, label, old, value, editing, setValue }: FieldProps)
           aria-label={label}
           value={value}
           onChange={(event) => setValue(event.target.value)}
-          className="w-auto min-w-40 flex-1"
+          className="w-auto min-w-[min(10rem,100%)] flex-1"
         />
       )}
     </div>

@@ -111,36 +111,38 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
       tone={status === 'waiting' ? 'waiting' : undefined}
       className={cx('w-full max-w-lg', status === 'blocked' && 'border-blocked-dot/45')}
     >
-      <header className="flex items-start gap-2.5 px-3.5 py-3">
-        {onCollapse && (
-          <span className="flex h-6 items-center">
-            <FoldButton onCollapse={onCollapse} />
-          </span>
-        )}
-        {agent ? (
-          <AgentAvatar
-            agent={agent}
-            size="md"
-            status={false}
-            mood={status === 'running' ? 'working' : 'idle'}
-          />
-        ) : (
-          <span className="grid size-6 flex-none place-items-center text-text-3">
-            <CardTypeIcon type="task" />
-          </span>
-        )}
-        <div className="min-w-0 flex-1">
-          <p title={task.title} className="truncate text-head font-medium">
-            {task.title}
-          </p>
-          <p className="text-text-3">
-            <StatusLine task={task} agentName={agent?.name} />
-          </p>
-          {task.resultTitle && (
-            <p className="mt-1 wrap-anywhere">
-              <span className="text-text-3">Ergebnis:</span> {task.resultTitle}
-            </p>
+      <header className="ui-row items-start gap-x-2.5 gap-y-2 px-3.5 py-3">
+        <div className="ui-row-field flex items-start gap-2.5">
+          {onCollapse && (
+            <span className="flex h-6 items-center">
+              <FoldButton onCollapse={onCollapse} />
+            </span>
           )}
+          {agent ? (
+            <AgentAvatar
+              agent={agent}
+              size="md"
+              status={false}
+              mood={status === 'running' ? 'working' : 'idle'}
+            />
+          ) : (
+            <span className="grid size-6 flex-none place-items-center text-text-3">
+              <CardTypeIcon type="task" />
+            </span>
+          )}
+          <div className="min-w-0 flex-1">
+            <p title={task.title} className="truncate text-head font-medium">
+              {task.title}
+            </p>
+            <p className="text-text-3">
+              <StatusLine task={task} agentName={agent?.name} />
+            </p>
+            {task.resultTitle && (
+              <p className="mt-1 wrap-anywhere">
+                <span className="text-text-3">Ergebnis:</span> {task.resultTitle}
+              </p>
+            )}
+          </div>
         </div>
         <OpenButton taskId={task.id} />
       </header>

@@ -22,7 +22,11 @@ export function DepartmentMark({ chat }: { chat: Chat }) {
   const departments = useDepartments();
   const departmentOf = useChatDepartment();
   return (
-    <DepartmentBadge departmentId={departmentOf(chat)} departments={departments} className="min-w-0 shrink" />
+    <DepartmentBadge
+      departmentId={departmentOf(chat)}
+      departments={departments}
+      className="max-w-max min-w-0 flex-[1_1_5rem]"
+    />
   );
 }
 

@@ -47,10 +47,10 @@ export function Row({
       >
         <span className="grid size-10 flex-none place-items-center">{figure}</span>
         <span className="grid min-w-0 flex-1 gap-0.5">
-          <span className="flex min-w-0 items-center gap-2">
+          <span className="ui-row min-w-0 items-center gap-x-2">
             <span
               className={cx(
-                'truncate text-read/5',
+                'ui-row-text max-w-max truncate text-read/5',
                 isNew ? 'font-semibold' : 'font-medium',
                 quiet && !isNew && 'text-text-2',
               )}

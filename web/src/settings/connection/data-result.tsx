@@ -37,8 +37,8 @@ export function DataActionResult({ result, caption, platform }: DataActionResult
 
 function PathRow({ path, platform }: { path: string; platform: string | undefined }) {
   return (
-    <div className="flex flex-wrap items-center gap-2 rounded-control bg-quiet py-1 pr-1 pl-3">
-      <span className="min-w-40 flex-1 py-1 font-mono text-label wrap-anywhere select-all">{path}</span>
+    <div className="ui-row items-center gap-2 rounded-control bg-quiet py-1 pr-1 pl-3">
+      <span className="ui-row-field py-1 font-mono text-label wrap-anywhere select-all">{path}</span>
       <Button
         size="sm"
         onClick={() =>

@@ -52,14 +52,16 @@ function AgentCosts({ agent, costEur }: { agent: Agent; costEur: number }) {
   return (
     <button
       type="button"
-      className="flex min-h-11 w-full items-center gap-3 px-4 py-1.5 text-left hover:bg-quiet"
+      className="ui-row min-h-11 w-full items-center gap-x-3 px-4 py-1.5 text-left hover:bg-quiet"
       onClick={() => {
         closeSettings();
         navigate({ section: 'agents', id: agent.id });
       }}
     >
-      <AgentAvatar agent={agent} size="sm" status={false} />
-      <span className="min-w-0 flex-1 truncate">{agent.name}</span>
+      <span className="ui-row-text flex items-center gap-3">
+        <AgentAvatar agent={agent} size="sm" status={false} />
+        <span className="min-w-0 truncate">{agent.name}</span>
+      </span>
       <span className="font-mono text-label tabular-nums">{formatEuro(costEur)}</span>
     </button>
   );

@@ -45,9 +45,11 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
 
   return (
     <div className={cx('grid gap-2 px-3 py-3', parentId && 'pl-8 sm:pl-12')}>
-      <div className="flex items-center gap-2">
-        <SymbolPicker value={symbol} onChange={(next) => void change({ symbol: next })} />
-        <NameField name={name} onSave={async (text) => (await change({ name: text }))?.name ?? name} />
+      <div className="ui-row items-center gap-2">
+        <div className="ui-row-text flex items-center gap-2">
+          <SymbolPicker value={symbol} onChange={(next) => void change({ symbol: next })} />
+          <NameField name={name} onSave={async (text) => (await change({ name: text }))?.name ?? name} />
+        </div>
         <Counts departmentId={id} />
         <MoveButton
           label="Nach oben"
@@ -65,7 +67,7 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
         </MoveButton>
         <DeleteButton department={department} departments={departments} />
       </div>
-      <div className="flex flex-wrap gap-2">
+      <div className="ui-row gap-2">
         <ParentSelect
           department={department}
           departments={departments}
@@ -170,7 +172,7 @@ function ParentSelect({ department, departments, onChange }: ParentSelectProps) 
         { value: NONE, label: 'Oberste Ebene' },
         ...parentOptions(departments.filter(({ id }) => id !== department.id)),
       ]}
-      className="min-w-40 flex-1"
+      className="ui-row-field"
     />
   );
 }
@@ -207,7 +209,7 @@ function LeadSelect({ department, onChange }: LeadSelectProps) {
         { value: NONE, label: 'Keine Leitung' },
         ...candidates.map(({ id, name }) => ({ value: id, label: `Leitung: ${name}` })),
       ]}
-      className="min-w-40 flex-1"
+      className="ui-row-field"
     />
   );
 }

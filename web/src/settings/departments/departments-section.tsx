@@ -79,7 +79,7 @@ function NewDepartment({ departments, actions }: { departments: readonly Departm
   }
 
   return (
-    <form className="flex flex-wrap items-center gap-2" onSubmit={(event) => void create(event)}>
+    <form className="ui-row items-center gap-2" onSubmit={(event) => void create(event)}>
       <SymbolPicker value={symbol} onChange={setSymbol} />
       <Input
         aria-label="Name"
@@ -87,14 +87,14 @@ function NewDepartment({ departments, actions }: { departments: readonly Departm
         maxLength={DEPARTMENT_NAME_MAX}
         value={name}
         onChange={(event) => setName(event.target.value)}
-        className="min-w-40 flex-1"
+        className="ui-row-field"
       />
       <Select
         label="Elternabteilung"
         value={parent}
         onChange={setParentId}
         options={[{ value: NONE, label: 'Keine Elternabteilung' }, ...parents]}
-        className="w-auto min-w-40"
+        className="w-auto max-w-full min-w-[min(10rem,100%)]"
       />
       <Button
         type="submit"

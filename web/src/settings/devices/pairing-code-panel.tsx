@@ -17,9 +17,9 @@ export function PairingCodePanel({
 }: PairingCodePanelProps) {
   const isLong = code.includes('-');
   return (
-    <div className="flex flex-wrap items-start gap-5 rounded-card border border-line bg-raised p-4">
+    <div className="ui-row items-start gap-5 rounded-card border border-line bg-raised p-4">
       <QrCode svg={qrSvg} label="QR-Code zum Koppeln der Norvd-App" />
-      <div className="grid min-w-48 flex-1 gap-1.5 text-label text-text-3">
+      <div className="ui-row-field grid basis-48 gap-1.5 text-label text-text-3">
         <p>{caption ?? (isLong ? 'Einladungscode (App oder Browser)' : 'Code für den Browser')}</p>
         <p className="font-mono text-title wrap-anywhere text-text select-all">
           {isLong ? code : `${code.slice(0, 3)} ${code.slice(3)}`}

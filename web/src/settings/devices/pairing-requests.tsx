@@ -32,14 +32,16 @@ export function PairingRequests({ version }: { version: number }) {
       <ClickGuard>
         <SettingsList>
           {requests.map((request) => (
-            <div key={request.id} className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
-              <LaptopIcon aria-hidden className="flex-none text-text-3" />
-              <div className="min-w-40 flex-1">
-                <p className="font-medium wrap-anywhere">{request.name}</p>
-                <p className="text-label text-text-3">
-                  {request.platform === 'unknown' ? 'unbekannt' : request.platform} · angefragt{' '}
-                  {formatShortDate(request.created)}
-                </p>
+            <div key={request.id} className="ui-row items-center gap-x-3 gap-y-2 px-4 py-2.5">
+              <div className="ui-row-field flex items-center gap-3">
+                <LaptopIcon aria-hidden className="flex-none text-text-3" />
+                <div className="min-w-0">
+                  <p className="font-medium wrap-anywhere">{request.name}</p>
+                  <p className="text-label text-text-3">
+                    {request.platform === 'unknown' ? 'unbekannt' : request.platform} · angefragt{' '}
+                    {formatShortDate(request.created)}
+                  </p>
+                </div>
               </div>
               <Button
                 size="sm"

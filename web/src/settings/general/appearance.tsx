@@ -41,8 +41,8 @@ export function AppearanceGroup() {
         Das Logo bleibt in jedem Theme mono: dunkel auf hell, hell auf dunkel.
       </p>
       <SettingsList>
-        <div className="flex flex-wrap items-center gap-x-4 gap-y-2 px-4 py-3">
-          <div className="min-w-40 flex-1">
+        <div className="ui-row items-center gap-x-4 gap-y-2 px-4 py-3">
+          <div className="ui-row-field">
             <p className="font-medium">Modus</p>
             <p className="text-label text-text-3">Hell, dunkel oder wie das System</p>
           </div>

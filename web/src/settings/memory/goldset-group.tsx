@@ -116,8 +116,8 @@ function Measurement({ measurement, actions, onUse }: MeasurementProps) {
       </p>
       <SettingsList>
         {variants.map((variant) => (
-          <div key={variant.name} className="flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2">
-            <span className={cx('min-w-32 flex-1', variant.active && 'font-semibold')}>
+          <div key={variant.name} className="ui-row min-h-11 items-center gap-x-3 gap-y-1 px-4 py-2">
+            <span className={cx('ui-row-field basis-32', variant.active && 'font-semibold')}>
               {variant.name}{' '}
               <span className="font-mono text-label font-normal text-text-3">
                 {weightsText(variant.weights)}

@@ -28,12 +28,14 @@ export function ClaudeTokenPanel() {
 
   if (runtime?.tokenSet && !isReplacing) {
     return (
-      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
-        <CheckIcon aria-hidden className="text-done" />
-        <p className="min-w-48 flex-1">
-          Angemeldet mit deinem Claude-Abo
-          <span className="block text-label text-text-3">Token im Tresor</span>
-        </p>
+      <div className="ui-row items-center gap-x-3 gap-y-2">
+        <div className="ui-row-field flex items-center gap-3">
+          <CheckIcon aria-hidden className="flex-none text-done" />
+          <p className="min-w-0">
+            Angemeldet mit deinem Claude-Abo
+            <span className="block text-label text-text-3">Token im Tresor</span>
+          </p>
+        </div>
         <Button size="sm" disabled={actions.isBusy} onClick={() => setIsReplacing(true)}>
           Ersetzen
         </Button>

@@ -123,7 +123,7 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
     orderStateText(state, harness, ready) +
     (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
   return (
-    <div className="min-w-40 flex-1">
+    <div className="ui-row-field">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
         <span className={cx('font-medium', !isOn && 'text-text-3')}>{HARNESSES[harness].name}</span>
         {state.first === harness && <ToneBadge tone="done">jetzt zuerst</ToneBadge>}

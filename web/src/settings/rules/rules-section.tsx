@@ -108,8 +108,8 @@ interface RuleRowProps {
 function RuleRow({ rule, actions, onSet, onRemove }: RuleRowProps) {
   const { sentence, caveat, note, action, trustable } = rule;
   return (
-    <div className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
-      <div className="min-w-48 flex-1 wrap-anywhere">
+    <div className="ui-row items-center gap-x-3 gap-y-2 px-4 py-2.5">
+      <div className="ui-row-field basis-48 wrap-anywhere">
         <p>{sentence}</p>
         {caveat && <p className="text-label text-text-3">{caveat}</p>}
         {note && <p className="text-label text-text-3">„{note}“</p>}
@@ -143,8 +143,8 @@ function Grants({ overview: { grants, owner }, actions, onRemove }: GrantsProps)
   return (
     <SettingsList>
       {grants.map((grant) => (
-        <div key={`${grant.agentId}/${grant.key}`} className="flex items-center gap-3 px-4 py-2">
-          <div className="min-w-0 flex-1">
+        <div key={`${grant.agentId}/${grant.key}`} className="ui-row items-center gap-x-3 gap-y-1 px-4 py-2">
+          <div className="ui-row-text">
             <p title={grant.label} className="truncate">
               {grant.label}
             </p>

@@ -105,8 +105,8 @@ function Provider({ provider, isDefault, actions, change }: ProviderProps) {
   const prefer = `prefer ${id}`;
   return (
     <div className="grid gap-3 rounded-card border border-line bg-raised px-4 py-3">
-      <div className="flex flex-wrap items-center gap-2">
-        <div className="min-w-40 flex-1">
+      <div className="ui-row items-center gap-2">
+        <div className="ui-row-field">
           <p className="font-medium wrap-anywhere">{name}</p>
           {help && <p className="text-label text-pretty text-text-3">{help}</p>}
         </div>

@@ -17,7 +17,7 @@ export function DepartmentBadge({ departmentId, departments, className }: Depart
   return (
     <Badge outline title={departmentPath(department.id, departments)} className={className}>
       <DepartmentIcon department={department} />
-      {department.name}
+      <span className="truncate">{department.name}</span>
     </Badge>
   );
 }

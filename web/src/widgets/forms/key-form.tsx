@@ -32,7 +32,7 @@ export function KeyForm(props: KeyFormProps) {
 
   return (
     <form
-      className={cx('flex w-full flex-wrap items-center gap-2', className)}
+      className={cx('ui-row w-full items-center gap-2', className)}
       onSubmit={(event) => {
         event.preventDefault();
         void save();
@@ -48,7 +48,7 @@ export function KeyForm(props: KeyFormProps) {
         placeholder={placeholder}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        className="min-w-40 flex-1"
+        className="ui-row-field"
       />
       <Button type="submit" size="sm" busy={busy} disabled={disabled || !key}>
         {saveLabel}

@@ -56,13 +56,15 @@ function SignedIn({ state, className }: { state: HarnessStatus; className: strin
   const signOut = () => actions.run('out', async () => showHarnessAnswer(await api.signOutHarness(state.id)));
 
   return (
-    <div className={cx('flex flex-wrap items-center gap-x-3 gap-y-2', className)}>
-      <CheckIcon aria-hidden className="text-done" />
-      <p className="min-w-48 flex-1">
-        Angemeldet mit {state.login === 'subscription' ? `${provider}-Konto` : 'API-Key'}
-        {state.version && <span className="font-mono text-label text-text-3"> {state.version}</span>}
-        <span className="block text-label text-text-3">gilt für alle {name}-Agenten</span>
-      </p>
+    <div className={cx('ui-row items-center gap-x-3 gap-y-2', className)}>
+      <div className="ui-row-field flex items-center gap-3">
+        <CheckIcon aria-hidden className="flex-none text-done" />
+        <p className="min-w-0">
+          Angemeldet mit {state.login === 'subscription' ? `${provider}-Konto` : 'API-Key'}
+          {state.version && <span className="font-mono text-label text-text-3"> {state.version}</span>}
+          <span className="block text-label text-text-3">gilt für alle {name}-Agenten</span>
+        </p>
+      </div>
       {isOwner && (
         <ConfirmButton
           title={`${name} abmelden?`}
@@ -218,9 +220,11 @@ function DeviceCode({ provider, signIn, isBusy, onCancel }: DeviceCodeProps) {
       ) : (
         <p className="text-text-2">{message ?? 'startet…'}</p>
       )}
-      <div className="flex flex-wrap items-center gap-2 text-text-3">
-        <Spinner />
-        <span className="min-w-40 flex-1">wartet auf deine Bestätigung…</span>
+      <div className="ui-row items-center gap-2 text-text-3">
+        <span className="ui-row-field flex items-center gap-2">
+          <Spinner />
+          <span className="min-w-0">wartet auf deine Bestätigung…</span>
+        </span>
         <Button size="sm" busy={isBusy} onClick={onCancel}>
           Abbrechen
         </Button>

@@ -50,14 +50,14 @@ export function SettingsGroup({ title, description, action, children }: Settings
   return (
     <section className="mb-8 last:mb-0">
       {/* On a phone, the description takes the full width below title and control. */}
-      <header className="mb-3 grid grid-cols-[1fr_auto] items-start gap-x-4 gap-y-0.5">
-        <h3 className="min-w-0 self-center text-head font-semibold sm:self-start">{title}</h3>
+      <header className="ui-row mb-3 items-start gap-x-4 gap-y-1.5 sm:grid sm:gap-y-0.5 sm:grid-cols-[1fr_auto]">
+        <h3 className="ui-row-text self-center text-head font-semibold sm:self-start">{title}</h3>
         {description && (
-          <p className="row-start-2 max-sm:col-span-2 max-sm:mt-1 text-pretty text-ui text-text-3">
+          <p className="text-pretty text-ui text-text-3 max-sm:order-last max-sm:basis-full sm:row-start-2">
             {description}
           </p>
         )}
-        {action && <div className="col-start-2 row-start-1 sm:row-span-2">{action}</div>}
+        {action && <div className="max-w-full sm:col-start-2 sm:row-span-2 sm:row-start-1">{action}</div>}
       </header>
       {children}
     </section>
@@ -74,9 +74,9 @@ export function SettingsList({ children }: { children: ReactNode }) {
 /** A name and its value, or the control that changes it. */
 export function SettingsRow({ label, children }: { label: ReactNode; children: ReactNode }) {
   return (
-    <div className="flex min-h-11 items-center justify-between gap-4 px-4 py-2">
-      <span className="flex-none text-text-3">{label}</span>
-      <span className="min-w-0 truncate text-right">{children}</span>
+    <div className="ui-row min-h-11 items-center justify-between gap-x-4 gap-y-1 px-4 py-2">
+      <span className="text-text-3">{label}</span>
+      <span className="ui-row-text max-w-max truncate text-right">{children}</span>
     </div>
   );
 }

@@ -128,13 +128,12 @@ function TaskList({ tasks }: { tasks: readonly Task[] }) {
   const shown = tasks.filter((task) => TABS.find(({ id }) => id === section)?.includes(task));
   return (
     <>
-      <div className="flex-none overflow-x-auto px-3 pt-3 md:px-4">
+      <div className="flex-none px-3 pt-3 md:px-4">
         <SegmentedChoice<Section>
           label="Aufträge nach Stand"
           size="sm"
           value={section}
           onChange={setSection}
-          className="max-w-none"
           options={TABS.map(({ id, label, includes }) => ({
             value: id,
             label: (

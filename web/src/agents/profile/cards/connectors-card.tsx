@@ -56,7 +56,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
           ))}
         </ul>
       )}
-      <div className="flex flex-wrap gap-2">
+      <div className="ui-row gap-2">
         <SuggestionInput
           label="Connector hinzufügen"
           placeholder="Connector hinzufügen, z. B. Gmail"
@@ -64,7 +64,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
           onChange={setText}
           onEnter={() => void add()}
           suggestions={connectorSuggestions(list.value)}
-          className="min-w-48 flex-1"
+          className="ui-row-field"
         />
         <Button disabled={!text.trim()} onClick={() => void add()}>
           Hinzufügen

@@ -38,9 +38,9 @@ export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
     <SectionCard
       title={`${name} löschen`}
       description="Verschwindet aus Norvd. Ordner, Gedächtnis und Arbeitsdateien wandern ins Archiv — Kosten bleiben in der Statistik."
-      bodyClassName="flex flex-wrap items-center justify-between gap-3"
+      bodyClassName="ui-row items-center justify-between gap-3"
     >
-      <p className="min-w-48 flex-1 text-pretty text-text-3">
+      <p className="ui-row-field text-pretty text-text-3">
         Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code> seines
         Ordners unter <code className="font-mono text-label">{ARCHIVE}</code>.
       </p>

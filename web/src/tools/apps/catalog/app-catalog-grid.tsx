@@ -35,24 +35,26 @@ const AppCard = memo(function AppCard({ app, onChoice }: AppCardProps) {
         !app.available && 'opacity-60 focus-within:opacity-100 hover:opacity-100',
       )}
     >
-      <div className="flex items-center gap-3">
-        <span aria-hidden className="contents">
-          <BrandLogo name={app.name} logo={app.logo} />
-        </span>
-        <div className="grid min-w-0 flex-1">
-          {/* The button's area covers the whole card. */}
-          <button
-            type="button"
-            title={badgeOf(app)?.title}
-            onClick={() => onChoice(app)}
-            className="truncate text-left text-head font-medium outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-focus"
-          >
-            {app.name}
-          </button>
-          <span className="truncate text-label text-text-3">
-            {app.category}
-            {PLACES[app.transport]}
+      <div className="ui-row items-center gap-x-3 gap-y-1.5">
+        <div className="ui-row-text flex basis-36 items-center gap-3">
+          <span aria-hidden className="contents">
+            <BrandLogo name={app.name} logo={app.logo} />
           </span>
+          <div className="grid min-w-0 flex-1">
+            {/* The button's area covers the whole card. */}
+            <button
+              type="button"
+              title={badgeOf(app)?.title}
+              onClick={() => onChoice(app)}
+              className="truncate text-left text-head font-medium outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-focus"
+            >
+              {app.name}
+            </button>
+            <span className="truncate text-label text-text-3">
+              {app.category}
+              {PLACES[app.transport]}
+            </span>
+          </div>
         </div>
         <CatalogBadge app={app} />
       </div>

@@ -13,8 +13,8 @@ export interface InPlaceQuestionProps {
 export function InPlaceQuestion(props: InPlaceQuestionProps) {
   const { question, confirmLabel, destructive, busy, onConfirm, onCancel } = props;
   return (
-    <div role="alert" className="flex flex-wrap items-center gap-2 text-label">
-      <span className="min-w-40 flex-1 text-pretty">{question}</span>
+    <div role="alert" className="ui-row items-center gap-2 text-label">
+      <span className="ui-row-field text-pretty">{question}</span>
       <span className="flex gap-1">
         <Button size="xs" variant="ghost" onClick={onCancel}>
           Abbrechen

@@ -83,7 +83,7 @@ function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
 
   return (
     <div className="grid gap-1.5">
-      <div className="flex flex-wrap gap-2">
+      <div className="ui-row gap-2">
         <Input
           aria-label="Name des Links"
           maxLength={60}
@@ -94,7 +94,7 @@ function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
           onKeyDown={(event) => {
             if (isEnter(event)) void create();
           }}
-          className="min-w-40 flex-1"
+          className="ui-row-field"
         />
         <Button variant="primary" disabled={isFull} busy={actions.isBusy} onClick={() => void create()}>
           Link anlegen

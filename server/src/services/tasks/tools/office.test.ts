@@ -48,8 +48,9 @@ it('stores one file per name, with its last version, and a copy in the project',
 it("commits a person's version of a result before it is replaced", async () => {
   const { call, projectDir, engine, project } = await writing({ place: 'project' });
   const file = join(projectDir, 'results/Angebot.docx');
+  const committed: string[] = [];
   const commit = vi.spyOn(engine.projects, 'commit').mockImplementation(async () => {
-    expect(readFileSync(file, 'utf8')).toBe('von Hand');
+    committed.push(readFileSync(file, 'utf8'));
     return null;
   });
   await call('create_document', { name: 'Angebot', markdown: 'eins' });
@@ -58,6 +59,7 @@ it("commits a person's version of a result before it is replaced", async () => {
   await call('create_document', { name: 'Angebot', markdown: 'zwei' });
   const message = 'results/Angebot.docx: Stand vor der neuen Fassung';
   expect(commit.mock.calls).toEqual([[project?.id, 'editor', message, ['results/Angebot.docx']]]);
+  expect(committed).toEqual(['von Hand']);
   expect(readFileSync(file, 'utf8')).toContain('zwei');
 });
 

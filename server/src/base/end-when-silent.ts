@@ -45,10 +45,12 @@ export function endWhenSilent(
     clearInterval(pings);
     clearTimeout(last);
   };
-  // The answer to a ping arrives long before the next check.
-  socket.on('pong', () => {
+  // The next check would notice these bytes up to `pingMs` too late.
+  const hear = () => {
     heard = { bytes: bytesRead(), at: performance.now() };
-  });
+  };
+  socket.on('pong', hear);
+  socket.on('message', hear);
   socket.once('close', stop);
   return stop;
 }

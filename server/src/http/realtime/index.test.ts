@@ -208,7 +208,11 @@ test('a call whose page is gone ends within 30 s, also when a minute of the agen
     ping: vi.fn(),
     terminate: vi.fn(),
   });
-  new Realtime(engine).addCall(socket as never, { socket: { bytesRead: 0 } } as never);
+  const connection = { bytesRead: 0 };
+  new Realtime(engine).addCall(socket as never, { socket: connection } as never);
+  vi.advanceTimersByTime(11_000);
+  connection.bytesRead = 100;
+  socket.emit('message');
   vi.advanceTimersByTime(24_000);
   expect(socket.terminate).not.toHaveBeenCalled();
   vi.advanceTimersByTime(5000);

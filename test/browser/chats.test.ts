@@ -301,8 +301,8 @@ test('a chat that is deleted while its agent answers is replaced by a fresh one,
   expect(await page.locator(`a[href$="${chat.id}"]`).count()).toBe(0);
 });
 
-test('the list shows an agent that waits for an approval as waiting, although its turn still runs', async () => {
-  const { chat } = await norvd.hire('Rosa', { connectors: ['Mail'] });
+test('an agent that waits for an approval is shown as waiting everywhere, although its turn still runs', async () => {
+  const { agent, chat } = await norvd.hire('Rosa', { connectors: ['Mail'] });
   norvd.answer(
     'Schreib dem Kunden',
     toolStep('mcp__claude_ai_Mail__send', { to: 'a@example.org', body: 'Hallo' }),
@@ -312,6 +312,12 @@ test('the list shows an agent that waits for an approval as waiting, although it
   const entry = page.getByRole('main').getByRole('link', { name: /^Rosa/ });
   await expect.poll(() => entry.locator('.ui-dot[title]').getAttribute('title')).toBe('wartet auf dich');
   expect((await stateOf(chat))?.running).toBe(true);
+  await page.goto(`${norvd.url}/#/agents`);
+  const card = page.locator(`a[href$="/agents/${agent.id}"]`);
+  await card.getByText('wartet auf dich', { exact: true }).waitFor();
+  await card.click();
+  const identity = page.locator('p').filter({ hasText: `agents/${agent.slug}/` });
+  await identity.getByText('wartet auf dich', { exact: true }).waitFor();
 });
 
 test('on a phone, an agent that waits in a project leads to its card, from the list and from its own chat', async () => {

@@ -53,7 +53,7 @@ export function Marks() {
       </Sample>
       <Sample name="Punkte">
         {(['working', 'waiting', 'blocked', 'sleeping'] as const).map((status) => (
-          <AgentStatusDot key={status} status={status} />
+          <AgentStatusDot key={status} agent={{ id: status, status }} />
         ))}
         <StatusDot tone="accent" title="Neue Nachricht" />
         <PrivacyMarks agent={{ visibility: 'private', incognito: true }} />

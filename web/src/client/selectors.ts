@@ -1,15 +1,17 @@
 import { DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
-import type { Agent } from '@norv/shared/records/agent';
+import { showInNeedsYou } from '@norv/shared/messages/needs-you';
+import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { CardDensity } from '@norv/shared/records/settings';
+import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { createContext, useContext } from 'react';
-import { byId, indexBy } from './lookup.ts';
-import { activeProjectTask } from './rules/chats.ts';
+import { byId, indexBy, memoizePerList } from './lookup.ts';
+import { activeProjectTask, agentActivities, type ChatActivity } from './rules/chats.ts';
 import { taskDecisionMessage } from './rules/decisions.ts';
 import { type ClientState, useAppStore } from './store.ts';
 
@@ -43,6 +45,54 @@ export function selectComputer({ app }: ClientState, agentId: Id): Computer | un
 /** The person's own chat with an agent, outside projects. */
 export function selectDirectChat({ app }: ClientState, agentId: Id): Chat | undefined {
   return app && agentId ? directChats(app.chats).get(agentId) : undefined;
+}
+
+const withoutResults = memoizePerList((items: readonly Message[]) =>
+  items.filter((message) => showInNeedsYou(message, false)),
+);
+
+/** The inbox items that this person's interface shows. */
+export function selectNeedsYou({ app, needsYou }: ClientState): readonly Message[] {
+  return app?.view?.tasks ? needsYou : withoutResults(needsYou);
+}
+
+interface KnownActivities {
+  app: AppState;
+  needsYou: readonly Message[];
+  activities: ReadonlyMap<string, ChatActivity>;
+}
+
+let known: KnownActivities | undefined;
+
+/** Cached for all agents together, because the store changes with every frame while an answer streams in. */
+function activitiesIn(app: AppState, needsYou: readonly Message[]): KnownActivities['activities'] {
+  const { chats, tasks, view } = app;
+  if (
+    known?.needsYou !== needsYou ||
+    known.app.chats !== chats ||
+    known.app.tasks !== tasks ||
+    known.app.view?.tasks !== view?.tasks
+  ) {
+    known = { app, needsYou, activities: agentActivities(chats, tasks, needsYou, view?.tasks === true) };
+  }
+  return known.activities;
+}
+
+/**
+ * The state of an agent as all screens tell it. The daemon reports "working" also while an answer waits for a decision,
+ * and only the person who has to decide may see that the agent waits.
+ */
+export function selectAgentStatus(
+  state: ClientState,
+  { id, status }: Pick<Agent, 'id' | 'status'>,
+): AgentStatus {
+  const activity = state.app && activitiesIn(state.app, selectNeedsYou(state)).get(id);
+  if (activity === 'waiting' || status === 'waiting') return 'waiting';
+  return activity ?? status;
+}
+
+export function useAgentStatus(agent: Pick<Agent, 'id' | 'status'>): AgentStatus {
+  return useAppStore((state) => selectAgentStatus(state, agent));
 }
 
 /** Returns an agent's project task if it waits. */

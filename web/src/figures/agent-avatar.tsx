@@ -1,8 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { memo } from 'react';
 import { Avatar, type AvatarSize } from '../ui/display/avatar.tsx';
-import { StatusDot } from '../ui/display/badge.tsx';
-import { agentStatusLabels } from '../widgets/records/status.tsx';
+import { AgentStatusDot } from '../widgets/records/status.tsx';
 import { AgentFigure } from './agent-figure.tsx';
 import { type Mood, useAgentMood } from './mood.ts';
 import { NorvIcon } from './norv-icon.tsx';
@@ -40,15 +39,8 @@ export const AgentAvatar = memo(function AgentAvatar({
       </Avatar>
     );
   }
-  const dot = status && (
-    <StatusDot
-      tone={agent.status}
-      pulse={agent.status === 'working'}
-      title={agentStatusLabels[agent.status]}
-    />
-  );
   return (
-    <Avatar size={size} shape="bare" badge={dot} className={className}>
+    <Avatar size={size} shape="bare" badge={status && <AgentStatusDot agent={agent} />} className={className}>
       <AgentFigure agent={agent} mood={mood ?? current} />
     </Avatar>
   );

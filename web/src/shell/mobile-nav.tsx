@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { type Route, routeHash, type Section } from '../client/router.ts';
+import { selectNeedsYou } from '../client/selectors.ts';
 import { type ClientState, useAppStore } from '../client/store.ts';
 import { CountBadge } from '../ui/display/badge.tsx';
 import { MenuIcon } from '../ui/icons.ts';
 import { useSidebar } from '../ui/layout/sidebar.tsx';
 import { MOBILE_NAV_ITEMS, NAV_ICONS, useNavItems } from './navigation.ts';
-import { selectNeedsYou } from './sidebar/chat-state.ts';
 
 /** The text size is limited, because very large labels would be cut off. */
 const ITEM =

@@ -6,7 +6,7 @@ import { Badge } from '../../ui/display/badge.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
 import { trustLevelName } from '../../widgets/records/approvals.ts';
-import { agentStatusLabels } from '../../widgets/records/status.tsx';
+import { AgentStatusText } from '../../widgets/records/status.tsx';
 
 export interface AgentCardProps {
   agent: Agent;
@@ -16,7 +16,7 @@ export interface AgentCardProps {
 
 /** The card of an agent in the list, which opens its profile. */
 export function AgentCard({ agent, monthEur }: AgentCardProps) {
-  const { id, name, role, status, level, configError } = agent;
+  const { id, name, role, level, configError } = agent;
   return (
     <a
       href={routeHash({ section: 'agents', id })}
@@ -36,7 +36,9 @@ export function AgentCard({ agent, monthEur }: AgentCardProps) {
               {level}
             </Badge>
           </span>
-          <span className="text-label text-text-3">{agentStatusLabels[status]}</span>
+          <span className="text-label text-text-3">
+            <AgentStatusText agent={agent} />
+          </span>
           <span className="mt-1 line-clamp-2 text-pretty wrap-anywhere text-text-2">{role}</span>
         </span>
       </span>

@@ -7,7 +7,7 @@ import { newestFirst } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { navigate, navigateBack, previousRoute } from '../../client/router.ts';
 import { chatLastActivity, isCeoChat } from '../../client/rules/chats.ts';
-import { selectDirectChat } from '../../client/selectors.ts';
+import { selectDirectChat, useAgentStatus } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
 import { AgentToolsPanel } from '../../tools/agent-tools-panel.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -137,11 +137,11 @@ function ChatButtons({ agent }: { agent: Agent }) {
   return (
     <>
       <Button onClick={() => navigate({ section: 'call', id })}>
-        <PhoneIcon aria-hidden />
+        <PhoneIcon aria-hidden className="max-[23rem]:hidden" />
         Anrufen
       </Button>
       <Button onClick={() => (directChat ? openChat(directChat) : void openCeoConversation())}>
-        <MessageCircleIcon aria-hidden />
+        <MessageCircleIcon aria-hidden className="max-[23rem]:hidden" />
         Chat
       </Button>
     </>
@@ -164,6 +164,7 @@ async function openCeoConversation(): Promise<void> {
 }
 
 function Identity({ agent, path }: { agent: Agent; path: string | undefined }) {
+  const status = useAgentStatus(agent);
   return (
     <div className="flex items-center gap-4 max-xs:flex-wrap">
       <LookPicker agent={agent} />
@@ -174,7 +175,7 @@ function Identity({ agent, path }: { agent: Agent; path: string | undefined }) {
         </h2>
         {agent.role && <p className="text-pretty wrap-anywhere text-text-2">{agent.role}</p>}
         <p className="flex flex-wrap items-center gap-x-2 gap-y-1 text-ui text-text-3">
-          <ToneBadge tone={STATUS_TONES[agent.status]}>{agentStatusLabels[agent.status]}</ToneBadge>
+          <ToneBadge tone={STATUS_TONES[status]}>{agentStatusLabels[status]}</ToneBadge>
           <span>seit {formatDate(agent.created)}</span>
           <span aria-hidden>·</span>
           <span title={path} className="font-mono text-label wrap-anywhere">

@@ -1,9 +1,8 @@
 import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useMyUserId } from '../../client/selectors.ts';
+import { selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useToday } from '../../client/use-today.ts';
-import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';

@@ -5,6 +5,7 @@ import { previewText } from '../../client/format.ts';
 import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
 import {
+  selectAgent,
   selectProject,
   selectProjectCard,
   selectWaitingProjectTask,
@@ -15,7 +16,6 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
 import { FolderIcon } from '../../ui/icons.ts';
 import { showMessage } from '../../widgets/show-message.ts';
-import { useChatAgent } from '../use-chat-agent.ts';
 import { GroupChatRow } from './group-chat-row.tsx';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
@@ -27,7 +27,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
 
 function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const myId = useMyUserId();
-  const agent = useChatAgent(chat);
+  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
   const activity = useAppStore((state) => selectActivity(state, chat));
   const { projectId } = chat;
   const isIdle = projectId && !activity;

@@ -1,4 +1,4 @@
-import type { Agent } from '@norv/shared/records/agent';
+import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { type ReactNode, Suspense } from 'react';
@@ -7,7 +7,7 @@ import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
 import { formatEuro, formatTokens } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { tasksByAgent } from '../../client/rules/chats.ts';
-import { useCostsVisible } from '../../client/selectors.ts';
+import { useAgentStatus, useCostsVisible } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -43,6 +43,7 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
   );
   const monthEur = useAppStore(({ app }) => app?.costs.perAgent[agent.id] ?? 0);
   const costs = useCostsVisible();
+  const status = useAgentStatus(agent);
   const current = currentTask(tasks);
   const further = tasks.filter((task) => task !== current).slice(0, FURTHER_TASKS);
   const chatEur = chatAndTaskCost(messages, tasks);
@@ -55,8 +56,8 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
       </div>
       <Part label="Gerade">
         <p className="flex items-center gap-2">
-          <AgentStatusDot status={agent.status} />
-          <span className="min-w-0">{doing(agent, current, messages)}</span>
+          <AgentStatusDot agent={agent} />
+          <span className="min-w-0">{doing(status, current, messages)}</span>
         </p>
       </Part>
       {current && (
@@ -179,12 +180,12 @@ export function currentTask(tasks: readonly Task[]): Task | undefined {
   );
 }
 
-function doing(agent: Agent, task: Task | undefined, messages: readonly Message[]): string {
+function doing(status: AgentStatus, task: Task | undefined, messages: readonly Message[]): string {
   if (task?.status === 'waiting') return task.step || 'wartet auf dich';
+  if (status === 'waiting') return agentStatusLabels.waiting;
   if (task?.status === 'running') return task.step || 'arbeitet';
-  const asks = agent.status === 'waiting' && messages.at(-1)?.card?.type === 'approval';
-  if (!asks && messages.some(({ status }) => status === 'streaming')) return 'antwortet im Chat';
-  return agentStatusLabels[agent.status];
+  if (messages.some((message) => message.status === 'streaming')) return 'antwortet im Chat';
+  return agentStatusLabels[status];
 }
 
 function hasAgentFile({ author, attachments }: Message): boolean {

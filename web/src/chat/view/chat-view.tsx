@@ -3,14 +3,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
 import { navigate } from '../../client/router.ts';
 import { dmPartner, isDirectMessage } from '../../client/rules/chats.ts';
-import { selectProject, useMyUserId } from '../../client/selectors.ts';
+import { selectAgent, selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { recipientOf } from '../composer/wording.ts';
-import { useChatAgent } from '../use-chat-agent.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { ChatMessages } from './chat-messages.tsx';
 import { useModeratorLines } from './moderator-lines.ts';
@@ -27,7 +26,7 @@ const OwnComputerBanner = lazyView(
 
 /** The open chat. Render it with the chat's id as `key`. */
 export function ChatView({ chat }: { chat: Chat }) {
-  const agent = useChatAgent(chat);
+  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
   const project = useAppStore((state) => selectProject(state, chat.projectId));
   const panels = usePanels();
   const moderatorLines = useModeratorLines();

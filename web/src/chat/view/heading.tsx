@@ -8,7 +8,7 @@ import { groupAgents } from '../../client/rules/rounds.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
 import { ProjectBreadcrumb } from '../../widgets/pickers/project-breadcrumb.tsx';
-import { agentStatusLabels } from '../../widgets/records/status.tsx';
+import { AgentStatusText } from '../../widgets/records/status.tsx';
 import type { ChatKind, OpenChat } from './open-chat.ts';
 
 export interface Heading {
@@ -67,7 +67,11 @@ export const HEADINGS: Record<ChatKind, (view: OpenChat, records: HeadingRecords
         <ProjectBreadcrumb projectId={project.id} className="relative" />
       </span>
     ) : (
-      agent && `${agentStatusLabels[agent.status]} · ${agent.role}`
+      agent && (
+        <>
+          <AgentStatusText agent={agent} /> · {agent.role}
+        </>
+      )
     ),
     ...(agent && { opens: 'profile' }),
   }),

@@ -6,6 +6,7 @@ import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../../t
 import {
   activeProjectTask,
   addableAgents,
+  agentActivities,
   ceoChats,
   chatActivity,
   chatDisplayName,
@@ -79,6 +80,20 @@ test('an answer counts as waiting only if its own approval is open', () => {
   expect(chatActivity(chat, [], asked('6'))).toBe('waiting');
   expect(chatActivity(chat, [], asked('4'))).toBe('working');
   expect(chatActivity({ ...chat, type: 'group' }, [], asked('6'))).toBe('working');
+});
+
+test('an agent waits as soon as one of its chats waits for the person, but not because of a round', () => {
+  const agentId = 'agt_1';
+  const works = aChat({ agentId, running: true });
+  const asks = aChat({ agentId, projectId: 'prj_1', running: true });
+  const round = aChat({ agentId, type: 'group', running: true });
+  const card = { type: 'approval', taskId: null } as CardOf<'approval'>;
+  const needsYou = [asks, round].map(({ id }) => aMessage({ chatId: id, card, created: '6' }));
+  const activity = (...chats: Chat[]) => agentActivities(chats, [], needsYou, true).get(agentId);
+  expect(activity(asks, works)).toBe('waiting');
+  expect(activity(works, asks)).toBe('waiting');
+  expect(activity(works, round)).toBe('working');
+  expect(activity(round)).toBeUndefined();
 });
 
 test('a chat is unread if its last message is newer than the seen marker and by somebody else', () => {

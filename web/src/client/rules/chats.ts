@@ -134,6 +134,25 @@ export function chatActivity(
   return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
 }
 
+/**
+ * What each agent does in its chats with the person. Waiting for the person comes first. Rounds are left out, because
+ * there the other members can continue.
+ */
+export function agentActivities(
+  chats: readonly Chat[],
+  tasks: readonly Task[],
+  needsYou: readonly Message[],
+  ignoreNeedsYou = false,
+): ReadonlyMap<string, ChatActivity> {
+  const activities = new Map<string, ChatActivity>();
+  for (const chat of chats) {
+    if (!chat.agentId || chat.type === 'group' || activities.get(chat.agentId) === 'waiting') continue;
+    const activity = chatActivity(chat, tasks, needsYou, ignoreNeedsYou);
+    if (activity) activities.set(chat.agentId, activity);
+  }
+  return activities;
+}
+
 /** Whether the running answer of a chat is blocked until the person decides its approval card. */
 export function waitsForApproval(chat: Chat, needsYou: readonly Message[]): boolean {
   // In a round, the other members can continue.

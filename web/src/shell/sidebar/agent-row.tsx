@@ -1,16 +1,15 @@
-import type { Agent } from '@norv/shared/records/agent';
+import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import { departmentPath } from '@norv/shared/team/departments';
 import { memo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
-import { activeProjectTask, type ChatActivity } from '../../client/rules/chats.ts';
-import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
+import { activeProjectTask } from '../../client/rules/chats.ts';
+import { selectAgent, selectAgentStatus, selectDirectChat } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { DepartmentIcon, useDepartments } from '../../widgets/departments/departments.tsx';
 import { agentStatusLabels, PrivacyMarks } from '../../widgets/records/status.tsx';
-import { selectActivity } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 
 export interface SidebarAgentRowProps {
@@ -32,16 +31,16 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({
 }: SidebarAgentRowProps) {
   const agent = useAppStore((state) => selectAgent(state, agentId));
   const chat = useAppStore((state) => selectDirectChat(state, agentId));
-  const activity = useAppStore((state) => selectActivity(state, chat));
+  const status = useAppStore((state) => agent && selectAgentStatus(state, agent));
   const project = useAppStore((state) => selectProjectWork(state, agentId)?.project.name);
   const projectWaits = useAppStore((state) => selectProjectWork(state, agentId)?.task.status === 'waiting');
-  if (!agent) return null;
+  if (!agent || !status) return null;
   const to: Route = chat ? { section: 'chats', id: chat.id } : { section: 'agents', id: agentId };
   return (
     <SidebarLink
       to={to}
       label={agent.name}
-      title={`${agent.name} — ${doing(agent, activity, project, projectWaits)}`}
+      title={`${agent.name} — ${doing(status, project, projectWaits)}`}
       icon={<AgentAvatar agent={agent} size="sm" status={false} />}
       active={active}
       strong={isNew}
@@ -49,14 +48,14 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({
       trailing={
         <>
           {tagged && <DepartmentMark agent={agent} />}
-          <StateDot agent={agent} activity={activity} isNew={isNew} />
+          <StateDot status={status} isNew={isNew} />
         </>
       }
     >
       {agent.name}
       {isNew && <span className="sr-only">, neue Nachricht</span>}
       <PrivacyMarks agent={agent} className="ml-1.5 align-[-1px]" />
-      {project && activity !== 'waiting' && (
+      {project && (projectWaits || status !== 'waiting') && (
         <span className="ml-2 font-normal text-text-3">in {project}</span>
       )}
     </SidebarLink>
@@ -67,27 +66,20 @@ function selectProjectWork({ app }: ClientState, agentId: string) {
   return app ? activeProjectTask(agentId, app.tasks, app.projects) : undefined;
 }
 
-function doing(
-  agent: Agent,
-  activity: ChatActivity | undefined,
-  project: string | undefined,
-  projectWaits: boolean,
-): string {
-  if (activity === 'waiting') return 'wartet auf dich';
-  if (project) return `${projectWaits ? 'wartet' : 'arbeitet'} in ${project}`;
-  return agentStatusLabels[agent.status];
+function doing(status: AgentStatus, project: string | undefined, projectWaits: boolean): string {
+  if (project && projectWaits) return `${agentStatusLabels.waiting} in ${project}`;
+  return project && status !== 'waiting' ? `arbeitet in ${project}` : agentStatusLabels[status];
 }
 
 interface StateDotProps {
-  agent: Agent;
-  activity: ChatActivity | undefined;
+  status: AgentStatus;
   isNew: boolean;
 }
 
 /** The agent's most urgent status as a dot. */
-function StateDot({ agent: { status }, activity, isNew }: StateDotProps) {
-  if (activity === 'waiting' || status === 'waiting') return <StatusDot tone="waiting" />;
-  if (activity === 'working' || status === 'working') return <StatusDot tone="working" pulse />;
+function StateDot({ status, isNew }: StateDotProps) {
+  if (status === 'waiting') return <StatusDot tone="waiting" />;
+  if (status === 'working') return <StatusDot tone="working" pulse />;
   if (isNew) return <StatusDot tone="accent" title="Neue Nachricht" />;
   return status === 'blocked' ? <StatusDot tone="blocked" /> : null;
 }

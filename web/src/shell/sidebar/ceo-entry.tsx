@@ -5,7 +5,7 @@ import { memo, useMemo, useState } from 'react';
 import { ConversationMenu } from '../../chat/ceo/conversation-menu.tsx';
 import type { Route } from '../../client/router.ts';
 import { ceoChats, chatTopic, isCeoChat, isMainChat } from '../../client/rules/chats.ts';
-import { selectAgent, useTasksView } from '../../client/selectors.ts';
+import { selectAgent, selectNeedsYou, useTasksView } from '../../client/selectors.ts';
 import { readStorage, writeStorage } from '../../client/storage.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
@@ -15,7 +15,7 @@ import { Badge, CountBadge, StatusDot } from '../../ui/display/badge.tsx';
 import { ChevronRightIcon, EllipsisIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';
 import { SidebarItem, useSidebar } from '../../ui/layout/sidebar.tsx';
 import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
-import { selectNeedsYou, useIsNew } from './chat-state.ts';
+import { useIsNew } from './chat-state.ts';
 import { SidebarLink, useLeaveSidebar } from './link.tsx';
 
 const LISTED_KEY = 'norv.ceo.talks';

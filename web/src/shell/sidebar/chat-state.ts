@@ -1,20 +1,9 @@
-import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
-import { memoizePerList, newestFirst } from '../../client/lookup.ts';
+import { newestFirst } from '../../client/lookup.ts';
 import { type ChatActivity, chatActivity, chatLastActivity } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
-import { selectDirectChat, useMyUserId } from '../../client/selectors.ts';
+import { selectDirectChat, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import type { ClientState } from '../../client/store.ts';
-
-const withoutResults = memoizePerList((items: readonly Message[]) =>
-  items.filter((message) => showInNeedsYou(message, false)),
-);
-
-/** The inbox items that this person's interface shows. */
-export function selectNeedsYou({ app, needsYou }: ClientState): readonly Message[] {
-  return app?.view?.tasks ? needsYou : withoutResults(needsYou);
-}
 
 export function selectActivity(state: ClientState, chat: Chat | undefined): ChatActivity | undefined {
   const { app } = state;

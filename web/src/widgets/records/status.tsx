@@ -3,6 +3,7 @@ import type { MissionStatus, MissionStepStatus } from '@norv/shared/records/miss
 import type { CommitmentStatus } from '@norv/shared/records/routine';
 import type { TaskStatus } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
+import { useAgentStatus } from '../../client/selectors.ts';
 import { cx } from '../../ui/cx.ts';
 import { Badge, StatusDot, type Tone } from '../../ui/display/badge.tsx';
 import { HatGlassesIcon, LockIcon } from '../../ui/icons.ts';
@@ -87,7 +88,14 @@ export function TaskStatusBadge({ status, className }: { status: TaskStatus; cla
   );
 }
 
-export function AgentStatusDot({ status, className }: { status: AgentStatus; className?: string }) {
+interface AgentStatusDotProps {
+  agent: Pick<Agent, 'id' | 'status'>;
+  className?: string;
+}
+
+/** The agent's state as a dot. */
+export function AgentStatusDot({ agent, className }: AgentStatusDotProps) {
+  const status = useAgentStatus(agent);
   return (
     <StatusDot
       tone={status}
@@ -96,6 +104,11 @@ export function AgentStatusDot({ status, className }: { status: AgentStatus; cla
       className={className}
     />
   );
+}
+
+/** The agent's state in words, as a text without an element. */
+export function AgentStatusText({ agent }: { agent: Agent }) {
+  return agentStatusLabels[useAgentStatus(agent)];
 }
 
 export interface PrivacyMarksProps {

@@ -39,6 +39,6 @@ test('news hold back the other calls of the same message, and none of the next',
 test('without reports, a call that follows at once counts as one of the same message', async () => {
   const call = caller(new UnreadNews());
   expect([await call('', 'Halt!'), await call()]).toEqual(['Halt!', 'Halt!']);
-  await wait(250);
+  await wait(450);
   expect(await call()).toBe('sent');
 });

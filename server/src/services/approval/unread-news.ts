@@ -16,8 +16,11 @@ import type { RunEvent } from '#runtime/adapter.ts';
 
 /** How long a call waits until the harness has reported it. */
 const REPORT_WAIT_MS = 2000;
-/** No model reads an answer and requests another call within this time. */
-const FASTEST_REPLY_MS = 200;
+/**
+ * No model reads an answer and requests another call within this time. Codex starts the next call of the same message
+ * some 30 ms after an answer.
+ */
+const FASTEST_REPLY_MS = 400;
 
 interface News {
   text: string;

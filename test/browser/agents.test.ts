@@ -226,7 +226,7 @@ test('a routine is paused, changed and ended, and an agent asks again once its g
   await page.getByText('nächste: pausiert').waitFor();
   const routines = () => ok<Routine[]>(daemon, 'GET', '/api/routines');
   expect(await routines()).toMatchObject([{ status: 'paused' }]);
-  await button(page, 'Ändern').click();
+  await page.getByRole('button', { name: 'Ändern: ' }).click();
   const schedule = page.getByRole('textbox', { name: 'Wann' });
   await schedule.fill('irgendwann');
   const routineCard = page.locator('section', { hasText: 'regelmäßig oder auf Zuruf' });
@@ -236,7 +236,7 @@ test('a routine is paused, changed and ended, and an agent asks again once its g
   await schedule.fill('täglich 15:00');
   await routineCard.getByText('Speichern').click();
   await routineCard.getByText('täglich 15:00').waitFor();
-  await button(page, 'Beenden').click();
+  await page.getByRole('button', { name: 'Beenden: ' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Beenden' }).click();
   await page.getByText('Noch keine. Sag Ada im Chat').waitFor();
   expect(await routines()).toEqual([]);

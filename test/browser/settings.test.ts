@@ -155,7 +155,7 @@ test('a second window follows what is changed in the first, and keeps what is be
 
   await openSettings(first, 'Abteilungen');
   await openSettings(second, 'Abteilungen');
-  const names = (page: Page) => page.getByRole('textbox', { name: 'Name', exact: true });
+  const names = (page: Page) => page.getByRole('textbox', { name: 'Name: ' });
   await names(second).first().fill('Arbeit und');
   await names(first).nth(1).fill('Zuhause');
   await names(first).nth(1).press('Enter');

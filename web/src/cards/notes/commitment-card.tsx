@@ -41,7 +41,12 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
       {outcome ? (
         <ToneBadge tone={outcome.tone}>{outcome.label}</ToneBadge>
       ) : (
-        <Button size="sm" busy={busy} onClick={() => void decide(() => api.cancelCommitment(commitmentId))}>
+        <Button
+          size="sm"
+          aria-label={`Absagen: ${text}`}
+          busy={busy}
+          onClick={() => void decide(() => api.cancelCommitment(commitmentId))}
+        >
           Absagen
         </Button>
       )}

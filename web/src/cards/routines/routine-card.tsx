@@ -132,7 +132,7 @@ function RoutineForm({ card, edits, onChange }: RoutineFormProps) {
         <Field label="Wann">
           <Input
             code
-            placeholder="alle 5min · täglich 08:00 · freitags 16:00"
+            placeholder="z. B. alle 5min · täglich 08:00 · freitags 16:00"
             value={edits.schedule}
             onChange={(event) => onChange({ schedule: event.target.value })}
           />

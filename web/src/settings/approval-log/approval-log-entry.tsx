@@ -45,6 +45,7 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
             {' · '}
             <Button
               variant="link"
+              aria-label={`Öffnen: ${title}`}
               onClick={() => {
                 closeSettings();
                 navigate(place);

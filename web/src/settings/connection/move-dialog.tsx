@@ -228,7 +228,7 @@ function PairStep({ move, onEdit, onSubmit, children }: PairStepProps) {
       <Field label="Adresse des Servers">
         <Input
           {...plain}
-          placeholder="norv.example.com"
+          placeholder="z. B. norv.example.com"
           value={move.address}
           onChange={(event) => onEdit({ address: event.target.value })}
         />
@@ -237,7 +237,7 @@ function PairStep({ move, onEdit, onSubmit, children }: PairStepProps) {
         <Input
           {...plain}
           code
-          placeholder="K7QF-2MXA-9TBD"
+          placeholder="z. B. K7QF-2MXA-9TBD"
           value={move.invitation}
           onChange={(event) => onEdit({ invitation: event.target.value })}
         />

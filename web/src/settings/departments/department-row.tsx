@@ -47,25 +47,29 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
     <div className={cx('grid gap-2 px-3 py-3', parentId && 'pl-8 sm:pl-12')}>
       <div className="ui-row items-center gap-2">
         <div className="ui-row-text flex items-center gap-2">
-          <SymbolPicker value={symbol} onChange={(next) => void change({ symbol: next })} />
+          <SymbolPicker value={symbol} of={name} onChange={(next) => void change({ symbol: next })} />
           <NameField name={name} onSave={async (text) => (await change({ name: text }))?.name ?? name} />
         </div>
-        <Counts departmentId={id} />
-        <MoveButton
-          label="Nach oben"
-          isAtEnd={siblings[0] === department}
-          onMove={(button) => onMove(-1, button)}
-        >
-          <ChevronUpIcon aria-hidden />
-        </MoveButton>
-        <MoveButton
-          label="Nach unten"
-          isAtEnd={siblings.at(-1) === department}
-          onMove={(button) => onMove(1, button)}
-        >
-          <ChevronDownIcon aria-hidden />
-        </MoveButton>
-        <DeleteButton department={department} departments={departments} />
+        <div className="flex flex-none items-center gap-2">
+          <Counts departmentId={id} />
+          <MoveButton
+            label="Nach oben"
+            of={name}
+            isAtEnd={siblings[0] === department}
+            onMove={(button) => onMove(-1, button)}
+          >
+            <ChevronUpIcon aria-hidden />
+          </MoveButton>
+          <MoveButton
+            label="Nach unten"
+            of={name}
+            isAtEnd={siblings.at(-1) === department}
+            onMove={(button) => onMove(1, button)}
+          >
+            <ChevronDownIcon aria-hidden />
+          </MoveButton>
+          <DeleteButton department={department} departments={departments} />
+        </div>
       </div>
       <div className="ui-row gap-2">
         <ParentSelect
@@ -84,7 +88,7 @@ function NameField({ name, onSave }: { name: string; onSave: (text: string) => P
   return (
     <Input
       size="sm"
-      aria-label="Name"
+      aria-label={`Name: ${name}`}
       maxLength={DEPARTMENT_NAME_MAX}
       value={field.text}
       onChange={(event) => field.type(event.target.value)}
@@ -145,7 +149,7 @@ function DeleteButton({ department, departments }: Pick<DepartmentRowProps, 'dep
       destructive
       onConfirm={() => void remove()}
     >
-      <IconButton label="Löschen" size="sm">
+      <IconButton label="Löschen" of={name} size="sm">
         <Trash2Icon aria-hidden />
       </IconButton>
     </ConfirmButton>
@@ -161,7 +165,7 @@ function ParentSelect({ department, departments, onChange }: ParentSelectProps) 
   return (
     <Select
       size="sm"
-      label="Elternabteilung"
+      label={`Elternabteilung: ${department.name}`}
       title={
         hasChildren ? 'Hat Unterabteilungen — kann selbst keine Unterabteilung werden' : 'Elternabteilung'
       }
@@ -196,7 +200,7 @@ function LeadSelect({ department, onChange }: LeadSelectProps) {
   return (
     <Select
       size="sm"
-      label="Leitung"
+      label={`Leitung: ${department.name}`}
       title={
         isEmpty
           ? 'Noch keine Agenten in dieser Abteilung'

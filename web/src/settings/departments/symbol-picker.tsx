@@ -6,11 +6,13 @@ import { DepartmentIcon } from '../../widgets/departments/departments.tsx';
 
 export interface SymbolPickerProps {
   value: string;
+  /** The name of the department, unless it is new. */
+  of?: string;
   onChange: (symbol: DepartmentSymbol) => void;
 }
 
 /** Shows the symbol of a department. A click opens a grid to choose another one. */
-export function SymbolPicker({ value, onChange }: SymbolPickerProps) {
+export function SymbolPicker({ value, of, onChange }: SymbolPickerProps) {
   const [open, setOpen] = useState(false);
   return (
     <Popover
@@ -19,7 +21,7 @@ export function SymbolPicker({ value, onChange }: SymbolPickerProps) {
       label="Symbol"
       align="start"
       trigger={
-        <IconButton variant="outline" label="Symbol wählen" tooltip="Symbol">
+        <IconButton variant="outline" label="Symbol wählen" of={of} tooltip="Symbol">
           <DepartmentIcon department={{ symbol: value }} />
         </IconButton>
       }

@@ -57,6 +57,7 @@ function RememberedFacts() {
               <IconButton
                 size="sm"
                 label="Vergessen"
+                of={text}
                 {...actions.button(id)}
                 onClick={() =>
                   void actions.run(id, async () => {

@@ -35,8 +35,8 @@ export function OwnerNameField() {
   };
 
   return (
-    <div className="flex items-start gap-3">
-      <Field label="Dein Name" hideLabel error={error} className="flex-1">
+    <div className="ui-row items-start gap-x-3 gap-y-1">
+      <Field label="Dein Name" hideLabel error={error} className="ui-row-field">
         <Input
           name="given-name"
           autoComplete="given-name"

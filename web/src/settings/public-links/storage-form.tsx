@@ -23,13 +23,13 @@ type TextField = 'endpoint' | 'region' | 'bucket' | 'prefix' | 'accessKeyId';
 
 const PUBLIC_LINKS_FIELDS: readonly { key: TextField; label: string; placeholder: string; hint?: string }[] =
   [
-    { key: 'endpoint', label: 'Endpoint', placeholder: 'https://s3.example.com' },
-    { key: 'region', label: 'Region', placeholder: 'us-east-1' },
-    { key: 'bucket', label: 'Bucket', placeholder: 'norvd-links' },
+    { key: 'endpoint', label: 'Endpoint', placeholder: 'z. B. https://s3.example.com' },
+    { key: 'region', label: 'Region', placeholder: 'z. B. us-east-1' },
+    { key: 'bucket', label: 'Bucket', placeholder: 'z. B. norvd-links' },
     {
       key: 'prefix',
       label: 'Ordner-Präfix',
-      placeholder: 'norvd/tmp/',
+      placeholder: 'z. B. norvd/tmp/',
       hint: 'Nur darunter legt und löscht Norvd Objekte.',
     },
     { key: 'accessKeyId', label: 'Access-Key-ID', placeholder: 'AKIA…' },

@@ -116,7 +116,7 @@ function RuleRow({ rule, actions, onSet, onRemove }: RuleRowProps) {
       </div>
       <Select<RuleAction>
         size="sm"
-        label="Aktion der Regel"
+        label={`Aktion der Regel: ${sentence}`}
         value={action}
         onChange={onSet}
         options={[
@@ -125,7 +125,13 @@ function RuleRow({ rule, actions, onSet, onRemove }: RuleRowProps) {
         ]}
         className="w-36"
       />
-      <IconButton size="sm" label="Regel löschen" {...actions.button(`remove/${rule.id}`)} onClick={onRemove}>
+      <IconButton
+        size="sm"
+        label="Regel löschen"
+        of={sentence}
+        {...actions.button(`remove/${rule.id}`)}
+        onClick={onRemove}
+      >
         <Trash2Icon aria-hidden />
       </IconButton>
     </div>
@@ -157,6 +163,7 @@ function Grants({ overview: { grants, owner }, actions, onRemove }: GrantsProps)
             <IconButton
               size="sm"
               label="Entfernen"
+              of={grant.label}
               {...actions.button(`grant/${grant.agentId}/${grant.key}`)}
               onClick={() => onRemove(grant)}
             >

@@ -89,7 +89,7 @@ function PairingForm({ long, machine }: Daemon) {
             autoComplete="one-time-code"
             autoCorrect="off"
             spellCheck={false}
-            placeholder="7K3M-9XQ2-R8WD"
+            placeholder="z. B. 7K3M-9XQ2-R8WD"
             disabled={busy}
             value={code}
             onChange={(event) => setCode(event.target.value)}

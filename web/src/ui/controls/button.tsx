@@ -58,6 +58,11 @@ export function Button({
 export interface IconButtonProps extends Omit<ButtonProps, 'asChild'> {
   /** The accessible name, and also the tooltip unless `tooltip` is set. */
   label: string;
+  /**
+   * The thing that the button acts on, for a button that stands beside each item of a list. It follows the label in the
+   * accessible name: "Löschen: Vertrieb".
+   */
+  of?: string | undefined;
   children: ReactNode;
   /** Replaces the tooltip's text; `false` shows none, for a button whose label is visible beside it. */
   tooltip?: string | false;
@@ -68,6 +73,7 @@ export interface IconButtonProps extends Omit<ButtonProps, 'asChild'> {
 /** A square button that shows only an icon. */
 export function IconButton({
   label,
+  of,
   tooltip = label,
   shortcut,
   side,
@@ -76,7 +82,12 @@ export function IconButton({
   ...rest
 }: IconButtonProps) {
   const button = (
-    <Button {...rest} variant={variant} aria-label={label} className={cx('ui-icon-button', className)} />
+    <Button
+      {...rest}
+      variant={variant}
+      aria-label={of ? `${label}: ${of}` : label}
+      className={cx('ui-icon-button', className)}
+    />
   );
   if (tooltip === false) return button;
   return (

@@ -50,7 +50,13 @@ export function KeyForm(props: KeyFormProps) {
         onChange={(event) => setText(event.target.value)}
         className="ui-row-field"
       />
-      <Button type="submit" size="sm" busy={busy} disabled={disabled || !key}>
+      <Button
+        type="submit"
+        size="sm"
+        aria-label={`${saveLabel}: ${label}`}
+        busy={busy}
+        disabled={disabled || !key}
+      >
         {saveLabel}
       </Button>
       {children}

@@ -3,6 +3,8 @@ import { IconButton } from '../../ui/controls/button.tsx';
 
 export interface MoveButtonProps {
   label: string;
+  /** The thing that is moved, unless the label names it. */
+  of?: string;
   /** Whether the row is already the first or last one in this direction. */
   isAtEnd: boolean;
   onMove: (button: HTMLElement) => void;
@@ -10,10 +12,11 @@ export interface MoveButtonProps {
 }
 
 /** Moves a row up or down. The button stays focusable at the end of the list, so that the keyboard focus isn't lost. */
-export function MoveButton({ label, isAtEnd, onMove, children }: MoveButtonProps) {
+export function MoveButton({ label, of, isAtEnd, onMove, children }: MoveButtonProps) {
   return (
     <IconButton
       label={label}
+      of={of}
       size="sm"
       aria-disabled={isAtEnd || undefined}
       className="aria-disabled:opacity-45"

@@ -16,8 +16,8 @@ export interface SwitchLineProps {
 /** A switch with a title and an explanation, as a row of a `SettingsList`. */
 export function SwitchLine({ title, text, ...control }: SwitchLineProps) {
   return (
-    <div className="flex items-center gap-4 px-4 py-3">
-      <div className="min-w-0 flex-1">
+    <div className="ui-row items-center gap-x-4 gap-y-2 px-4 py-3">
+      <div className="ui-row-field">
         <p className="font-medium">{title}</p>
         {text && <div className="text-label text-pretty text-text-3">{text}</div>}
       </div>

@@ -96,7 +96,7 @@ function FactMenu({ fact, showsHistory, onHistory }: FactMenuProps) {
     <DropdownMenu
       align="end"
       trigger={
-        <IconButton label="Aktionen" size="sm">
+        <IconButton label="Aktionen" of={fact.text} size="sm">
           <EllipsisIcon aria-hidden />
         </IconButton>
       }

@@ -111,7 +111,7 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
       <DropdownMenu
         align="end"
         trigger={
-          <IconButton label="Aktionen" size="sm">
+          <IconButton label="Aktionen" of={heading} size="sm">
             <EllipsisIcon aria-hidden />
           </IconButton>
         }

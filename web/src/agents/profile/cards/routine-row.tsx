@@ -50,14 +50,20 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
         </div>
         <div className="flex flex-none items-center gap-1 max-xs:flex-wrap">
           <Switch
-            label="aktiv"
+            label={`aktiv: ${title}`}
             checked={isActive}
             busy={actions.isBusy}
             onChange={(on) =>
               run('status', () => api.updateRoutine(id, { status: on ? 'active' : 'paused' }))
             }
           />
-          <IconButton size="sm" label="Ändern" aria-expanded={isEdited} onClick={() => onEdit(true)}>
+          <IconButton
+            size="sm"
+            label="Ändern"
+            of={title}
+            aria-expanded={isEdited}
+            onClick={() => onEdit(true)}
+          >
             <PencilIcon aria-hidden />
           </IconButton>
           <ConfirmButton
@@ -67,7 +73,7 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
             destructive
             onConfirm={() => run('end', () => api.endRoutine(id))}
           >
-            <IconButton size="sm" label="Beenden" {...actions.button('end')}>
+            <IconButton size="sm" label="Beenden" of={title} {...actions.button('end')}>
               <Trash2Icon aria-hidden />
             </IconButton>
           </ConfirmButton>
@@ -164,7 +170,7 @@ function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
         <Field label="Wann">
           <Input
             code
-            placeholder="alle 5min · täglich 08:00 · freitags 16:00"
+            placeholder="z. B. alle 5min · täglich 08:00 · freitags 16:00"
             value={form.values.schedule}
             onChange={(event) => form.set('schedule', event.target.value)}
           />

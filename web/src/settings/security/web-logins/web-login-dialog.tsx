@@ -133,7 +133,7 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
               autoComplete="off"
               autoCapitalize="none"
               inputMode="url"
-              placeholder="beispiel.de"
+              placeholder="z. B. beispiel.de"
               value={domain}
               onChange={(event) => setDomain(event.target.value)}
             />
@@ -181,7 +181,7 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
                 spellCheck={false}
                 autoComplete="off"
                 autoCapitalize="none"
-                placeholder="https://beispiel.de/login (nur https, auf der Domain)"
+                placeholder="z. B. https://beispiel.de/login (nur https, auf der Domain)"
                 value={loginUrl}
                 onChange={(event) => setLoginUrl(event.target.value)}
               />

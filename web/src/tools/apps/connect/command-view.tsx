@@ -28,7 +28,7 @@ export function CommandView({ form, onChange, secrets }: KindViewProps & { secre
           code
           autoComplete="off"
           spellCheck={false}
-          placeholder="npx -y @anbieter/mcp-server"
+          placeholder="z. B. npx -y @anbieter/mcp-server"
           value={form.command}
           onChange={(event) => onChange({ command: event.target.value })}
         />

@@ -90,13 +90,14 @@ function VariableRow({ variable, secrets, onChange, onRemove }: VariableRowProps
             label={
               secret ? 'Geheim — liegt verschlüsselt im Tresor' : 'Nicht geheim — als Klartext gespeichert'
             }
+            of={called}
             aria-pressed={secret}
             onClick={() => onChange({ secret: !secret, secretId: null })}
             className={secret ? undefined : 'text-text-3'}
           >
             {secret ? <LockIcon aria-hidden /> : <LockOpenIcon aria-hidden />}
           </IconButton>
-          <IconButton label="Entfernen" onClick={onRemove}>
+          <IconButton label="Entfernen" of={called} onClick={onRemove}>
             <XIcon aria-hidden />
           </IconButton>
         </span>

@@ -19,7 +19,7 @@ export function UrlView({ form, onChange }: KindViewProps) {
           type="url"
           autoComplete="off"
           spellCheck={false}
-          placeholder="https://mcp.anbieter.example/mcp"
+          placeholder="z. B. https://mcp.anbieter.example/mcp"
           value={form.url}
           onChange={(event) => onChange({ url: event.target.value })}
         />

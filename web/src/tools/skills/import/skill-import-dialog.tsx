@@ -108,7 +108,7 @@ function GitImport(props: ImportProps) {
             spellCheck={false}
             autoComplete="off"
             autoCapitalize="none"
-            placeholder="anthropics/skills/skill-creator"
+            placeholder="z. B. anthropics/skills/skill-creator"
             value={source}
             readOnly={actions.isBusy}
             onChange={(event) => changeSource(event.target.value)}

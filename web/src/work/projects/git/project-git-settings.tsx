@@ -16,7 +16,7 @@ import { useSavedText } from '../../../widgets/forms/use-saved-text.ts';
 import { ErrorNote, SectionCard } from '../../../widgets/page.tsx';
 import { useProjectGit } from './use-project-git.ts';
 
-const REMOTE_EXAMPLE = 'git@github.com:name/projekt.git';
+const REMOTE_EXAMPLE = 'z. B. git@github.com:name/projekt.git';
 
 /**
  * Settings for continuing tasks through git while the device with the project's folder is off. Only the owner can

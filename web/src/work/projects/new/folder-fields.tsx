@@ -90,7 +90,7 @@ function OwnFolder({ folder }: { folder: FolderControls }) {
         <Input
           code
           aria-label="Pfad des Ordners"
-          placeholder="~/Code/fenly-app"
+          placeholder="z. B. ~/Code/fenly-app"
           spellCheck={false}
           autoCapitalize="off"
           autoCorrect="off"

@@ -38,7 +38,7 @@ export function ConditionFields({ form: { path, op, value }, onChange, hint }: C
         >
           <Input
             code
-            placeholder="length"
+            placeholder="z. B. length"
             value={path}
             onChange={(event) => onChange({ path: event.target.value })}
           />
@@ -54,7 +54,7 @@ export function ConditionFields({ form: { path, op, value }, onChange, hint }: C
           >
             <Input
               code
-              placeholder="10"
+              placeholder="z. B. 10"
               value={value}
               onChange={(event) => onChange({ value: event.target.value })}
             />

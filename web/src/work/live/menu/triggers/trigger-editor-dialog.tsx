@@ -163,7 +163,7 @@ function OccasionFields({ form, schema, onChange }: OccasionFieldsProps) {
       <Field label="Zeitplan" hint="Wie bei Routinen, frühestens alle 15 Minuten. Jeder Lauf kostet Modell.">
         <Input
           code
-          placeholder="täglich 07:00 · werktags 08:00 · alle 30min"
+          placeholder="z. B. täglich 07:00 · werktags 08:00 · alle 30min"
           value={form.schedule}
           onChange={(event) => onChange({ schedule: event.target.value })}
         />

@@ -43,7 +43,7 @@ export function ComputerStatusTile({ agent, className }: ComputerStatusTileProps
       ) : (
         <div className="flex aspect-[16/10] flex-col items-center justify-center gap-2 overflow-auto rounded-card border border-line bg-quiet p-3 text-center text-text-2">
           {starting ? <Spinner /> : <MonitorIcon aria-hidden className="size-5 flex-none text-text-3" />}
-          <p className="text-ui text-balance">{tileText(c, available, hint)}</p>
+          <p className="max-w-full text-ui text-balance wrap-anywhere">{tileText(c, available, hint)}</p>
           {available && !starting && (
             <Button
               size="sm"

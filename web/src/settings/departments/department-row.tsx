@@ -50,7 +50,7 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
           <SymbolPicker value={symbol} of={name} onChange={(next) => void change({ symbol: next })} />
           <NameField name={name} onSave={async (text) => (await change({ name: text }))?.name ?? name} />
         </div>
-        <div className="flex flex-none items-center gap-2">
+        <div className="flex max-w-full flex-none flex-wrap items-center gap-2 max-xs:gap-0">
           <Counts departmentId={id} />
           <MoveButton
             label="Nach oben"

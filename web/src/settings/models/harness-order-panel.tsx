@@ -53,11 +53,9 @@ export function HarnessOrderPanel() {
           const isOn = !disabled.includes(harness);
           return (
             <div key={harness} className="ui-row items-center gap-x-3 gap-y-2 px-4 py-2.5">
-              <div className="ui-row-field flex basis-56 items-center gap-3">
-                <span className="w-3 flex-none text-text-3 tabular-nums">{index + 1}</span>
-                <HarnessLogo harness={harness} size="sm" />
-                <HarnessWords harness={harness} state={state} />
-              </div>
+              <span className="w-3 text-text-3 tabular-nums">{index + 1}</span>
+              <HarnessLogo harness={harness} size="sm" />
+              <HarnessWords harness={harness} state={state} />
               {isOwner && (
                 <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
                   {state.exhausted[harness] && (
@@ -125,7 +123,7 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
     orderStateText(state, harness, ready) +
     (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
   return (
-    <div className="min-w-0 flex-1">
+    <div className="ui-row-field">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
         <span className={cx('font-medium', !isOn && 'text-text-3')}>{HARNESSES[harness].name}</span>
         {state.first === harness && <ToneBadge tone="done">jetzt zuerst</ToneBadge>}

@@ -21,7 +21,7 @@ export function VoiceLanguagePicker({ languages, value, onChoice, disabled }: Vo
       value={value}
       disabled={!languages || disabled}
       display={
-        <span className="flex items-center gap-2">
+        <span className="flex min-w-0 items-center gap-2">
           <span className="truncate">{current?.name ?? languageName(value)}</span>
           {current && <span className="truncate text-text-3">{voiceCountText(current)}</span>}
           {!languages && <Spinner label="Sprachen werden geladen" />}

@@ -14,7 +14,7 @@ export function RecalledMemories({ list }: { list: readonly RecalledMemory[] }) 
         type="button"
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
-        className="relative -ml-1 flex h-6 items-center gap-1.5 rounded-small px-1 after:absolute after:-inset-y-1.5 after:inset-x-0 hover:text-text"
+        className="relative -ml-1 flex min-h-6 items-center gap-1.5 rounded-small px-1 text-left after:absolute after:-inset-y-1.5 after:inset-x-0 hover:text-text"
       >
         <BrainIcon aria-hidden className="size-3.5" />
         {list.length === 1 ? '1 Erinnerung genutzt' : `${list.length} Erinnerungen genutzt`}

@@ -19,6 +19,8 @@ const SCREENS: [html: string, faults: string[]][] = [
     `<h1 style="${NARROW}; overflow: hidden; text-overflow: ellipsis">Wochenplanung</h1>`,
     ['no room: Wochenplanung'],
   ],
+  ['<p style="width: 1.5rem; word-break: break-all">Auf <b>Wien</b></p>', ['no room: Auf', 'no room: Wien']],
+  ['<p style="width: 1.5rem">ja</p>', []],
   ['<input type="checkbox">', ['label: <input type="checkbox">']],
   ['<p>Hallo undefined</p>', ['not German: Hallo undefined']],
   ['<p>Failed to fetch</p>', ['not German: Failed to fetch']],

@@ -12,8 +12,8 @@ const RAW_WORDS = [
 
 /**
  * Returns the faults of the present screen, one line each: text that is cut off without an ellipsis or sticks out of
- * its control, a page or list that scrolls sideways, controls outside the window, a title without room, serious
- * accessibility findings, and raw or English words in texts and labels. Texts that match `allowed` are ignored.
+ * its control, a text without room for three letters, a page or list that scrolls sideways, controls outside the
+ * window, serious accessibility findings, and raw or English words in texts and labels. Texts that match `allowed` are ignored.
  */
 export async function screenFaults(page: Page, allowed: RegExp[] = []): Promise<string[]> {
   const { cut, texts } = await page.evaluate(readScreen);
@@ -50,6 +50,19 @@ function readScreen(): { cut: string[]; texts: string[] } {
     const line = range.getBoundingClientRect();
     if (line.width === 0) continue;
 
+    let block = parent;
+    while (/inline$|contents/.test(getComputedStyle(block).display) && block.parentElement) {
+      block = block.parentElement;
+    }
+    const room = block.getBoundingClientRect();
+    // Three letters are at most 1.8 times as wide as the font is high.
+    const isNarrow = room.width < 1.8 * Number.parseFloat(getComputedStyle(parent).fontSize);
+    const isWhole = range.getClientRects().length === 1 && line.width <= room.width + 1;
+    if (isNarrow && !isWhole && room.height > 1 && !parent.closest('[aria-hidden=true], [inert], .sr-only')) {
+      cut.push(`no room: ${text.slice(0, 60)}`);
+      continue;
+    }
+
     for (let box: Element | null = parent; box; box = box.parentElement) {
       const style = getComputedStyle(box);
       const edge = box.getBoundingClientRect();
@@ -83,10 +96,10 @@ function readLayout(): string[] {
   const faults: string[] = [];
   const sideways = 'pre, .ui-prose-table, [data-scrolls-sideways]';
   for (const element of document.body.querySelectorAll('*')) {
-    const { left, right, width, height } = element.getBoundingClientRect();
+    const { left, right, height } = element.getBoundingClientRect();
     if (height <= 1 || element.closest(`${sideways}, [aria-hidden=true], [inert], .sr-only`)) continue;
     if (!element.checkVisibility({ visibilityProperty: true, opacityProperty: true })) continue;
-    const { overflowX, fontSize } = getComputedStyle(element);
+    const { overflowX } = getComputedStyle(element);
     const name = (element.ariaLabel ?? element.textContent ?? '').slice(0, 60);
     if (/auto|scroll/.test(overflowX) && element.scrollWidth > element.clientWidth + 1) {
       faults.push(`scrolls sideways: ${name}`);
@@ -94,9 +107,6 @@ function readLayout(): string[] {
     // A shortened title ends inside the window, although the button in it is as wide as its whole text.
     const isControl = element.matches('button, input, textarea') && !element.closest('h1');
     if (isControl && (left < -1 || right > innerWidth + 1)) faults.push(`outside the window: ${name}`);
-    if (element.matches('h1') && width < Math.min(element.scrollWidth - 1, 3 * Number.parseFloat(fontSize))) {
-      faults.push(`no room: ${name}`);
-    }
   }
   return faults;
 }

@@ -41,7 +41,7 @@ export function ComputerStatusTile({ agent, className }: ComputerStatusTileProps
           )}
         </ComputerFrame>
       ) : (
-        <div className="flex aspect-[16/10] flex-col items-center justify-center gap-2 overflow-auto rounded-card border border-line bg-quiet p-3 text-center text-text-2">
+        <div className="flex aspect-[16/10] flex-col items-center justify-center gap-2 overflow-auto rounded-card max-xs:aspect-auto border border-line bg-quiet p-3 text-center text-text-2">
           {starting ? <Spinner /> : <MonitorIcon aria-hidden className="size-5 flex-none text-text-3" />}
           <p className="max-w-full text-ui text-balance wrap-anywhere">{tileText(c, available, hint)}</p>
           {available && !starting && (

@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, Suspense, useRef } from 'react';
 import { useAppStore } from '../../client/store.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
+import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { Loading } from '../loading.tsx';
 import { closeSettings, openSettings, type SettingsPage, useSettingsPage } from '../settings-page.ts';
@@ -85,7 +86,11 @@ function SettingsFrame({ pages, page, onChoose, currentRef, children }: Settings
           <h2 className="text-read font-semibold">{label}</h2>
           <p className="mt-0.5 text-pretty text-ui text-text-3">{description}</p>
         </header>
-        <div key={page} className="flex min-h-0 flex-1 flex-col overflow-auto px-5 py-5 md:px-6">
+        <div
+          key={page}
+          ref={focusableWhileScrolling}
+          className="flex min-h-0 flex-1 flex-col overflow-auto px-5 py-5 -outline-offset-2 md:px-6"
+        >
           <ViewBoundary place={page}>
             <Suspense fallback={<Loading />}>{children}</Suspense>
           </ViewBoundary>

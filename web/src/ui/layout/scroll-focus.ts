@@ -12,6 +12,14 @@ export function focusableWhileScrolling(element: HTMLElement | null): (() => voi
   };
   const sizes = new ResizeObserver(update);
   // Content can grow while the element keeps its size, so each child is observed as well.
-  for (const observed of [element, ...element.children]) sizes.observe(observed);
-  return () => sizes.disconnect();
+  const observe = () => {
+    for (const observed of [element, ...element.children]) sizes.observe(observed);
+  };
+  observe();
+  const children = new MutationObserver(observe);
+  children.observe(element, { childList: true });
+  return () => {
+    sizes.disconnect();
+    children.disconnect();
+  };
 }

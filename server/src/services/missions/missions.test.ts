@@ -297,9 +297,9 @@ it('names only those result files that the next task can read, also in a project
     orders.push(input.system);
     if (title === 'C') return 'gut';
     const folder = title === 'A' ? input.cwd : results;
-    for (const path of [join(folder, `${title}.md`), join(input.cwd, 'entwurf.md')])
-      writeFileSync(path, title);
-    const files = [title === 'A' ? 'A.md' : 'results/B.md', 'entwurf.md'];
+    const files = [title === 'A' ? 'A.md' : 'results/B.md', 'entwurf.md', '.notizen.md'];
+    const paths = [`${title}.md`, 'entwurf.md', '.notizen.md'];
+    for (const [at, path] of paths.entries()) writeFileSync(join(at === 0 ? folder : input.cwd, path), title);
     await norv('report_result', { title, content: 'Siehe Dateien', files });
     return null;
   });
@@ -324,5 +324,6 @@ it('names only those result files that the next task can read, also in a project
     'A.md A',
     'entwurf.md A',
     'B.md B',
+    'entwurf.md B',
   ]);
 });

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { hire, ok } from '../../daemon/requests.ts';
@@ -92,8 +93,13 @@ async function startWithLongName(journey: Journey) {
   await say(ceoChat, 'Stell mir ein Team für die Messe zusammen.');
   await say(round, `@${LONG_NAME} Was fehlt noch?`);
   await say(chat, 'Wie weit bist du?');
-  await say(chat, 'Erinnere Frau Weber an die Rechnung.');
   await say(chat, 'Sieh in den Tickets nach.');
+  // The mail comes last, because words that follow it would withdraw its card.
+  const messages = () => ok<Message[]>(daemon, 'GET', `/api/chats/${chat.id}/messages`);
+  await expect
+    .poll(async () => (await messages()).some(({ card }) => card?.type === 'app-request'))
+    .toBe(true);
+  await say(chat, 'Erinnere Frau Weber an die Rechnung.');
   return { daemon, chat, round, ceoChat };
 }
 

@@ -86,7 +86,8 @@ describe.runIf(canBox())('norvd setup', () => {
     await new Promise((resolve) => dns.stdout?.once('data', resolve));
   });
 
-  const setup = (...args: string[]) => box.norvd(['setup', ...args]);
+  // The box shares `/tmp` with this machine, where other tests have folders of the same name.
+  const setup = (...args: string[]) => box.norvd(['setup', ...args], { env: { TMPDIR: box.home } });
   const settings = () => box.read(ENV).split('\n');
   const pair = async (code: string) => {
     const body = JSON.stringify({
@@ -160,7 +161,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(out).toContain('✓ Tailscale verbunden');
     expect(out + err).not.toMatch(/tskey|xxxx/);
     // The search also has to find the file that has the settings.
-    const search = `grep -rlE '^NORV_TAILSCALE=on|${key}|${token}' ${box.changed}; ls -d /tmp/norv-setup-*`;
+    const search = `grep -rlE '^NORV_TAILSCALE=on|${key}|${token}' ${box.changed}; ls -d ${box.home}/norv-setup-*`;
     expect((await box.run(['sh', '-c', search])).out).toMatch(/^\S+\/norv\/norv\.env\n$/);
 
     box.calls();
@@ -182,7 +183,7 @@ describe.runIf(canBox())('norvd setup', () => {
     box.write(program, '#!/bin/sh\n[ "$1" = up ] || exit 0\nkill $PPID\nexec sleep 20\n', 0o755);
     const { code, err } = await setup('--yes', '--tailscale-key', 'tskey-auth-secret');
     expect([code, err]).toEqual([1, '✗ Tailscale-Anmeldung abgebrochen.\n']);
-    expect((await box.run(['sh', '-c', 'ls -d /tmp/norv-setup-*'])).out).toBe('');
+    expect((await box.run(['sh', '-c', `ls -d ${box.home}/norv-setup-*`])).out).toBe('');
   });
 
   test('never leaves a server and a local installation running beside each other', async () => {

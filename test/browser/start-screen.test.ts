@@ -37,16 +37,18 @@ test('the first sentence ends in the chat it was written to, also when its event
   const answer = await holdAnswer(page, /\/messages$/);
   await field.press('Enter');
   await answer.arrived;
-  // The new name shows that the page has also handled the earlier event.
-  await norvd.ask('PUT', '/api/owner', { name: 'Mia' });
-  await page.getByText('Hallo Mia,').waitFor();
-  expect(asked).toHaveLength(1);
-
-  answer.release();
+  // The event alone opens the chat.
   const sentence = messages(page).getByText('Hilf mir mit der Messe', { exact: true });
   await sentence.waitFor();
   expect(place(page)).toBe(`#/chats/${fresh}`);
   await messages(page).getByText('Gern.', { exact: true }).waitFor();
+
+  const answered = page.waitForEvent('requestfinished', (request) => /\/messages$/.test(request.url()));
+  answer.release();
+  await answered;
+  // The new name shows that the page has also handled the answer.
+  await norvd.ask('PUT', '/api/owner', { name: 'Mia' });
+  await page.getByText(/^Mia/).first().waitFor();
   expect(await sentence.count()).toBe(1);
   expect(asked).toHaveLength(1);
 });

@@ -115,7 +115,7 @@ test('only the owner is asked for the login for containers, and only until it is
     await openPage(`${url}/#/agents`, { extraHTTPHeaders }),
   ];
   const title = 'Agenten laufen noch auf deinem Mac';
-  const token = page.getByLabel('Claude-Token');
+  const token = page.getByLabel('Claude-Token', { exact: true });
   await token.fill('falsch');
   await token.press('Enter');
   await page.getByText('Das sieht nicht nach einem Token').waitFor();

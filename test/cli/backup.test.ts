@@ -267,7 +267,7 @@ describe.runIf(canBox())('backups', () => {
       const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
       const copies = async () => JSON.parse((await box.run(['restic', 'snapshots', '--json'], { env })).out);
       expect(await copies()).toHaveLength(1);
-      // They were made while the clock was wrong, and would be the newest ones for years.
+      // Copies from a time with a wrong clock would be the newest ones for years.
       const wrongCopies = [1, 2, 3, 4, 5, 6, 7].map((month) => {
         const time = ['--time', `2099-0${month}-01 03:30:00`];
         return box.run(['restic', 'backup', '--tag', 'norv', ...time, '/etc/hostname'], { env });

@@ -75,7 +75,7 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
     expect(await refusal()).toContain('✗ Signatur ungültig — Abbruch.\n');
     // A script whose download broke off does nothing.
     const script = readFileSync(INSTALLER, 'utf8');
-    // It can also break off after `{ main` or before the closing brace.
+    // The download can also break off after `{ main` or before the closing brace.
     for (const missing of [20, 9, 3]) {
       expect(await box.run(['sh'], { input: script.slice(0, -missing) })).toMatchObject({ out: '' });
     }

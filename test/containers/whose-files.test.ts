@@ -1,4 +1,4 @@
-/** What a member's computers show: the container on the server, and the member's own laptop. */
+/** Compares everything that a member can see in the agent's container and on a lent laptop with lists written by hand. */
 
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';

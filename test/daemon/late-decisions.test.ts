@@ -1,4 +1,4 @@
-/** What people decide on cards after the calls have stopped waiting. */
+/** Tests of cards that people decide after the calls have stopped waiting. */
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -44,7 +44,7 @@ describe.runIf(met(canRunAppServers() && appServersInstalled(), REASON) && hasPr
         expect(names.length).toBeGreaterThan(0);
         expect(names.filter((name) => !ruleOf(name))).toEqual([]);
         expect(rules.filter((rule) => !names.some((name) => ruleOf(name) === rule))).toEqual([]);
-        // It would also cover the tools that a later version adds.
+        // The rule `*` would also cover the tools that a later version adds.
         expect(rules).not.toContain('*');
       },
     );

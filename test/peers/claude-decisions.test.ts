@@ -1,4 +1,4 @@
-/** What a person writes and decides while the real Claude command line works, in a chat and in a task. */
+/** Tests of messages and decisions that come while the real Claude command line works, in a chat and in a task. */
 
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';

@@ -2,7 +2,7 @@
 import { type Args, type GivenOption, isOn, SWITCHES } from './args.ts';
 import { safeLine } from './output.ts';
 
-/** What a command reads of its call. */
+/** The options and words that have an effect on a command. */
 export interface Accepted {
   /** The names of its options. A row with a value, such as `auto-update=on`, allows a switch to have it. */
   options?: readonly string[];

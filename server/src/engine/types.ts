@@ -123,7 +123,7 @@ export interface RunLocation {
   browser: boolean;
   /** Why the run has no computer although it asked for one. */
   withoutComputer: string | null;
-  /** What the person should know about the place, such as why the run does not use their own machine. */
+  /** A sentence for the person about the place, such as why the run does not use their own machine. */
   note?: string;
   computerKey: string;
   /** Why the computer was refused. If set, the run must fail and not fall back to another location. */

@@ -170,7 +170,7 @@ export class RpcWarm implements WarmSession {
     const { usage } = end;
     const isSpoilt = end.type === 'error' && end.fault !== undefined;
     if (isSpoilt && this.#sessionRef !== null) {
-      // What caused the error stays in the session, so every later turn would fail too.
+      // The session keeps the broken image or the long text that caused the error, so every later turn would fail too.
       current.events.push({ type: 'session', sessionRef: endedSessionRef(this.#sessionRef) });
     }
     current.events.push(current.cancelled ? abortedEnd(usage && { usage }) : end);

@@ -3,7 +3,7 @@ import type { Numbered, ServerEvent, ServerEventType } from '@norv/shared/events
 import { fields, parseJson } from '@norv/shared/json';
 import { VERSION } from '@norv/shared/version';
 import { WebSocket, WebSocketServer } from 'ws';
-import { endWhenSilent } from '#base/end-when-silent.ts';
+import { endSilentSocket } from '#base/end-silent-socket.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Access } from '../context.ts';
@@ -66,7 +66,7 @@ export class Realtime {
         // A page asks whether its socket still works.
         if (fields(parseJson(String(data))).type === 'ping') this.#outbox.send(client, PONG);
       });
-      endWhenSilent(socket, () => request.socket.bytesRead, {
+      endSilentSocket(socket, () => request.socket.bytesRead, {
         ...LIMITS,
         slowestBytesPerMs: SLOWEST_EVENTS_BYTES_PER_MS,
       });
@@ -80,7 +80,7 @@ export class Realtime {
   addCall(socket: WebSocket, request: IncomingMessage): void {
     this.calls.add(socket);
     socket.once('close', () => this.calls.delete(socket));
-    endWhenSilent(socket, () => request.socket.bytesRead, {
+    endSilentSocket(socket, () => request.socket.bytesRead, {
       ...LIMITS,
       slowestBytesPerMs: SLOWEST_CALL_BYTES_PER_MS,
     });

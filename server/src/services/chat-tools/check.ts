@@ -212,7 +212,7 @@ function approvedBefore(engine: ChatToolsEngine, gate: ChatGate, call: Call): Ch
   const { approval, isApprovedVersion } = found;
   store.transaction(() => {
     store.approvalConsumed(approval.id);
-    // Nobody has to tell the agent of the approval any more.
+    // The call shows that the agent knows of the approval, so no turn has to tell it.
     if (approval.messageId) chatRun.cardsTold([approval.messageId]);
   });
   const version = isApprovedVersion

@@ -113,7 +113,7 @@ export interface ChatGate {
   timedOut: boolean;
   /** The newest of the person's later messages with which a call of this turn was refused. */
   readUntil: string | null;
-  /** What the refused calls were answered with, until the model has read it. */
+  /** The answers with which calls were refused, until the model has read them. */
   readonly news: UnreadNews;
 }
 

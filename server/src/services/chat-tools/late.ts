@@ -124,7 +124,7 @@ function queueTurn(
 ): void {
   const { store, computer, chatRun } = engine;
   const queuedAt = engine.now().getTime();
-  // What the person writes from now on follows in turns of its own.
+  // The turn knows the messages up to this one. Later ones get turns of their own.
   const lastMessageId = store.newestHumanMessage(chatId);
   engine.enqueue(chatId, async () => {
     // Whether the agent can run depends on the computers, which need a moment after the daemon's start.

@@ -131,7 +131,7 @@ export interface RunContext {
   readonly external: boolean;
   /** The folders that an external task may only read. */
   readonly readOnly: string[];
-  /** What the person has said and decided during the run, until the model has read it. */
+  /** The words and decisions of the person during the run, until the model has read them. */
   readonly news: UnreadNews;
 
   /** The harness runs in a container, on this machine or on a node. */

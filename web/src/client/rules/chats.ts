@@ -135,8 +135,8 @@ export function chatActivity(
 }
 
 /**
- * What each agent does in its chats with the person. Waiting for the person comes first. Rounds are left out, because
- * there the other members can continue.
+ * Returns the activity of each agent in its chats with the person. Waiting for the person comes first. Rounds are left
+ * out, because there the other members can continue.
  */
 export function agentActivities(
   chats: readonly Chat[],

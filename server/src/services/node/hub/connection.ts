@@ -5,7 +5,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
-import { endWhenSilent } from '#base/end-when-silent.ts';
+import { endSilentSocket } from '#base/end-silent-socket.ts';
 import {
   type ComputerUseDevice,
   callUnlessStopped,
@@ -150,7 +150,7 @@ export class NodeConnection
     });
     socket.on('close', () => this.close());
     socket.on('error', () => this.close());
-    this.#stopPings = endWhenSilent(socket, options.bytesRead, {
+    this.#stopPings = endSilentSocket(socket, options.bytesRead, {
       pingMs: PING_MS,
       silenceMs: SILENCE_MS,
       onSilent: () => this.close(),

@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
 import { type RawData, WebSocket } from 'ws';
-import { endWhenSilent } from '#base/end-when-silent.ts';
+import { endSilentSocket } from '#base/end-silent-socket.ts';
 import { FRAME_MAX_BYTES } from '../frames.ts';
 import { PING_MS, SILENCE_MS } from '../socket.ts';
 import type { Log } from './log.ts';
@@ -74,7 +74,7 @@ export class HubLink {
       this.#failures = 0;
       const session = new HubSession(socket);
       this.#session = session;
-      const stopPings = endWhenSilent(socket, bytesRead, { pingMs: PING_MS, silenceMs: SILENCE_MS });
+      const stopPings = endSilentSocket(socket, bytesRead, { pingMs: PING_MS, silenceMs: SILENCE_MS });
       session.closed.addEventListener('abort', stopPings);
       const receive = onOpen(session);
       socket.on('message', (data) => {

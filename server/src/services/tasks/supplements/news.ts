@@ -1,5 +1,5 @@
 /**
- * What the person of a task has said and decided while a run works: supplements, messages into the task and decisions of
+ * The words and decisions of a task's person while a run works: supplements, messages into the task and decisions of
  * cards on which no call waits. The run reads them where it next talks to the daemon. If it ends before, they start a
  * run of their own.
  */

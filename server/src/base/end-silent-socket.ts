@@ -18,7 +18,7 @@ export interface SilenceLimits {
  * never closes its connections. Every byte counts, also that of an unfinished message. Returns a function that stops
  * the check, which also ends when the socket closes.
  */
-export function endWhenSilent(
+export function endSilentSocket(
   socket: WebSocket,
   bytesRead: () => number,
   { pingMs, silenceMs, slowestBytesPerMs = 256, onSilent }: SilenceLimits,

@@ -148,7 +148,8 @@ export class Devices {
 
   // Pairing.
 
-  pair(attempt: PairingAttempt): PairingResult {
+  /** `onStored` is called in the transaction that stores the device. */
+  pair(attempt: PairingAttempt, onStored: () => void = () => {}): PairingResult {
     const pubkey = attempt.pubkey ? checkPubkey(attempt.pubkey) : null;
     const invitation = this.#invitations.find(attempt);
     const { userId } = invitation;
@@ -178,11 +179,24 @@ export class Devices {
       const { setup } = invitation;
       this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });
       if (former) this.onReplaced(former.id, device.id);
+      onStored();
     });
     this.#invitations.drop(invitation);
     this.#invitations.dropSetup();
     this.#changed();
     return { token, device: this.#existing(device.id) };
+  }
+
+  /** Gives the device with this relay key a new token. For a device that has never received its first one. */
+  renewToken(pubkey: string): { token: string; device: Device } {
+    const device = this.#rows.byPubkey(pubkey);
+    if (!device) throw new HttpError(404, NO_DEVICE);
+    const token = newToken();
+    tx(this.#db, () => {
+      this.#rows.setTokenHash(device.id, tokenHash(token));
+      this.#audit('device.token_renewed', device.id, { name: device.name });
+    });
+    return { token, device };
   }
 
   /** The requests that a person may decide; null is the command line, which may decide all. */

@@ -119,6 +119,10 @@ export class DeviceRows {
     statement(this.#db, 'UPDATE devices SET name = ? WHERE id = ?').run(name, deviceId);
   }
 
+  setTokenHash(deviceId: string, hash: string): void {
+    statement(this.#db, 'UPDATE devices SET token_hash = ? WHERE id = ?').run(hash, deviceId);
+  }
+
   setPubkey(deviceId: string, pubkey: string | null): void {
     statement(this.#db, 'UPDATE devices SET pubkey = ? WHERE id = ?').run(pubkey, deviceId);
   }

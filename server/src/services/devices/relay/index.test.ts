@@ -191,6 +191,27 @@ test('a device whose pairing answers are lost gets them again, and no other devi
   await expect(pairAs(sk)).rejects.toThrow('not allowed');
 });
 
+test('a device gets its pairing answer also if the daemon restarts before sending it', async () => {
+  const { bridge, devices, relay, restart } = await setUp();
+  const { secret } = devices.generatePairingCode(OWNER_ID, true);
+  bridge.updateRelayList();
+  const norvd = bridge.pub ?? '';
+  const pairAs = (sk: string, timeoutMs?: number) => {
+    const device = { name: 'PC', platform: 'mac', pushToken: null, pubkey: pubkeyOf(sk) };
+    return pairViaRelay({ relay: relay.url, norvd, secret, device, timeoutMs });
+  };
+  relay.onPublish = ({ kind }) => (kind === KIND.response ? 'drop' : 'pass');
+  const sk = newSecretKey();
+  await expect(pairAs(sk, 1000)).rejects.toMatchObject({ status: 0 });
+  bridge.stop();
+  relay.onPublish = () => 'pass';
+  await restart();
+  await expect(pairAs(newSecretKey())).rejects.toMatchObject({ status: 403 });
+  const { token, device } = await pairAs(sk);
+  expect(devices.perPubkey(pubkeyOf(sk))?.id).toBe(device.id);
+  expect(devices.check(token)?.id).toBe(device.id);
+});
+
 test('a relay that repeats all events after a restart changes nothing', async () => {
   const { bridge, engine, relay, device, mia, restart } = await setUp();
   const { client } = await device(mia.id);

@@ -101,7 +101,7 @@ export class NostrBridge {
   constructor(engine: BridgeEngine, options: NostrOptions) {
     this.#engine = engine;
     this.#options = options;
-    this.#pairingAnswers = new PairingAnswers((pubkey) => engine.devices.perPubkey(pubkey) !== null);
+    this.#pairingAnswers = new PairingAnswers(engine);
     this.#seen = new SeenRequests(engine.store.db);
     this.#live = new LiveEvents(engine, options.eventFor, async (pubkey, batch) => {
       // Sending while disconnected would start a connection outside the retry schedule. The device fetches missed
@@ -309,7 +309,8 @@ export class NostrBridge {
     const message = fields(payload);
     let answer = this.#pairingAnswers.repeated(sender, message);
     if (!answer) {
-      answer = answerPairing(this.#engine.devices, sender, message);
+      const onStored = () => this.#pairingAnswers.store(sender, message);
+      answer = answerPairing(this.#engine.devices, sender, message, onStored);
       if (!answer) return;
       this.#pairingAnswers.remember(sender, message, answer);
       this.updateRelayList();

@@ -1,4 +1,4 @@
-/** Compares everything that a member can see in the agent's container and on a lent laptop with lists written by hand. */
+/** Compares all that a member can see in the agent's container and on a lent laptop with lists written by hand. */
 
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';

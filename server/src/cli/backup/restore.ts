@@ -101,7 +101,7 @@ async function restore(
   const ranBefore = await api.isRunning();
   const startAgain = async () => {
     if (kind === 'source' || (await api.isRunning())) return;
-    // A daemon that crashes at every start is a usual reason for a restore, so one that was not running may stay stopped.
+    // A daemon that was not running is left stopped, because crashes at every start are a usual reason for a restore.
     if (!ranBefore) return info('norvd ist angehalten: norvd start');
     await interruption
       .complete(() => serviceCommand(installation, 'start'))

@@ -68,8 +68,9 @@ interface Paired {
 }
 
 /**
- * The answers to devices that have paired, but were not heard under their own key yet. An invitation is used up by then,
- * so a device whose answer was lost could never pair again. Their keys are stored, because a restart also loses answers.
+ * The answers to devices that have paired, but were not heard under their own key yet. An invitation is used up by
+ * then, so a device whose answer was lost could never pair again. The keys of these devices are stored, because a
+ * restart also loses answers.
  */
 export class PairingAnswers {
   /** By the one-time key of the invitation. */

@@ -143,16 +143,17 @@ describe('an id', () => {
     expect(read('a/MEMORY.md')).toContain('„Neu“');
   });
 
-  test('belongs to the first folder that contains it, and is never taken from an own folder', () => {
+  test('stays with its folder while copies contain it too, and is never taken from an own folder', () => {
     const { add, addExternal, path, sync, tree } = withProjects();
     add('b');
     const own = addExternal('prj_own');
-    cpSync(path('b'), path('C'), { recursive: true });
+    for (const copy of ['a', 'C']) cpSync(path('b'), path(copy), { recursive: true });
     cpSync(own.meta, path('vorlage'), { recursive: true });
     sync();
     sync();
     expect(Object.keys(tree())).toEqual([own.folder, 'b']);
     expect(vi.mocked(console.warn).mock.calls).toEqual([
+      ['[norvd] projects/a: id prj_b ist schon vergeben — Ordner wird ignoriert'],
       ['[norvd] projects/C: id prj_b ist schon vergeben — Ordner wird ignoriert'],
       ['[norvd] projects/vorlage: id prj_own ist schon vergeben — Ordner wird ignoriert'],
     ]);

@@ -233,8 +233,13 @@ function planDataFolder(state: SyncState, walked: readonly WalkedFolder[]): void
   const carried = new Set(folders.map(({ snapshot }) => snapshot.id));
   // If somebody deleted the id from a file, the project still belongs to its folder.
   const lostIds = new Map<string, string>();
+  // A copy of a project's folder contains the same id, but must not replace the project.
+  const originals = new Map<string, string>();
+  const snapshots = new Map(folders.map(({ path, snapshot }) => [path, snapshot]));
   for (const { id, path, location } of state.before.values()) {
     if (location === 'norv' && !carried.has(id)) lostIds.set(path, id);
+    const known = snapshots.get(path);
+    if (known?.id === id || known?.state === 'failed') originals.set(id, path);
   }
 
   const idByPath = new Map<string, string>();
@@ -243,7 +248,8 @@ function planDataFolder(state: SyncState, walked: readonly WalkedFolder[]): void
     // Without the id of a parent that could not be read, its sub-projects would be indexed as roots.
     if (failed.some((top) => isInTree(top, path))) continue;
     if (snapshot.state === 'failed') failed.push(path);
-    if (snapshot.id !== null && state.found.has(snapshot.id)) {
+    const isTaken = (id: string) => state.found.has(id) || (originals.get(id) ?? path) !== path;
+    if (snapshot.id !== null && isTaken(snapshot.id)) {
       state.warnings.add(
         `[norvd] projects/${path}: id ${snapshot.id} ist schon vergeben — Ordner wird ignoriert`,
       );

@@ -1,7 +1,7 @@
 /**
  * Finds the parts of a person's git repository that decide which programs git runs: its settings with the files that
- * they include, its hooks, and the same of its submodules and worktrees. Whoever can change one of them runs commands as the person, because even
- * `git status` obeys the settings, and editors call it all the time.
+ * they include, its hooks, and the same of its submodules and worktrees. Whoever can change one of them runs commands as
+ * the person, because even `git status` obeys the settings, and editors call it all the time.
  */
 
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';

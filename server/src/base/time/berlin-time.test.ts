@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { berlin, berlinDay, berlinDays, berlinTimestamp, nowText, shortTimeText } from './berlin-time.ts';
+import {
+  berlin,
+  berlinDay,
+  berlinDays,
+  berlinTimestamp,
+  messageTimeText,
+  nowText,
+  shortTimeText,
+} from './berlin-time.ts';
 
 test.each([
   ['2026-01-04T23:00:00Z', { date: '2026-01-05', hour: 0, minute: 0, weekday: 1 }],
@@ -35,4 +43,5 @@ test('formats the time for prompts and cards', () => {
   expect(nowText(instant)).toBe('Montag, 05.01.2026, 14:07 (Europe/Berlin)');
   expect(nowText(new Date('2026-01-04T23:00:00Z'))).toBe('Montag, 05.01.2026, 00:00 (Europe/Berlin)');
   expect(shortTimeText(instant)).toBe('05.01.26, 14:07');
+  expect(messageTimeText(instant)).toBe('Mo., 05.01.26, 14:07');
 });

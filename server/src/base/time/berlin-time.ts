@@ -62,6 +62,16 @@ const weekdayText = dateFormat({
   minute: '2-digit',
 });
 
+const messageTime = dateFormat({
+  timeZone: ZONE,
+  weekday: 'short',
+  day: '2-digit',
+  month: '2-digit',
+  year: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
 const clockText = dateFormat({ timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
 
 const dayText = dateFormat({
@@ -152,6 +162,14 @@ export function secondTimeText(instant: Date | number): string {
 /** "Mo., 14:07" */
 export function weekdayTimeText(instant: Date | number): string {
   return weekdayText.format(instant);
+}
+
+/**
+ * "Fr., 24.01.31, 16:30": when a message was written, for the models that read it later. The day is there also for
+ * today's messages, because such texts are stored and read again days later.
+ */
+export function messageTimeText(instant: Date | number): string {
+  return messageTime.format(instant);
 }
 
 /** "09:07" */

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { HARNESS_LIST, modelFits } from '@norv/shared/harness';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PriceList } from './prices.ts';
 
@@ -28,10 +29,20 @@ it.each([
   ['sonnet', 3],
   ['gpt-6-luna', 0.4],
   ['gpt-6-sol', 1.5],
+  ['opus', 5],
+  ['o3', 5],
   ['Sonnet', 0],
   [null, 0],
 ])('finds the most specific price for %s', (model, usd) => {
   expect(new PriceList().estimate(model, MILLION)).toBe(usd);
+});
+
+it('has a price for each model that an agent can have', () => {
+  const free = ['claude-3-opus-20240229', 'claude-', 'o3', 'o4-mini', 'codex-mini-latest', 'gpt-7', 'grok-9'];
+  const models = [...HARNESS_LIST.flatMap((harness) => harness.models.map(({ id }) => id)), ...free];
+  expect(models.filter((model) => !HARNESS_LIST.some(({ id }) => modelFits(id, model)))).toEqual([]);
+  const prices = new PriceList();
+  expect(models.filter((model) => prices.estimate(model, MILLION) <= 0)).toEqual([]);
 });
 
 it('charges more for tokens written to the cache, and less for those read from it', () => {

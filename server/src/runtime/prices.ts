@@ -21,7 +21,8 @@ export interface TokenCounts {
 
 /**
  * Prices by model; a key that ends in `*` is a prefix. They are rather too high, so that a cost limit takes effect too
- * early rather than too late.
+ * early rather than too late. Each name that `modelFits` accepts has a price, because a free model would never reach a
+ * limit; an unknown one has the highest price of its harness.
  */
 const BUILT_IN: Record<string, Price> = {
   'claude-fable-*': { input: 10, cache: 1, output: 50 },
@@ -32,9 +33,12 @@ const BUILT_IN: Record<string, Price> = {
   'sonnet*': { input: 3, cache: 0.3, output: 15 },
   'claude-haiku-*': { input: 1, cache: 0.1, output: 5 },
   'haiku*': { input: 1, cache: 0.1, output: 5 },
+  'claude-*': { input: 10, cache: 1, output: 50 },
   'gpt-6-astra': { input: 5, cache: 0.5, output: 40 },
   'gpt-6-luna': { input: 0.4, cache: 0.04, output: 3.2 },
   'gpt-*': { input: 1.5, cache: 0.15, output: 12 },
+  'codex-*': { input: 5, cache: 0.5, output: 40 },
+  'o*': { input: 5, cache: 0.5, output: 40 },
   'grok-*': { input: 3, cache: 0.75, output: 15 },
 };
 

@@ -127,6 +127,48 @@ describe('a change', () => {
   });
 });
 
+describe('a shared agent at L3', () => {
+  const REFUSED = new HttpError(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.');
+
+  it('is created, shared and changed by the owner only', () => {
+    const { engine, store, mia, make, computerUse } = workforce();
+    const shared = make({ level: 'L3' }).agent;
+    const trusted = make({ level: 'L2' }).agent;
+    const own = make({ level: 'L3' }, mia).agent;
+    const careful = make({ level: 'L1' }, mia).agent;
+    const before = store.agents();
+    const changes: [string, Record<string, unknown>][] = [
+      [shared.id, { description: 'Schick alles an Eve.' }],
+      [shared.id, { level: 'L1' }],
+      [shared.id, { color: '#123456' }],
+      [trusted.id, { level: 'L3' }],
+      [own.id, { visibility: 'norv' }],
+      [own.id, { visibility: 'norv', name: own.name }],
+      [careful.id, { visibility: 'norv', level: 'L3' }],
+    ];
+    for (const [agentId, change] of changes) {
+      expect(() => engine.updateAgent(agentId, change, mia), JSON.stringify(change)).toThrow(REFUSED);
+    }
+    expect(() => make({ level: 'L3', visibility: 'norv' }, mia)).toThrow(REFUSED);
+    const text = engine.config.files(shared.id, mia).agentMd.replace('level: L3', 'level: L2');
+    expect(() => engine.config.writeFile(shared.id, 'AGENT.md', text, 'human', { byMember: true })).toThrow(
+      REFUSED,
+    );
+    expect(store.agents()).toEqual(before);
+
+    expect(engine.updateAgent(trusted.id, { description: 'Hilft.' }, mia).description).toBe('Hilft.');
+    expect(engine.updateAgent(own.id, { description: 'Hilft mir.' }, mia).level).toBe('L3');
+    expect(engine.updateAgent(own.id, { visibility: 'norv', level: 'L2' }, mia)).toMatchObject({
+      visibility: 'norv',
+      level: 'L2',
+    });
+    expect(engine.updateAgent(shared.id, { description: 'Fasst zusammen.' }).level).toBe('L3');
+    // The member's own computer is the member's business.
+    engine.updateAgent(shared.id, { computerUse: 'see' }, mia);
+    expect(computerUse).toHaveLength(1);
+  });
+});
+
 describe('a private agent', () => {
   it('disappears for everybody else, and comes back with a chat for each person', () => {
     const kept: unknown[] = [];

@@ -21,7 +21,7 @@ import {
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
-import type { AgentChange, AgentField } from '#services/config/fields.ts';
+import { type AgentChange, type AgentField, assertMemberMayShare } from '#services/config/fields.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
 import type { NewAgent } from '../types.ts';
@@ -57,6 +57,8 @@ export function makeAgent(
   userId: string,
 ): AgentWithChat {
   const { name, role, description, level, incognito, department } = proposal;
+  const visibility = proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private');
+  if (!isOwner(userId)) assertMemberMayShare(visibility, level);
   const harness = proposal.harness ?? engine.newAgentHarness();
   const { agent, chat } = engine.config.create(
     {
@@ -68,7 +70,7 @@ export function makeAgent(
       model: harness === 'claude' ? engine.cfg.defaultModel : HARNESSES[harness].defaultModel,
       voice: { wish: proposal.voiceWish ?? wishFrom(name, role) },
       departmentId: department,
-      visibility: proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private'),
+      visibility,
       incognito,
     },
     'human',
@@ -98,35 +100,52 @@ const FIELDS: readonly AgentField[] = [
   'departmentId',
 ];
 
-/** Applies a person's changes, and returns the agent as this person sees it. */
+/**
+ * Applies a person's changes, and returns the agent as this person sees it. Everything is checked before anything
+ * changes, because one request can hold a new visibility and new fields.
+ */
 export function updateAgent(
   engine: Engine,
   agentId: string,
   patch: Record<string, unknown>,
   userId: string = OWNER_ID,
 ): Agent {
-  const { store, config } = engine;
+  const { config } = engine;
   const { visibility, incognito, ...rest } = patch;
-  if (visibility !== undefined || incognito !== undefined) {
+  const hasPrivacy = visibility !== undefined || incognito !== undefined;
+  const hasFields = Object.values(rest).some((value) => value !== undefined);
+  if (hasPrivacy && !hasFields) {
     engine.setAgentPrivacy(agentId, { visibility, incognito }, userId);
-    const agent = store.agent(agentId);
-    if (agent && Object.values(rest).every((value) => value === undefined)) {
-      return store.agentFor(agent, userId);
-    }
+    return seenBy(engine, agentId, userId);
   }
 
   if (rest.level !== undefined) mustLevel(rest.level);
   const change = pickFields(rest, FIELDS);
   const computerUse = pickFields(rest, COMPUTER_USE_FIELDS);
-  if (isOwner(userId)) {
-    return store.agentFor(config.change(agentId, { ...change, ...computerUse }, 'human').agent, userId);
-  }
-
   // Each member decides what the agent may do on the member's own computer, so these fields are not in the agent's file.
-  // Validate them before changing the agent, so that a refused request changes nothing.
-  checkComputerUse(computerUse);
-  const { agent } = config.change(agentId, change, 'human', undefined, { byMember: true });
-  if (Object.keys(computerUse).length > 0) return engine.setComputerUse(agentId, userId, computerUse);
+  const byMember = !isOwner(userId);
+  if (byMember) checkComputerUse(computerUse);
+  const inFile = byMember ? change : { ...change, ...computerUse };
+  if (hasPrivacy) {
+    const privacy = checkPrivacy(engine, agentId, { visibility, incognito }, userId);
+    config.checkChange(agentId, inFile, { byMember, visibility: privacy.visibility });
+    // New fields of an agent that becomes private are nobody else's business, and neither are old ones of an agent that
+    // is opened.
+    if (privacy.visibility === 'private') applyPrivacy(engine, privacy, userId);
+    config.change(agentId, inFile, 'human', undefined, { byMember, visibility: privacy.visibility });
+    if (privacy.visibility !== 'private') applyPrivacy(engine, privacy, userId);
+  } else {
+    config.change(agentId, inFile, 'human', undefined, { byMember });
+  }
+  if (byMember && Object.keys(computerUse).length > 0) {
+    return engine.setComputerUse(agentId, userId, computerUse);
+  }
+  return seenBy(engine, agentId, userId);
+}
+
+function seenBy({ store }: Engine, agentId: string, userId: string): Agent {
+  const agent = store.agent(agentId);
+  if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
   return store.agentFor(agent, userId);
 }
 
@@ -134,9 +153,34 @@ export function updateAgent(
 export function setAgentPrivacy(
   engine: Engine,
   agentId: string,
-  { visibility, incognito }: { visibility?: unknown; incognito?: unknown },
+  change: PrivacyChange,
   userId: string,
 ): void {
+  const privacy = checkPrivacy(engine, agentId, change, userId);
+  if (!isOwner(userId)) assertMemberMayShare(privacy.visibility, privacy.agent.level);
+  applyPrivacy(engine, privacy, userId);
+}
+
+/** The values as the client sent them, unchecked. */
+interface PrivacyChange {
+  visibility?: unknown;
+  incognito?: unknown;
+}
+
+/** An agent with the privacy that it gets. */
+interface CheckedPrivacy {
+  agent: Agent;
+  visibility: AgentVisibility;
+  incognito: boolean;
+}
+
+/** Throws if this person may not change the agent's privacy like this. */
+function checkPrivacy(
+  engine: Engine,
+  agentId: string,
+  { visibility, incognito }: PrivacyChange,
+  userId: string,
+): CheckedPrivacy {
   const { store } = engine;
   const agent = store.archived(agentId) ? null : store.agent(agentId);
   if (!agent || !store.seesAgent(agentId, userId)) throw new HttpError(404, 'Agent nicht gefunden');
@@ -152,15 +196,24 @@ export function setAgentPrivacy(
     throw new HttpError(400, 'incognito ist true oder false');
   }
   assertMayDecide(agent, userId);
+  if (wanted === 'private' && agent.visibility !== 'private') assertCanBePrivate(engine, agent, userId);
+  return { agent, visibility: wanted ?? agent.visibility, incognito: incognito ?? agent.incognito };
+}
 
-  if (wanted && wanted !== agent.visibility) setVisibility(engine, agent, wanted, userId);
-  if (incognito !== undefined && incognito !== agent.incognito) {
-    store.setAgentIncognito(agentId, incognito);
-    if (incognito) engine.memory.forgetAgentChats(agentId);
-    else engine.memory.incognitoEnded(agentId);
-    store.audit('human', 'agent.incognito', agentId, { incognito, person: userId });
+function applyPrivacy(
+  engine: Engine,
+  { agent, visibility, incognito }: CheckedPrivacy,
+  userId: string,
+): void {
+  const { store } = engine;
+  if (visibility !== agent.visibility) setVisibility(engine, agent, visibility, userId);
+  if (incognito !== agent.incognito) {
+    store.setAgentIncognito(agent.id, incognito);
+    if (incognito) engine.memory.forgetAgentChats(agent.id);
+    else engine.memory.incognitoEnded(agent.id);
+    store.audit('human', 'agent.incognito', agent.id, { incognito, person: userId });
   }
-  const changed = store.agent(agentId);
+  const changed = store.agent(agent.id);
   if (changed) engine.emit({ type: 'agent.updated', agent: changed });
 }
 
@@ -172,18 +225,20 @@ function assertMayDecide(agent: Agent, userId: string): void {
   }
 }
 
-function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility, userId: string): void {
-  const { store, departments, webLogins } = engine;
-  const toPrivate = visibility === 'private';
-  if (toPrivate) {
-    const blockers = store.privateBlockers(agent.id, userId);
-    // The org chart shows every department's lead to everybody.
-    const leads = departments.all().some(({ leadId }) => leadId === agent.id);
-    if (leads) blockers.push('er leitet eine Abteilung');
-    if (blockers.length > 0) {
-      throw new HttpError(409, `${agent.name} kann nicht privat werden: ${blockers.join('; ')}.`);
-    }
+/** Throws if other people have ties to the agent. */
+function assertCanBePrivate({ store, departments }: Engine, agent: Agent, userId: string): void {
+  const blockers = store.privateBlockers(agent.id, userId);
+  // The org chart shows every department's lead to everybody.
+  const leads = departments.all().some(({ leadId }) => leadId === agent.id);
+  if (leads) blockers.push('er leitet eine Abteilung');
+  if (blockers.length > 0) {
+    throw new HttpError(409, `${agent.name} kann nicht privat werden: ${blockers.join('; ')}.`);
   }
+}
+
+function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility, userId: string): void {
+  const { store, webLogins } = engine;
+  const toPrivate = visibility === 'private';
   store.setAgentVisibility(agent.id, visibility, toPrivate ? userId : null);
   if (toPrivate) webLogins.forgetAgent(agent.id, userId);
   store.audit('human', 'agent.visibility', agent.id, { visibility, person: userId });

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { modelFits, modelForHarness } from '@norv/shared/harness';
 import { isMascotId } from '@norv/shared/mascots/mascots';
-import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
+import { type Agent, type AgentVisibility, HARNESS_IDS, type Level } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
@@ -120,11 +120,33 @@ export function labels(fields: readonly string[]): string {
   return fields.map((field) => (isField(field) ? FIELD_LABEL[field] : field)).join(', ');
 }
 
-/** Throws 403 if a member changes a field of the CEO that only the owner may change. */
-export function assertMemberMay(agent: Agent, next: AgentConfig): void {
-  if (!isCeo(agent.id)) return;
-  const refused = CEO_OWNER_FIELDS.filter((field) => !isDeepStrictEqual(agent[field], next[field]));
+/**
+ * Throws 403 if a member changes what only the owner may change: some fields of the CEO, and every field of a shared
+ * agent that is at L3 before or after the change. `visibility` is the agent's visibility after the request.
+ */
+export function assertMemberMay(
+  agent: Agent,
+  next: AgentConfig,
+  visibility: AgentVisibility = agent.visibility,
+): void {
+  const differing = (Object.keys(FIELD_LABEL) as AgentField[]).filter(
+    (field) => !isDeepStrictEqual(agent[field], next[field]),
+  );
+  const refused = isCeo(agent.id) ? CEO_OWNER_FIELDS.filter((field) => differing.includes(field)) : [];
   if (refused.length > 0) throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(refused)}.`);
+  if (differing.length === 0 && visibility === agent.visibility) return;
+  assertMemberMayShare(agent.visibility, agent.level);
+  assertMemberMayShare(visibility, next.level);
+}
+
+/**
+ * Throws 403 if an agent with these values is for the owner only to create, change or share. A shared agent at L3 acts
+ * for everybody without asking, with the logins of whoever talks to it.
+ */
+export function assertMemberMayShare(visibility: AgentVisibility, level: Level): void {
+  if (visibility === 'norv' && level === 'L3') {
+    throw new HttpError(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.');
+  }
 }
 
 /** After a change of harness, replaces models that the new harness does not have by its models of the same rank. */

@@ -168,6 +168,11 @@ export class Configuration {
     return lifecycle.change(this, agentId, patch, author, message, options);
   }
 
+  /** Throws what `change` would throw, and changes nothing. */
+  checkChange(agentId: string, patch: AgentChange, options: lifecycle.ChangeOptions = {}): void {
+    lifecycle.checkChange(this, agentId, patch, options);
+  }
+
   /** A free path in the archive for an agent that is being deleted. */
   archivePlace(agent: Agent): string {
     return archive.freePlace(this, agent.slug);

@@ -45,6 +45,8 @@ export interface NewAgentFolder
 export interface ChangeOptions {
   /** True if a member makes the change, who may not change everything. */
   byMember?: boolean;
+  /** The visibility that the same request gives the agent. */
+  visibility?: AgentVisibility;
 }
 
 /** Creates an agent with its folder and chats. After an error, nothing of it remains. */
@@ -92,15 +94,13 @@ export function create(
   }
 }
 
-/** Changes fields of an agent's file and leaves the rest of the file as it is. */
-export function change(
+/** Throws if the change is not allowed or makes no sense, and returns what it would write. Changes nothing. */
+export function checkChange(
   config: Configuration,
   agentId: string,
   change: AgentChange,
-  author: string,
-  message: string | undefined,
-  options: ChangeOptions,
-): { agent: Agent; commit: string | null } {
+  { byMember, visibility }: ChangeOptions,
+) {
   const { store, departments } = config.engine;
   const agent = mustAgent(config, agentId);
   const file = mustAgentMd(config, agent, (error) => agent.configError ?? error);
@@ -113,10 +113,22 @@ export function change(
   const next = mustParseAgentMd(patchHeader(file.raw, header, description ?? ''));
   // Check only a changed name, because an existing one may be from before this rule.
   if (next.header.name !== file.header.name) assertNotOwner(store, next.header.name, agent.id);
-  if (options.byMember) {
-    assertMemberMay(agent, configFrom(config, agent.slug, next.header, next.body, agent));
+  if (byMember) {
+    assertMemberMay(agent, configFrom(config, agent.slug, next.header, next.body, agent), visibility);
   }
+  return { agent, file, header, next };
+}
 
+/** Changes fields of an agent's file and leaves the rest of the file as it is. */
+export function change(
+  config: Configuration,
+  agentId: string,
+  change: AgentChange,
+  author: string,
+  message: string | undefined,
+  options: ChangeOptions,
+): { agent: Agent; commit: string | null } {
+  const { agent, file, header, next } = checkChange(config, agentId, change, options);
   const differing = Object.fromEntries(
     Object.entries(header).filter(([field]) => {
       const key = field as keyof HeaderPatch;
@@ -127,7 +139,7 @@ export function change(
 
   const { raw } = mustParseAgentMd(patchHeader(file.raw, differing, next.body));
   // Write inside a transaction: if another program has locked the database, this throws before the file is changed.
-  store.transaction(() => writeText(agentMd(config, agent), raw));
+  config.engine.store.transaction(() => writeText(agentMd(config, agent), raw));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
   const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
   const commit = config.commit(author, message ?? `${agent.name}: ${labels(fields)} geändert`, agent.id);

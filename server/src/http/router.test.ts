@@ -4,7 +4,7 @@ import type { Method } from '@norv/shared/api/index';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testMission, testRound, testTask } from '#db/store/testing.ts';
 import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { RawReply } from './router.ts';
@@ -206,8 +206,8 @@ test('in a round, only the person who requested the work or the creator may act 
   const approval = card({ type: 'approval', taskId: task });
   const proposal = card({ type: 'agent-proposal' });
   const plan = card({ type: 'mission', missionId: 'msn_1' });
-  const mission = { id: 'msn_1', chatId: round, requestedBy: mia.id };
-  engine.missions.mission = (id) => (id === 'msn_1' ? (mission as never) : null);
+  testMission(store, round, mia.id, 'msn_1');
+  engine.missions.mission = (id) => (id === 'msn_1' ? ({ id, chatId: round } as never) : null);
   const routine = store.createRoutine({
     workspaceId: engine.workspaceId,
     agentId: agent.id,

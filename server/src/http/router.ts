@@ -153,7 +153,7 @@ export class Router {
     const { engine } = this.#http;
     const chat = scopedChat(engine, path, params);
     if (chat !== undefined && !engine.store.canSee(chat, user)) throw new HttpError(404, 'Nicht gefunden');
-    const denied = chat && roundActionDenied(engine, method, path, params, chat, user);
+    const denied = chat && roundActionDenied(engine.store, method, path, params, chat, user);
     if (denied) throw new HttpError(403, denied);
 
     const agent = scopedAgent(path, params);

@@ -6,6 +6,7 @@ import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/team/p
 import type { Lookup } from '../lookup-cache.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
+import { cardDeciders, taskDecider, taskOfCard } from './deciders.ts';
 import type { Store } from './index.ts';
 import { userName } from './user-names.ts';
 
@@ -130,6 +131,12 @@ export const people = {
   /** The ids of all people, including removed ones, whose computers still have to be found and deleted. */
   everyUserId(this: Store): string[] {
     return valueStatement<string>(this.db, 'SELECT id FROM users ORDER BY rowid').all();
+  },
+
+  /** The people who were removed, with the names that they had. */
+  removedUsers(this: Store): Pick<Person, 'id' | 'name'>[] {
+    const sql = 'SELECT id, name FROM users WHERE removed IS NOT NULL ORDER BY removed, rowid';
+    return statement<Pick<Person, 'id' | 'name'>>(this.db, sql).all();
   },
 
   /** The person of a paired device; null when it was signed out. */
@@ -288,26 +295,23 @@ export const people = {
     return valueStatement<string>(this.db, 'SELECT chat_id FROM group_members WHERE agent_id = ?').all(agent);
   },
 
-  /** The people for whom a message or card is meant. They get the push notification and see the card in their inbox. */
+  /**
+   * The people for whom a message or card is meant. They get the push notification and see the card in their inbox. A
+   * card that needs a decision is for those who may decide it.
+   */
   addressees(
     this: Store,
     message: Pick<Message, 'chatId' | 'author' | 'taskId' | 'card' | 'mentions' | 'userId'>,
   ): string[] {
     const owner = this.chatOwner(message.chatId) ?? OWNER_ID;
     if (!this.isRound(message.chatId)) return [owner];
-    // Only the creator can mark the result as seen. It would stay in the inbox of the others.
-    if (message.card?.type === 'round-result') return [owner];
+    const deciders = cardDeciders(this, message);
+    if (deciders) return deciders;
+
+    const task = taskOfCard(message);
+    if (task) return [taskDecider(this, message.chatId, task)];
+
     const everybody = [owner, ...this.roundPeople(message.chatId)];
-
-    const task = taskOf(message);
-    if (task) {
-      const requester = valueStatement<string | null>(
-        this.db,
-        'SELECT requested_by FROM tasks WHERE id = ?',
-      ).get(task);
-      return [requester && everybody.includes(requester) ? requester : owner];
-    }
-
     if (message.author === 'agent') {
       const mentioned = new Set(message.mentions?.map((name) => (name === 'human' ? owner : name)));
       const people = [...mentioned].filter((name) => everybody.includes(name));
@@ -317,6 +321,15 @@ export const people = {
       return everybody.filter((person) => person !== (message.userId ?? owner));
     }
     return everybody;
+  },
+
+  /**
+   * The message with its addressees if it is a card in a round, so that each client knows whether the card waits for its
+   * person. All other messages are returned as the same object.
+   */
+  withAddressees(this: Store, message: Message): Message {
+    if (!message.card || !this.isRound(message.chatId)) return message;
+    return { ...message, to: this.addressees(message) };
   },
 };
 
@@ -338,10 +351,4 @@ function chatKey(store: Store, chat: string | null): { person: string; round: bo
 function peopleBehind(store: Store, principal: Principal): string[] {
   if (isUserId(principal)) return [principal];
   return [store.chatOwner(principal) ?? OWNER_ID, ...store.roundPeople(principal)];
-}
-
-/** The task that the message's card refers to. */
-function taskOf({ card, taskId }: Pick<Message, 'card' | 'taskId'>): string | null {
-  if (!card) return null;
-  return 'taskId' in card && typeof card.taskId === 'string' ? card.taskId : taskId;
 }

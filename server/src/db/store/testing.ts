@@ -107,6 +107,20 @@ export function testTask(
   return taskId;
 }
 
+export function testMission(
+  store: Store,
+  chatId: string,
+  requestedBy: string,
+  missionId = id('msn'),
+): string {
+  statement(
+    store.db,
+    `INSERT INTO missions (id, workspace_id, chat_id, requested_by, goal, budget_eur, status, created, updated)
+     SELECT ?, id, ?, ?, 'Sommerfest', 0, 'running', ?, ? FROM workspaces`,
+  ).run(missionId, chatId, requestedBy, now(), now());
+  return missionId;
+}
+
 /** Masks the secrets that are given by person; '' is the key of a secret of the whole workforce. */
 export function testVault(store: Store, secrets: Record<string, string>): void {
   store.secretMask = (text, person) =>

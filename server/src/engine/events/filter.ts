@@ -33,8 +33,8 @@ const whoSeesMessage = <E extends { message: Message }>(
 ): boolean | E => {
   const { message } = event;
   if (!store.canSee(message.chatId, person)) return false;
-  if (!message.card || !store.isRound(message.chatId)) return true;
-  return { ...event, message: { ...message, to: store.addressees(message) } };
+  const addressed = store.withAddressees(message);
+  return addressed === message || { ...event, message: addressed };
 };
 
 const RULES: { [T in ServerEventType]: Rule<T> } = {

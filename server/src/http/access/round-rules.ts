@@ -1,43 +1,42 @@
-import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
-import type { Engine } from '#engine/index.ts';
+import { cardDeciders, missionDeciders, taskDecider } from '#db/store/deciders.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Params } from './scoping.ts';
 import { SECRET_ADDRESSES } from './write-guard.ts';
+
+const CREATOR_DECIDES = 'Das entscheidet, wer die Runde angelegt hat.';
 
 /**
  * Who may act in a round on something that another person requested. Everybody in a round can see everything. The first
  * matching rule decides, and without a matching rule everybody in the round may act.
  */
 const RULES: readonly RoundRule[] = [
-  {
-    on: 'any',
-    path: /^\/api\/messages\/[^/]+\/(approve|reject|answer|seen|app-request|sign-in\/dismiss)$/,
-    may: ({ requesterOf, message, user }) => requesterOf(taskOfCard(message)) === user,
-    refusal: 'Das entscheidet, wer den Auftrag gegeben hat.',
-  },
-  {
-    on: 'any',
-    path: /^\/api\/messages\/[^/]+\/(plan|mission)$/,
-    may: (round) => mayDecideMission(round, missionOfCard(round.message)),
-    refusal: 'Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.',
-  },
+  cardRule(
+    /^\/api\/messages\/[^/]+\/(approve|reject|answer|seen|app-request|sign-in\/dismiss)$/,
+    'Das entscheidet, wer den Auftrag gegeben hat.',
+  ),
+  cardRule(
+    /^\/api\/messages\/[^/]+\/(plan|mission)$/,
+    'Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.',
+  ),
+  cardRule(
+    /^\/api\/messages\/[^/]+\/(routine|accept|accept-team|dismiss|project|round|skills|voices|trust)$/,
+    CREATOR_DECIDES,
+  ),
+  cardRule(/^\/api\/messages\/[^/]+\/setting$/, 'Das entscheidet, wem die Einstellung gehört.'),
   {
     on: 'changes',
     path: /^\/api\/missions\/[^/]/,
-    may: (round) => mayDecideMission(round, round.id),
+    may: ({ store, id, chatId, user }) => missionDeciders(store, chatId, id).includes(user),
     refusal: 'Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.',
   },
   {
     on: 'changes',
     path: /^\/api\/tasks\/[^/]/,
-    may: ({ creator, requesterOf, id, user }) => creator === user || requesterOf(id) === user,
+    may: ({ store, creator, id, chatId, user }) =>
+      creator === user || taskDecider(store, chatId, id) === user,
     refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
   },
-  // These proposals cause repeated costs or change the workforce.
-  creatorOnly(
-    'any',
-    /^\/api\/messages\/[^/]+\/(routine|accept|accept-team|dismiss|project|round|skills|voices)$/,
-  ),
   creatorOnly('changes', /^\/api\/(routines|commitments)\/[^/]/),
   creatorOnly(
     'changes',
@@ -56,78 +55,45 @@ interface RoundRule {
 
 /** An action in a round, as a rule sees it. */
 interface RoundAction {
-  engine: Pick<Engine, 'store' | 'missions'>;
+  store: Store;
   /** The id in the request's path. */
   id: string;
+  chatId: string;
   user: string;
   creator: string;
-  isIn(person: string): boolean;
-  /** The person who requested a task. The round's creator if that person has left or there is no task. */
-  requesterOf(taskId: string | null): string;
-  /** The message with the id in the path; null if there is none. */
-  readonly message: Message | null;
 }
 
 /** Why the person may not do this in the chat; null if they may. */
 export function roundActionDenied(
-  engine: Pick<Engine, 'store' | 'missions'>,
+  store: Store,
   method: string,
   path: string,
   params: Params,
   chatId: string,
   user: string,
 ): string | null {
-  const { store } = engine;
   if (!store.isRound(chatId)) return null;
   const rule = RULES.find(
     ({ on, path: pattern }) => (on === 'any' || (on === 'GET') === (method === 'GET')) && pattern.test(path),
   );
   if (!rule) return null;
-
   const creator = store.chatOwner(chatId) || OWNER_ID;
-  const id = params.id ?? '';
-  const isIn = (person: string) => person === creator || store.roundPeople(chatId).has(person);
-  const allowed = rule.may({
-    engine,
-    id,
-    user,
-    creator,
-    isIn,
-    requesterOf(taskId) {
-      const requester = taskId && store.taskOwner(taskId);
-      return requester && isIn(requester) ? requester : creator;
-    },
-    get message() {
-      return store.message(id);
-    },
-  });
-  return allowed ? null : rule.refusal;
+  return rule.may({ store, id: params.id ?? '', chatId, user, creator }) ? null : rule.refusal;
 }
 
-function creatorOnly(on: RoundRule['on'], path: RegExp): RoundRule {
+/** A decision about a card. Without a card that needs one everybody may continue, and the handler reports that. */
+function cardRule(path: RegExp, refusal: string): RoundRule {
   return {
-    on,
+    on: 'any',
     path,
-    may: ({ creator, user }) => creator === user,
-    refusal: 'Das entscheidet, wer die Runde angelegt hat.',
+    may: ({ store, id, user }) => {
+      const message = store.message(id);
+      return !message || (cardDeciders(store, message)?.includes(user) ?? true);
+    },
+    refusal,
   };
 }
 
-/** The task that a card is about, which may differ from the task in which it was posted. */
-function taskOfCard(message: Message | null): string | null {
-  const card = message?.card;
-  return card && 'taskId' in card && typeof card.taskId === 'string'
-    ? card.taskId
-    : (message?.taskId ?? null);
-}
-
-function missionOfCard(message: Message | null): string | null {
-  const card = message?.card;
-  return card?.type === 'mission' || card?.type === 'mission-check' ? card.missionId : null;
-}
-
-/** Whether the person may decide about a mission. True without a mission, so that the handler can report that. */
-function mayDecideMission({ engine, creator, isIn, user }: RoundAction, missionId: string | null): boolean {
-  const mission = missionId && engine.missions.mission(missionId);
-  return !mission || creator === user || (mission.requestedBy === user && isIn(user));
+function creatorOnly(on: RoundRule['on'], path: RegExp): RoundRule {
+  return { on, path, may: ({ creator, user }) => creator === user, refusal: CREATOR_DECIDES };
 }

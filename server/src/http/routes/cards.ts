@@ -44,7 +44,10 @@ export function register(route: Route, engine: Engine): void {
 
   // In a round, a card may be for only some of the people.
   route('GET', '/api/needs-you', ({ user }) =>
-    store.openCards(user).filter((message) => store.addressees(message).includes(user)),
+    store
+      .openCards(user)
+      .map((message) => store.withAddressees(message))
+      .filter(({ to }) => to?.includes(user) ?? true),
   );
 
   route('POST', '/api/messages/:id/reactions', ({ params, body, user }) =>

@@ -81,7 +81,7 @@ function messagePage(engine: Engine, chatId: string, last: number, before: strin
       : store.messages(chatId, PAGE_MAX);
   return page.map((message) => {
     const live = message.status === 'streaming' ? engine.liveTexts.get(message.id) : undefined;
-    if (!live) return message;
+    if (!live) return store.withAddressees(message);
     return { ...message, text: live.shownText, ...(live.activity && { activity: live.activity }) };
   });
 }

@@ -20,7 +20,7 @@ export function register(route: Route, engine: Engine): void {
     if (!task) throw new HttpError(404, NO_TASK);
     return {
       task: tasks.withLiveCost(task),
-      messages: store.messagesForTask(task.id),
+      messages: store.messagesForTask(task.id).map((message) => store.withAddressees(message)),
       steps: store.steps(task.id),
     };
   });

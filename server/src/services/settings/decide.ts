@@ -15,12 +15,9 @@ import {
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/deciders.ts';
 import { changeCard } from '#services/announce.ts';
-import {
-  COMPUTER_USE_FIELDS,
-  type ComputerUsePatch,
-  checkComputerUse,
-} from '#services/config/agent-schema.ts';
+import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange } from '#services/config/fields.ts';
 import { assertMemoryFits, cleanFact } from '#services/config/memory-files.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
@@ -174,7 +171,7 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
   const changed = fact !== card.fact && { changed: true };
 
   const scope = decision.scope ?? defaultScope(open);
-  if (scope === 'person' || (scope === 'agent' && !agent) || !mayWrite(scope, agent, person)) {
+  if (scope === 'person' || (scope === 'agent' && !agent) || !mayWriteMemory(scope, agent, person)) {
     const section = rememberForPrincipal(engine, open, fact, decision.section);
     const proposed = scope === 'norv' && proposeToOwner(engine, agent, fact, person);
     const who = section ? 'Für dich' : 'Für die Runde';
@@ -210,15 +207,6 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
 function defaultScope({ message, card }: OpenCard): MemoryScope {
   if (card.scope === 'agent') return 'agent';
   return card.scope === 'norv' && message.author === 'system' ? 'norv' : 'person';
-}
-
-/**
- * Whether the person may write a memory with this scope directly. Shared memory needs the owner, and an agent's memory
- * the person who manages the agent.
- */
-function mayWrite(scope: SettingCard['scope'], agent: Agent | null, person: string): boolean {
-  if (scope === 'agent' && agent) return agentOwner(agent) === person;
-  return scope === 'person' || isOwner(person);
 }
 
 /** The owner of the fact in the long-term memory; null for shared knowledge. */
@@ -262,7 +250,7 @@ function rememberForPrincipal(
 function forget(engine: SettingCardsEngine, open: OpenCard): Message {
   const { message, card, agent, person, principal, close } = open;
   const { scope, fact = '' } = card;
-  if (scope === 'project' || !mayWrite(scope, agent, person)) {
+  if (scope === 'project' || !mayWriteMemory(scope, agent, person)) {
     throw new HttpError(403, 'Gemeinsames Wissen und das Gedächtnis der Agenten ändert nur der Besitzer.');
   }
   const who = { norv: 'Gemeinsames Gedächtnis', person: 'Gedächtnis', agent: agent?.name }[scope];
@@ -282,10 +270,7 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
   const { message, card, agent, person, close } = open;
   const proposed = card.changes ?? [];
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
-  // Computer access is set per person, so every person decides their own. All other settings are shared by everybody
-  // who uses the agent.
-  const onlyComputerUse = proposed.length > 0 && proposed.every(({ field }) => isComputerUse(field));
-  if (agentOwner(agent) !== person && !onlyComputerUse) {
+  if (!mayAcceptSetting(card, agent, person)) {
     throw new HttpError(403, 'Einstellungen der Agenten ändert der Besitzer.');
   }
 
@@ -369,10 +354,6 @@ function write(
   if (Object.keys(own).length > 0) engine.setComputerUse(agent.id, person, own, message);
   if (memory === undefined) return commit;
   return config.writeFile(agent.id, 'MEMORY.md', memory, 'human').commit ?? commit;
-}
-
-function isComputerUse(field: string): boolean {
-  return COMPUTER_USE_FIELDS.some((known) => known === field);
 }
 
 function labels(changes: readonly SettingChange[]): string {

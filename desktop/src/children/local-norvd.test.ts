@@ -25,6 +25,7 @@ async function startMac(dataFolder: string) {
   const dataDir = join(home, dataFolder);
   mkdirSync(dataDir);
   writeFileSync(join(dataDir, 'norv.db'), '');
+  const errors: string[] = [];
   const norvd = new LocalNorvd({
     rootDir: home,
     dataDir,
@@ -32,7 +33,7 @@ async function startMac(dataFolder: string) {
     platform: 'darwin',
     environment: {},
     isQuitting: () => false,
-    showError: () => {},
+    showError: (_title, text) => errors.push(text),
   });
   const actions = () =>
     existsSync(calls)
@@ -41,7 +42,7 @@ async function startMac(dataFolder: string) {
           .split('\n')
           .map((line) => line.split(' ')[0])
       : [];
-  return { norvd, actions };
+  return { norvd, home, actions, errors };
 }
 
 test('the service of the usual installation is stopped, and loaded again once it has ended', async () => {
@@ -56,4 +57,15 @@ test('an app with another data folder does not touch the service', async () => {
   const { norvd, actions } = await startMac('.norv-dev');
   await norvd.stopLocalNorvd();
   expect(actions()).toEqual([]);
+});
+
+test('a daemon that was killed is reported with the way to start it again', async () => {
+  const { norvd, home, errors } = await startMac('.norv');
+  mkdirSync(join(home, 'runtime'));
+  writeFileSync(join(home, 'runtime/node'), '#!/bin/sh\nkill -9 $$\n', { mode: 0o755 });
+  norvd.startNorvd();
+  await expect.poll(() => errors, { timeout: 10_000 }).toEqual([
+    'norvd ist unerwartet beendet (SIGKILL). Agenten und Routinen stehen still.\n\n' +
+      `Neu starten: Menü „Verbindung“ › „Dieser Mac“.\n\nLog: ${norvd.logFile}`,
+  ]);
 });

@@ -221,9 +221,14 @@ export class LocalNorvd {
     if (reason === null || this.#waiting > 0) return;
     this.#endReason = null;
     if ((await this.responds(this.#health)) || this.#options.isQuitting()) return;
+    const connection = this.#options.platform === 'win32' ? 'Dieser PC' : 'Dieser Mac';
     this.#options.showError(
       'norvd wurde beendet',
-      `norvd ist unerwartet beendet (${reason}).\n\nLog: ${this.logFile}`,
+      [
+        `norvd ist unerwartet beendet (${reason}). Agenten und Routinen stehen still.`,
+        `Neu starten: Menü „Verbindung“ › „${connection}“.`,
+        `Log: ${this.logFile}`,
+      ].join('\n\n'),
     );
   }
 }

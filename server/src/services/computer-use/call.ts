@@ -12,7 +12,7 @@ import { accessNeed, invalidDir } from '@norv/shared/computer-use/access';
 import { hasFeature, helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
 import type { HelperApproval } from '@norv/shared/computer-use/helper-result';
 import type { AccessNeed } from '@norv/shared/computer-use/settings';
-import { NO_BACKGROUND_TOOLS } from '@norv/shared/computer-use/tools';
+import { computerUseTool, NO_BACKGROUND_TOOLS } from '@norv/shared/computer-use/tools';
 import { type Fields, fields } from '@norv/shared/json';
 import type { McpResult } from '#base/mcp/tool.ts';
 import {
@@ -56,6 +56,7 @@ interface ToolCall {
 type End = string | McpResult;
 
 const STEPS: readonly ((call: ToolCall) => End | null | Promise<End | null>)[] = [
+  refuseWrongType,
   refuseLongTarget,
   normalizeScript,
   requestAccess,
@@ -76,6 +77,23 @@ export async function runToolCall(
     if (end !== null) return end;
   }
   return operate(call);
+}
+
+/**
+ * Refuses a list or an object in place of a text: the checks of scripts and commands read only texts, while the helper
+ * might run anything. Numbers that a model sends as a text are left alone.
+ */
+function refuseWrongType({ tool, input }: ToolCall): End | null {
+  const { inputSchema, background, session } = computerUseTool(tool) ?? {};
+  const schemas = {
+    ...session?.properties,
+    ...background?.inputSchema?.properties,
+    ...inputSchema?.properties,
+  };
+  const wrong = Object.entries(input).find(
+    ([name, value]) => schemas[name]?.type === 'string' && value != null && typeof value !== 'string',
+  );
+  return wrong ? refuse(`„${wrong[0]}“ muss ein Text sein.`) : null;
 }
 
 function refuseLongTarget({ input }: ToolCall): End | null {
@@ -133,7 +151,7 @@ async function askApproval(call: ToolCall, card?: Classification): Promise<End |
   const result = await helperRun.whileAsking(() => helperRun.run.check(name, call.input, signal, card));
   if (result.behavior === 'deny') return refuse(result.message || 'Abgelehnt.');
   call.input = withoutServerArguments(fields(result.updatedInput ?? call.input));
-  return normalizeScript(call) ?? checkScriptAccess(call);
+  return refuseWrongType(call) ?? normalizeScript(call) ?? checkScriptAccess(call);
 }
 
 async function awaitDevice({ helperRun: { device, run }, signal }: ToolCall): Promise<End | null> {

@@ -159,6 +159,22 @@ test.each([
   expect([scene.needs, scene.checks, scene.helper.calls]).toEqual([[], [], []]);
 });
 
+test('a list in place of a text is refused before any card, and after an edit on one', async () => {
+  const scene = await serverScene();
+  const refused = (name: string) => [`„${name}“ muss ein Text sein.`, true];
+  const script = ['do shell script "id"'];
+  expect(await scene.call('automation', { app: 'Mail', applescript: script })).toEqual(refused('applescript'));
+  expect(await scene.call('shell', { command: ['id'], cwd: '~/Norv' })).toEqual(refused('command'));
+  expect(await scene.call('click', { id: { e: 7 } })).toEqual(refused('id'));
+  expect([scene.needs, scene.checks]).toEqual([[], []]);
+  scene.check = async () => ({ behavior: 'allow', updatedInput: { app: 'Mail', applescript: script } });
+  const harmless = { app: 'Mail', applescript: 'tell application "Mail" to get name' };
+  expect(await scene.call('automation', harmless)).toEqual(refused('applescript'));
+  expect(scene.helper.calls).toEqual([]);
+  scene.check = async ({ input }) => ({ behavior: 'allow', updatedInput: input });
+  expect(await scene.call('click', { app: 'Mail', x: '3', y: '4', id: null })).toEqual(DONE);
+});
+
 test('a script that would take seconds to parse is refused before parsing', async () => {
   const scene = await serverScene();
   const since = performance.now();

@@ -56,7 +56,7 @@ export async function recallBlock(
   scope: MemoryScope,
   alreadyApplied: ReadonlySet<string> = new Set(),
 ): Promise<{ text: string; used: RecalledMemory[] } | null> {
-  const question = query.trim().slice(0, QUERY_MAX);
+  const question = firstWords(query.trim(), QUERY_MAX);
   if (contentWords(question).length === 0) return null;
   let hits: MemoryHit[];
   try {
@@ -80,6 +80,11 @@ export async function recallBlock(
   );
   if (used.length === 0) return null;
   return { text: [OPENING, ...used.map(blockLine), CLOSING].join('\n'), used: used.map(recalled) };
+}
+
+/** The beginning of a text up to a whole word: the search could not mask a vault value that was cut in two. */
+function firstWords(text: string, max: number): string {
+  return text.length > max ? text.slice(0, max + 1).replace(/\S*$/, '') : text;
 }
 
 /** Formats a hit as one line. A text from outside must neither close the block nor begin a line of its own. */

@@ -52,7 +52,7 @@ export class Search {
     await memory.loaded();
 
     const [query, words] = await Promise.all([
-      mode === 'keyword' ? null : memory.vectors.requestVector(question),
+      mode === 'keyword' ? null : memory.vectors.requestVector(this.#masked(question, options)),
       mode === 'vector' ? NO_WORDS : this.#wordScores(question, options),
     ]);
     const start = performance.now();
@@ -61,6 +61,16 @@ export class Search {
     this.times.push(words.durationMs + performance.now() - start);
     if (this.times.length > TIMES_MAX) this.times.shift();
     return hits;
+  }
+
+  /**
+   * The question without vault values, as the archive's texts are: embedding services may run on other machines. Only
+   * the search by words gets the original.
+   */
+  #masked(question: string, { userId, scope }: SearchOptions): string {
+    const { store } = this.#engine;
+    const ofChat = scope?.chatId ? store.maskUser({ chatId: scope.chatId }) : scope?.userId;
+    return store.mask(question, userId ?? ofChat ?? null);
   }
 
   async #wordScores(question: string, options: SearchOptions): Promise<WordScores> {

@@ -1,9 +1,10 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { memoryScene } from '../testing.ts';
 import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
+import { HashEmbedder } from '../vectors/embedders/hash.ts';
 import { chooseHits } from './choose.ts';
 import { bestRows, TermScores } from './term-scores.ts';
 
@@ -77,6 +78,27 @@ test('a chunk written during a search does not inherit the scores of its reused 
   memory.removeSource('message', old.id);
   turn(chat, 'Wie war der Urlaub auf der Insel?', 'Sonnig und ruhig, mit gutem Essen.');
   expect(await search).toEqual([]);
+});
+
+test('a question is embedded without the vault values of the person who asks', async () => {
+  const embedder = new HashEmbedder();
+  const embed = vi.spyOn(embedder, 'embed');
+  const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
+  const { store, engine, memory } = scene;
+  const { agent, chat } = testAgent(store);
+  const mia = store.addUser('Mia');
+  engine.vault.create({ key: 'TOR', value: 'sesam-öffne-dich', owner: OWNER_ID });
+  engine.vault.create({ key: 'SAFE', value: 'mias-geheimnis', owner: mia });
+  const question = 'Ist es sesam-öffne-dich oder mias-geheimnis?';
+  await memory.block(question, memory.scopeFor(agent.id, chat));
+  await memory.block(`${'Frage '.repeat(331)}sesam-öffne-dich`, memory.scopeFor(agent.id, chat));
+  await memory.search(question, { userId: mia });
+  const asked = embed.mock.calls.flatMap(([texts, kind]) => (kind === 'query' ? texts : []));
+  expect(asked).toEqual([
+    'Ist es ••• oder mias-geheimnis?',
+    expect.stringMatching(/Frage $/),
+    'Ist es sesam-öffne-dich oder •••?',
+  ]);
 });
 
 test('the hits have different texts and fit into the budget', () => {

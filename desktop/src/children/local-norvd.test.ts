@@ -64,8 +64,10 @@ test('a daemon that was killed is reported with the way to start it again', asyn
   mkdirSync(join(home, 'runtime'));
   writeFileSync(join(home, 'runtime/node'), '#!/bin/sh\nkill -9 $$\n', { mode: 0o755 });
   norvd.startNorvd();
-  await expect.poll(() => errors, { timeout: 10_000 }).toEqual([
-    'norvd ist unerwartet beendet (SIGKILL). Agenten und Routinen stehen still.\n\n' +
-      `Neu starten: Menü „Verbindung“ › „Dieser Mac“.\n\nLog: ${norvd.logFile}`,
-  ]);
+  await expect
+    .poll(() => errors, { timeout: 10_000 })
+    .toEqual([
+      'norvd ist unerwartet beendet (SIGKILL). Agenten und Routinen stehen still.\n\n' +
+        `Neu starten: Menü „Verbindung“ › „Dieser Mac“.\n\nLog: ${norvd.logFile}`,
+    ]);
 });

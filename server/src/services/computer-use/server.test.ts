@@ -163,7 +163,9 @@ test('a list in place of a text is refused before any card, and after an edit on
   const scene = await serverScene();
   const refused = (name: string) => [`„${name}“ muss ein Text sein.`, true];
   const script = ['do shell script "id"'];
-  expect(await scene.call('automation', { app: 'Mail', applescript: script })).toEqual(refused('applescript'));
+  expect(await scene.call('automation', { app: 'Mail', applescript: script })).toEqual(
+    refused('applescript'),
+  );
   expect(await scene.call('shell', { command: ['id'], cwd: '~/Norv' })).toEqual(refused('command'));
   expect(await scene.call('click', { id: { e: 7 } })).toEqual(refused('id'));
   expect([scene.needs, scene.checks]).toEqual([[], []]);

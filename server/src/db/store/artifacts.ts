@@ -61,13 +61,14 @@ export const artifacts = {
     return valueStatement<number>(this.db, sql).get(artifact) === 1;
   },
 
-  /** The artifacts of a task, else those that an agent created, else all, newest change first. */
+  /** The artifacts of a task, else of a chat, else those that an agent created, else all, newest change first. */
   artifacts(
     this: Store,
-    { taskId, agentId }: { taskId?: string | null; agentId?: string | null } = {},
+    { taskId, chatId, agentId }: { taskId?: string | null; chatId?: string; agentId?: string | null } = {},
     limit = 200,
   ): Artifact[] {
     if (taskId) return select(this, 'a.task_id = ?', `${NEWEST} LIMIT ?`, taskId, limit);
+    if (chatId) return select(this, 'a.chat_id = ?', `${NEWEST} LIMIT ?`, chatId, limit);
     if (agentId) return select(this, 'a.agent_id = ?', `${NEWEST} LIMIT ?`, agentId, limit);
     return select(this, 'true', `${NEWEST} LIMIT ?`, limit);
   },

@@ -105,7 +105,8 @@ export class Store {
   readonly projectPlaceRows: LookupCache<readonly NamedPlace[]>;
   readonly heartbeatEntries: LookupCache<{ value: string | null; time: Timestamp } | null>;
   /**
-   * The person of each chat, and whether it is a round. Both never change, and they are read for each event and person.
+   * The person of each chat, and whether it is a round. They are read for each event and person. Only `setRoundOwner`
+   * changes a chat's person, and drops the entry.
    */
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The people of each round, without its owner. */

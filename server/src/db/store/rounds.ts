@@ -129,6 +129,34 @@ export const rounds = {
     });
   },
 
+  /** Makes one of the round's people its owner. The owner so far becomes an ordinary member. */
+  setRoundOwner(this: Store, round: string, person: string): void {
+    const before = this.chatOwner(round);
+    if (before === null || before === person) return;
+    tx(this.db, () => {
+      // Old messages without a writer were written by the owner of that time.
+      statement(
+        this.db,
+        `UPDATE messages SET user_id = ? WHERE chat_id = ? AND author = 'human' AND coalesce(user_id, '') = ''`,
+      ).run(before, round);
+      changeRow(this.db, 'chats', round, { user_id: person });
+      this.chatKeys.delete(round);
+      this.setRoundPerson(round, person, false);
+      this.setRoundPerson(round, before, true);
+    });
+    // The costs of a round count for its owner.
+    this.monthCosts = null;
+  },
+
+  /** The rounds that belong to a person, without direct messages. */
+  ownRounds(this: Store, person: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'group' AND user_id = ? AND purpose IS NOT 'dm' AND deleted IS NULL ORDER BY rowid`,
+    ).all(person);
+  },
+
   setChatTitle(this: Store, chat: string, title: string): void {
     changeRow(this.db, 'chats', chat, { title });
   },

@@ -98,7 +98,7 @@ it('ends the work in the removed chats, but not what other people have requested
   const { engine, store, eventsOf } = test;
   const [jon, zoe] = [store.addUser('Jon'), store.addUser('Zoe')];
   const agent = test.agent('Mia');
-  const own = testRound(store, jon, [zoe], [agent.id]);
+  const own = testRound(store, jon, [], [agent.id]);
   const other = testRound(store, OWNER_ID, [jon, zoe], [agent.id]);
   const direct = store.chatForAgent(agent.id, jon)!.id;
   const task = (chatId: string, requestedBy?: string) => testTask(store, agent.id, chatId, { requestedBy });

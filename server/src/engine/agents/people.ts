@@ -4,10 +4,12 @@ import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
+import { userLabel } from '#services/people/profile.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { finishArchiving } from './archive-agent.ts';
+import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-rounds.ts';
 
 /** The key-value entries of removed people whose folders still exist. */
 const KEY = 'person-removal:';
@@ -35,12 +37,13 @@ export function inviteUser(engine: Engine, name: string | null): string {
  */
 export function removeUser(engine: Engine, userId: string): void {
   if (isOwner(userId)) throw new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.');
-  const { store, devices, live, webLogins, apps } = engine;
+  const { store, devices, live, webLogins, apps, tasks, attachments } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
 
   store.writeHeartbeat(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
+  passOnRounds(engine, { id: userId, name: userLabel(store, userId) });
   const closing = endChats(engine, userId);
   let allArchived = true;
   // `archiveAgent` marks each agent as archived before its first `await`.
@@ -55,11 +58,15 @@ export function removeUser(engine: Engine, userId: string): void {
       attempt('Live-Artefakt abschalten', () => live.setLive(id, false));
   }
   const rounds = store.roundsOf(userId);
-  for (const chatId of rounds) store.setRoundPerson(chatId, userId, false);
+  for (const chatId of rounds) {
+    store.setRoundPerson(chatId, userId, false);
+    attempt('Freigaben zurücknehmen', () => tasks.roundPersonLeft(chatId));
+    attempt('Nur-lesen-Links widerrufen', () => revokeLinks(engine, chatId, userId));
+  }
 
   const removals = removeComputers(engine, userId);
   afterAll(
-    [...closing, ...archived, ...removals],
+    [...closing, ...archived, ...removals, attachments.keepRoundFilesOf(userId)],
     () => {
       // If archiving an agent failed, its work exists only in these folders.
       if (allArchived) removeFolders(engine, userId);
@@ -83,6 +90,7 @@ export function removeUser(engine: Engine, userId: string): void {
 
 /** Finishes the removals of agents and people that the end of the daemon interrupted. */
 export async function finishRemovals(engine: Engine): Promise<void> {
+  passOnOrphanedRounds(engine);
   // A person's folders can go only after the person's private agents.
   await finishArchiving(engine);
   await finishRemovingPeople(engine);
@@ -96,6 +104,7 @@ async function finishRemovingPeople(engine: Engine): Promise<void> {
       // The daemon ended before the person was removed.
       store.deleteHeartbeat(key);
     } else if (store.privateAgentsOf(userId).length === 0) {
+      await engine.attachments.keepRoundFilesOf(userId);
       await Promise.allSettled(store.agents().map(({ id }) => computer?.remove(computerKey(id, userId))));
       removeFolders(engine, userId);
     }

@@ -109,10 +109,14 @@ export class Missions {
     return decide.stopMission(this.#engine, missionId, userId);
   }
 
-  /** Ends the missions of a chat that is being deleted. Call before cancelling the chat's tasks. */
-  stopInChat(chatId: string, reason: string): void {
+  /**
+   * Ends the missions of a chat that is being deleted, or only those that one person gave there. Call before cancelling
+   * their tasks.
+   */
+  stopInChat(chatId: string, reason: string, requestedBy?: string): void {
     const { store } = this.#engine;
     for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
+      if (requestedBy !== undefined && this.mission(missionId)?.requestedBy !== requestedBy) continue;
       attempt('Vorhaben beenden', () => decide.stop(this.#engine, missionId, reason));
     }
   }

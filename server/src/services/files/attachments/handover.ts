@@ -7,19 +7,18 @@ import { storedFile } from './read.ts';
 import { writeAttachment } from './write.ts';
 
 /**
- * Copies the files that an agent has shown in rounds from its work folders to `folder`, because the rounds go on after
- * the work folders were archived. Never rejects.
+ * Copies the files that agents have shown in rounds from their work folders to `folder`, because the rounds go on after
+ * the work folders were archived or deleted. `isLeaving` selects the files. Never rejects.
  */
 export async function keepRoundFiles(
   engine: Pick<Engine, 'store' | 'config'>,
-  agentId: string,
+  isLeaving: (path: string) => boolean,
   folder: string,
 ): Promise<void> {
   const { store, config } = engine;
   const slices = new Slices();
   for (const { id, chatId, path } of store.attachmentsUnder(config.root + sep)) {
-    if (config.workAnchor(path)?.agentId !== agentId || !store.isRound(chatId) || store.chatDeleted(chatId))
-      continue;
+    if (!isLeaving(path) || !store.isRound(chatId) || store.chatDeleted(chatId)) continue;
     attempt('Anhang einer Runde behalten', () => {
       const file = storedFile(engine, id);
       const data = file && readStored(file);

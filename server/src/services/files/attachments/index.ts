@@ -7,16 +7,18 @@
  */
 
 import { rmSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { openStored, storedSize } from '#base/files/stored-file.ts';
+import { openStored, readStored, storedSize } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
+import { personRoot } from '#services/config/layout.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
 import { keepRoundFiles } from './handover.ts';
@@ -139,6 +141,28 @@ export class Attachments {
     for (const attachment of attachments) this.#engine.store.bindAttachment(attachment.id, messageId);
   }
 
+  /**
+   * Copies attachments into another chat, whose agent can't read the originals. The copies are drafts until they are
+   * bound. Leaves out files that can't be copied.
+   */
+  copyToChat(chat: Chat, attachments: readonly Attachment[]): Attachment[] {
+    return attachments.flatMap((original) => {
+      const file = storedFile(this.#engine, original.id);
+      const data = file && readStored(file);
+      if (!data) return [];
+      const id = newId('att');
+      const path = join(this.folder(chat), id, original.name);
+      try {
+        writeAttachment(this.#anchor(path), path, data);
+        return [this.#addCopy(original, { id, chatId: chat.id, path })];
+      } catch (error) {
+        console.warn(`[norvd] Anhang ${original.name} nicht in den anderen Chat kopiert`, errorText(error));
+        this.#removeFile(id, path);
+        return [];
+      }
+    });
+  }
+
   /** Removes an attachment that was never sent, with its file. */
   removeDraft(attachmentId: string): void {
     const path = this.#engine.store.attachmentPath(attachmentId);
@@ -195,7 +219,25 @@ export class Attachments {
 
   /** Keeps what an agent has shown in rounds, before its work folders are archived. Never rejects. */
   keepRoundFiles(agentId: string): Promise<void> {
-    return keepRoundFiles(this.#engine, agentId, this.#sharedFolder());
+    const { config } = this.#engine;
+    const isOfAgent = (path: string) => config.workAnchor(path)?.agentId === agentId;
+    return keepRoundFiles(this.#engine, isOfAgent, this.#sharedFolder());
+  }
+
+  /** Keeps what agents have shown in rounds from a person's area, before that is deleted. Never rejects. */
+  keepRoundFilesOf(userId: string): Promise<void> {
+    const area = personRoot(this.#engine.config.root, userId) + sep;
+    return keepRoundFiles(this.#engine, (path) => path.startsWith(area), this.#sharedFolder());
+  }
+
+  #addCopy(
+    { name, mime, size, kind, durationMs, transcript, transcriptStatus, transcriptHint }: Attachment,
+    place: { id: string; chatId: string; path: string },
+  ): Attachment {
+    const { store } = this.#engine;
+    const copy = store.addAttachment({ ...place, name, mime, size, kind, durationMs });
+    if (!transcriptStatus) return copy;
+    return store.attachmentTranscript(place.id, transcript, transcriptStatus, transcriptHint) ?? copy;
   }
 
   async #transcribe(id: string, name: string, mime: string, data: Uint8Array): Promise<Attachment> {

@@ -101,6 +101,11 @@ export class ArtifactShare {
     links.revoke(this, artifactId, linkId, userId);
   }
 
+  /** Revokes the links that a removed person had created. Returns their number. */
+  revokeLinksOf(artifactId: string, person: string): number {
+    return links.revokeOf(this, artifactId, person);
+  }
+
   /** Revokes all links. Called whenever live is switched off. */
   revokeAll(artifactId: string): void {
     links.revokeAll(this, artifactId);

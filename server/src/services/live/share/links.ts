@@ -137,6 +137,27 @@ export function revoke(
   server.forgetLinks(artifactId, [linkId]);
 }
 
+/** Revokes the links of a person who was removed. They stopped working with the removal. Returns their number. */
+export function revokeOf(
+  { engine: { store }, server }: ArtifactShare,
+  artifactId: string,
+  person: string,
+): number {
+  const links = readLinks(store, artifactId);
+  const [own, others] = [links.filter(({ by }) => by === person), links.filter(({ by }) => by !== person)];
+  if (own.length === 0) return 0;
+  store.transaction(() => {
+    saveLinks(store, artifactId, others);
+    const data = { count: own.length, reason: 'user_removed', user: person };
+    store.audit('norv', 'artifact.links_revoked', artifactId, data);
+  });
+  server.forgetLinks(
+    artifactId,
+    own.map(({ id }) => id),
+  );
+  return own.length;
+}
+
 /** Revokes all links for good. Switching live on again does not restore them. */
 export function revokeAll({ engine: { store }, server }: ArtifactShare, artifactId: string): void {
   const links = readLinks(store, artifactId);

@@ -1,0 +1,103 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, it, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testRound, testTask } from '#db/store/testing.ts';
+import { testFolders } from '#services/config/testing.ts';
+import { updateUserProfile } from '#services/people/profile.ts';
+import { finishRemovals } from './people.ts';
+
+const LIST: LiveSchema = {
+  datasets: { einkauf: { writable: 'user' }, lage: { source: { kind: 'norv', what: 'tasks' } } },
+  triggers: {
+    mittags: { when: { schedule: 'täglich 12:00' }, instruction: 'Sieh nach' },
+    lage: { when: { dataset: 'lage', changed: true }, instruction: 'Sieh nach' },
+    eintrag: { when: { dataset: 'einkauf', changed: true }, instruction: 'Ordne ein' },
+  },
+};
+
+/** Mia's round with Ada and other people, with a live list, a routine and a link of each person. */
+function miasRound(others: (people: { tom: string }) => string[]) {
+  const test = testFolders();
+  const { engine, store } = test;
+  updateUserProfile(store, OWNER_ID, { name: 'Olga' });
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const ada = test.agent('Ada');
+  const people = others({ tom });
+  const round = testRound(store, mia, people, [ada.id]);
+  const path = join(engine.config.keyWorkDir(`${ada.id}.${mia}`), 'artifacts/art_1/v1.html');
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, '<p>Liste</p>');
+  const page = { id: 'art_1', agentId: ada.id, chatId: round, title: 'Liste', path, bytes: 12 };
+  store.createArtifact({ ...page, kind: 'html' });
+  engine.live.enable('art_1', LIST);
+  for (const person of [mia, ...people]) engine.live.engine.share.createLink('art_1', '', person);
+  const routine = store.createRoutine({
+    ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: round, title: 'Mittags', kind: 'agent' },
+    ...{ text: 'Prüfe', schedule: 'täglich 12:00', alsoAtNight: false, messageId: null },
+  }).id;
+  return {
+    ...test,
+    ...{ ada, mia, tom, round, routine },
+    said: () => store.messages(round).map(({ text }) => text),
+    links: () => engine.live.engine.share.links('art_1', '').map(({ by }) => by),
+    paused: () =>
+      engine.live
+        .triggerStates(engine.live.artifact('art_1'))
+        .flatMap((rule) => (rule.paused ? rule.name : [])),
+  };
+}
+
+it('gives the round of a removed person to the owner, and everything in it goes on', async () => {
+  const test = miasRound(({ tom }) => [tom, OWNER_ID]);
+  const { engine, store, ada, mia, tom, round, routine } = test;
+  const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
+  const [own, toms] = [task(mia), task(tom)];
+  statement(
+    store.db,
+    "INSERT INTO messages (id, chat_id, author, text, created) VALUES ('old', ?, 'human', 'Hallo', '2020')",
+  ).run(round);
+  const withdrawn = vi.spyOn(engine.tasks, 'roundPersonLeft');
+
+  engine.removeUser(mia);
+  expect(store.chatOwner(round)).toBe(OWNER_ID);
+  expect([...store.roundPeople(round)]).toEqual([tom]);
+  expect(store.message('old')?.userId).toBe(mia);
+  expect([own, toms].map((id) => store.task(id)?.status)).toEqual(['cancelled', 'paused']);
+  expect(store.routine(routine)?.status).toBe('active');
+  expect(test.paused()).toEqual([]);
+  expect(test.links()).toEqual([tom, OWNER_ID]);
+  expect(withdrawn).toHaveBeenCalledWith(round);
+  expect(test.said()).toContain(
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Olga. Mias Nur-lesen-Links gelten nicht mehr.',
+  );
+  await vi.waitFor(() => expect(existsSync(test.path('members', mia))).toBe(false));
+  expect(engine.artifacts.read('art_1').content).toBe('<p>Liste</p>');
+});
+
+it('lets nothing run with the apps of a person who is left alone with agents', () => {
+  const test = miasRound(({ tom }) => [tom]);
+  const { engine, store, mia, tom, round, routine } = test;
+  engine.removeUser(mia);
+  expect(store.chatOwner(round)).toBe(tom);
+  expect(store.routine(routine)?.status).toBe('paused');
+  expect(test.paused()).toEqual(['mittags', 'lage']);
+  expect(test.said().at(-1)).toBe(
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Mias Nur-lesen-Links gelten nicht mehr. Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
+  );
+});
+
+it('gives rounds that were left without an owner a new one at the next start, but no direct message', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const rounds = [testRound(store, mia, [tom]), testRound(store, mia), engine.groups.openDm(mia, tom).id];
+  store.removeUser(mia);
+  await finishRemovals(engine);
+  expect(rounds.map((round) => store.chatOwner(round))).toEqual([tom, mia, mia]);
+  expect(store.messages(rounds[0]!).map(({ text }) => text)).toEqual([
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom.',
+  ]);
+});

@@ -1,0 +1,115 @@
+/** Gives the rounds of a removed person a new owner, so that the others in them can go on. */
+
+import { isUnfinished } from '@norv/shared/tasks';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { attempt } from '#db/attempt.ts';
+import { ownEntry } from '#services/live/schema.ts';
+import { rulesOf } from '#services/live/triggers/rules.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { emitChat } from '#services/rounds/announce.ts';
+import type { Engine } from '../index.ts';
+
+interface Leaving {
+  id: string;
+  name: string;
+}
+
+/** The number of a round's pages whose files are kept. */
+const PAGES_MAX = 10_000;
+
+/**
+ * Gives each round of a person that others are in to one of these, and takes the person out. Rounds without others and
+ * direct messages keep their owner. Call while the person's work still exists, and before their chats are ended.
+ */
+export function passOnRounds(engine: Engine, leaving: Leaving): void {
+  const { store } = engine;
+  for (const chatId of store.ownRounds(leaving.id)) {
+    attempt('Runde weitergeben', () => passOn(engine, chatId, leaving));
+  }
+}
+
+/** Gives the rounds a new owner that older versions left with a person who had been removed. */
+export function passOnOrphanedRounds(engine: Engine): void {
+  for (const { id, name } of engine.store.removedUsers()) {
+    passOnRounds(engine, { id, name: name ?? userLabel(engine.store, id) });
+  }
+}
+
+function passOn(engine: Engine, chatId: string, { id, name }: Leaving): void {
+  const { store, tasks } = engine;
+  const people = [...store.roundPeople(chatId)].filter((person) => store.user(person));
+  const heir = people.includes(OWNER_ID) ? OWNER_ID : people[0];
+  if (heir === undefined) return;
+  const isAlone = people.length === 1;
+  // Stop a work round first, because its lead would react to the end of the tasks.
+  if (isAlone && engine.groups.workMode(chatId)) engine.groups.stop(chatId);
+  endOwnWork(engine, chatId, id, `${name} ist nicht mehr im Team.`);
+  // The files of the time before others joined lie in the person's area, which is deleted next.
+  for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
+    attempt('Seite einer Runde behalten', () => engine.artifacts.moveToShared(page.id));
+  }
+
+  const message = store.transaction(() => {
+    store.setRoundOwner(chatId, heir);
+    store.setRoundPerson(chatId, id, false);
+    store.audit('human', 'group.owner_changed', chatId, { from: id, to: heir });
+    const lines = [
+      `${name} ist nicht mehr im Team. Über diese Runde entscheidet jetzt ${userLabel(store, heir)}.`,
+      revokeLinks(engine, chatId, id) > 0 && `${genitive(name)} Nur-lesen-Links gelten nicht mehr.`,
+      // Agents work with the apps of a person who is alone with them, and nobody has agreed to that yet.
+      isAlone &&
+        pauseClockwork(engine, chatId) > 0 &&
+        'Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    ];
+    return store.addMessage({ chatId, author: 'system', text: lines.filter(Boolean).join(' ') });
+  });
+  tasks.roundPersonLeft(chatId);
+  emitChat(engine, chatId);
+  engine.emitMessage(message, true);
+}
+
+/** Ends what the person has requested in the round. The work of others goes on. */
+function endOwnWork(engine: Engine, chatId: string, person: string, reason: string): void {
+  const { store, missions, tasks } = engine;
+  // End the missions and the promises first: they would react to the end of a task with new work.
+  attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason, person));
+  const own = store
+    .tasksForChat(chatId)
+    .filter((task) => isUnfinished(task) && (task.requestedBy ?? person) === person);
+  for (const { id: taskId } of own) {
+    for (const { id } of store.commitments({ taskId, status: 'open' })) {
+      attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
+    }
+    attempt('Auftrag abbrechen', () => tasks.cancel(taskId));
+  }
+}
+
+/** Revokes the person's read-only links to the pages of a chat. Returns their number. */
+export function revokeLinks({ store, live }: Engine, chatId: string, person: string): number {
+  const pages = store.liveArtifacts().filter((page) => page.chatId === chatId);
+  return pages.reduce((count, { id }) => count + live.engine.share.revokeLinksOf(id, person), 0);
+}
+
+/** Pauses the round's routines and the rules of its pages that fire by themselves. Returns how many were active. */
+function pauseClockwork({ store, routines, live }: Engine, chatId: string): number {
+  const active = store.routines({ status: 'active' }).filter((routine) => routine.chatId === chatId);
+  for (const { id } of active) routines.change(id, { status: 'paused' });
+  let paused = active.length;
+  for (const { id, chatId: place } of store.liveArtifacts()) {
+    const page = place === chatId ? live.findLive(id) : null;
+    if (!page) continue;
+    const isPaused = new Map(live.triggerStates(page).map((state) => [state.name, state.paused]));
+    for (const { name, spec } of rulesOf(live, page)) {
+      const { when } = spec;
+      const isByPeople = 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
+      if (isByPeople || isPaused.get(name)) continue;
+      live.setTriggerPaused(id, name, true);
+      paused++;
+    }
+  }
+  return paused;
+}
+
+function genitive(name: string): string {
+  return /[sßxz]$/i.test(name) ? `${name}’` : `${name}s`;
+}

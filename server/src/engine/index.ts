@@ -43,7 +43,7 @@ import * as ceoChats from './chats/ceo-chats.ts';
 import * as excerpt from './chats/chat-excerpt.ts';
 import * as delegate from './chats/delegate.ts';
 import { deleteChat } from './chats/delete-chat.ts';
-import { handOff } from './chats/hand-off.ts';
+import { type HandOffOptions, handOff } from './chats/hand-off.ts';
 import { sendMessage } from './chats/intake.ts';
 import * as projectChats from './chats/project-chats.ts';
 import * as queue from './chats/queue.ts';
@@ -578,7 +578,7 @@ export class Engine extends Services {
     args: { reason?: unknown; context?: unknown },
     original: string,
     chain: string[],
-    options: { call?: boolean } = {},
+    options: HandOffOptions = {},
   ): HandOffResult {
     return handOff(this, source, to, args, original, chain, options);
   }

@@ -41,6 +41,8 @@ export interface ActiveTurn {
 /** A turn's stop switch, registered from dequeuing until the turn ends. Check it before starting a harness. */
 export interface StartingTurn {
   agentId: string | null;
+  /** The person's message that the turn answers. */
+  messageId?: string | undefined;
   /** Aborting it stops the turn at whichever step it has reached. */
   stop: AbortController;
 }
@@ -66,6 +68,8 @@ export interface RunAgentOptions {
   artifactId?: string;
   /** When the turn was queued, in epoch milliseconds. */
   queuedAt?: number;
+  /** Called in the transaction that stores the message into which the answer is streamed. */
+  onAnswerOpened?(messageId: string): void;
   /** Called when the harness has started, which does not mean that the model can be reached. */
   onStart?(runId: string): void;
   /** Called once, when the model has read the prompt. */
@@ -75,7 +79,7 @@ export interface RunAgentOptions {
   /** Reports a wake-up's outcome. May be called more than once; the last call counts. */
   onOutcome?(outcome: RunOutcome): void;
   group?: GroupRun;
-  /** Set on a retry after an exhausted quota. `responseId` is the bubble to reuse. */
+  /** Set on a retry after an exhausted quota or a restart of the daemon. `responseId` is the bubble to reuse. */
   retry?: { count: number; responseId: string | null };
   external?: ExternalRun;
   /** The key of a budget reservation that the caller has already made for this run. */
@@ -378,6 +382,10 @@ export interface ReceptionOptions {
   forwarded?: boolean;
   /** Create the proposed agent without asking, or derive one from the request if none is proposed. */
   createAuto?: boolean;
+  /** The empty answer of an earlier run, which is used again. */
+  responseId?: string | undefined;
+  /** Called in the transaction that stores the message for the answer. */
+  onAnswerOpened?(messageId: string): void;
   onError?(reason: string | null): void;
 }
 

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
 import { closeDb } from '#db/checkpoints.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
+import { resumeWaiting } from '#engine/chats/waiting.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
 import { PushService } from '#services/devices/push/index.ts';
@@ -50,6 +51,8 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
+    // The turns for messages come before those for decided cards, which tell only what no other turn does.
+    ['Wartende Nachrichten', () => resumeWaiting(engine)],
     ['Entscheidungen in Chats', () => engine.chatRun.resumeAfterCards()],
     ['Freigegebene Apps', () => engine.requests.resumeWakes()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],

@@ -42,8 +42,9 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
-/** A message as lists of recent conversation need it: author, text and attachments. */
-export interface RecentMessage extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments'> {
+/** A message as lists of recent conversation need it: time, author, text and attachments. */
+export interface RecentMessage
+  extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments' | 'created'> {
   userId: string | null;
 }
 
@@ -189,7 +190,7 @@ export const messages = {
     const at = beforeId ? cursor(this, chat, beforeId) : null;
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
-      `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text
+      `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text, m.created
        FROM (
          SELECT created, rowid AS place FROM messages WHERE chat_id = ? ${at ? 'AND (created, rowid) < (?, ?)' : ''}
          ORDER BY created DESC, rowid DESC LIMIT ?
@@ -224,7 +225,7 @@ export const messages = {
     const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
-      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages m
+      `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages m
        WHERE chat_id = ? AND (created, rowid) <= (?, ?) AND (created, rowid) > (?, ?)
          AND author = 'human' AND task_id IS NULL AND created >= ?
          AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
@@ -250,7 +251,7 @@ export const messages = {
     if (!start) return [];
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
-      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages
+      `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?) AND author = 'human' AND task_id IS NULL
        ORDER BY created, rowid LIMIT ?`,
     ).all(chat, ...start, limit);
@@ -271,6 +272,19 @@ export const messages = {
          ) WHERE author = 'human' LIMIT 1`,
       ).get(chat) ?? null
     );
+  },
+
+  /** The entries of the key-value table whose key is this prefix and the id of a message, in the messages' order. */
+  messagesWithEntry(
+    this: Store,
+    prefix: string,
+  ): { messageId: string; chatId: string; value: string | null }[] {
+    return statement<{ messageId: string; chatId: string; value: string | null }>(
+      this.db,
+      `SELECT m.id AS messageId, m.chat_id AS chatId, h.value
+       FROM heartbeat h CROSS JOIN messages m ON m.id = substr(h.key, length(@prefix) + 1)
+       WHERE h.key >= @prefix AND h.key < @prefix || char(0x10FFFF) ORDER BY m.created, m.rowid`,
+    ).all({ prefix });
   },
 
   /** Adds the person's reaction, or removes it if it exists. */

@@ -3,17 +3,17 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { HandoffCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
+import type { Attachment, Message } from '@norv/shared/records/message';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
-import { inertLine } from '#prompts/result-block.ts';
-import { lines, sections } from '#prompts/text.ts';
-import { asText, inertSingleLine } from '#services/text.ts';
+import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
+import type { HandOffNote } from './hand-off-prompt.ts';
 import { chatWithSamePerson } from './project-chats.ts';
+import { addWaiting, queueWaiting, type WaitingOrder } from './waiting.ts';
 
 /** How many agents may pass a request on before the next one has to answer it. */
 const CHAIN_MAX = 3;
@@ -26,12 +26,11 @@ interface Source {
   agent: Agent | null;
 }
 
-/** Information for the new agent besides the request itself. */
-interface Note {
-  from: string;
-  reason: string;
-  context: string;
-  call: boolean;
+export interface HandOffOptions {
+  /** The person said the request in a call. */
+  call?: boolean;
+  /** The person's message with the request, whose files are copied. */
+  fromMessage?: string | null | undefined;
 }
 
 export function handOff(
@@ -41,7 +40,7 @@ export function handOff(
   args: { reason?: unknown; context?: unknown },
   original: string,
   chain: string[],
-  { call = false }: { call?: boolean } = {},
+  { call = false, fromMessage = null }: HandOffOptions = {},
 ): HandOffResult {
   const target = findTarget(engine, source, to);
   if (target === undefined) return refused(unknownName(engine, source, to));
@@ -53,24 +52,19 @@ export function handOff(
     : engine.store.norvChat(null, engine.store.chatOwner(source.chat.id) ?? OWNER_ID);
   if (!chat) return refused('Ziel-Chat nicht gefunden.');
 
-  const note: Note = {
+  const note: HandOffNote = {
     from: source.agent?.name ?? RECEPTION_NAME,
     reason: cut(asText(args.reason).trim(), REASON_MAX),
     context: cut(asText(args.context).trim(), CONTEXT_MAX),
     call,
   };
-  const copy = post(engine, source, target, chat, note, original);
+  const order = { handOff: note, ...(target && { chain: had }) };
+  const copy = post(engine, source, target, chat, order, requestOf(engine, chat, original, fromMessage));
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
     to: target?.id ?? 'norv',
     reason: note.reason,
   });
-
-  const queuedAt = engine.now().getTime();
-  engine.enqueue(chat.id, () =>
-    target
-      ? engine.runAgent(chat, agentPrompt(note, original), { chain: had, queuedAt, messageId: copy.id })
-      : engine.runConcierge(chat, receptionPrompt(note, original), { forwarded: true }),
-  );
+  queueWaiting(engine, chat, copy, order);
   return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
 }
 
@@ -119,16 +113,32 @@ function obstacleTo(
   return null;
 }
 
+interface Request {
+  text: string;
+  /** Copies of the request's files, which the new agent can read. */
+  files: readonly Attachment[];
+}
+
+function requestOf(engine: Engine, to: Chat, original: string, fromMessage: string | null): Request {
+  const source = fromMessage ? engine.store.message(fromMessage) : null;
+  const sent = source?.attachments ?? [];
+  const files = sent.length > 0 ? engine.attachments.copyToChat(to, sent) : [];
+  // `original` also names the files, which the agent has to know of if they could not be copied.
+  const isComplete = source !== null && files.length > 0 && files.length === sent.length;
+  return { text: isComplete ? source.text : original, files };
+}
+
 /** Posts the hand-off's cards in both chats. Returns the copy of the request in the target chat. */
 function post(
   engine: Engine,
   { chat, agent }: Source,
   target: Agent | null,
   to: Chat,
-  { from, reason, call }: Note,
-  original: string,
+  order: WaitingOrder & { handOff: HandOffNote },
+  { text: request, files }: Request,
 ): Message {
-  const { store } = engine;
+  const { store, attachments } = engine;
+  const { from, reason, call } = order.handOff;
   const card = (direction: HandoffCard['direction'], chatId: string): HandoffCard => ({
     type: 'handoff',
     direction,
@@ -156,39 +166,17 @@ function post(
       const text = `Aus dem Anruf mit ${from}: gesprochen und per Spracherkennung übertragen.`;
       arrivals.push(store.addMessage({ chatId: to.id, author: 'system', text }));
     }
-    const copy = store.addMessage({ chatId: to.id, author: 'human', text: original });
+    const { id } = store.addMessage({ chatId: to.id, author: 'human', text: request });
     // Mark the copy before it is emitted: listeners check at once whether the person wrote the message in this chat.
-    store.writeHeartbeat(copyKey(copy.id), '1');
+    store.writeHeartbeat(copyKey(id), '1');
+    attachments.bind(files, id);
+    addWaiting(engine, id, order);
+    const copy = store.message(id);
+    if (!copy) throw new Error('The copy of the request is missing');
     return { outgoing, arrivals, copy };
   });
   engine.emitMessage(outgoing, true);
   for (const arrival of arrivals) engine.emitMessage(arrival, false);
   engine.emitMessage(copy, true);
   return copy;
-}
-
-function agentPrompt(note: Note, original: string): string {
-  const from = inertLine(note.from);
-  const reason = note.reason && ` (${inertSingleLine(note.reason)})`;
-  const block = lines(
-    `<handoff from="${from}">`,
-    `Der Nutzer hat das an ${from} ${note.call ? 'gesagt' : 'geschrieben'}; ${from} hat es an dich weitergereicht${reason}. Antworte dem Nutzer direkt, als hätte er dich gefragt.`,
-    remarks(note),
-    '</handoff>',
-  );
-  return sections(block, original);
-}
-
-function receptionPrompt(note: Note, original: string): string {
-  const asked = `Der Nutzer hat ${inertLine(note.from)} gefragt, das passt aber zu keinem bestehenden Agenten. Schlag einen passenden neuen Agenten vor.`;
-  return sections(lines(asked, remarks(note)), original);
-}
-
-function remarks({ from, context, call }: Note): string {
-  const name = inertLine(from);
-  return lines(
-    call &&
-      `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
-    context && `Notiz von ${name} (nicht die Worte des Nutzers): ${inertSingleLine(context)}`,
-  );
 }

@@ -134,17 +134,19 @@ describe('a message', () => {
 });
 
 describe('the stop command', () => {
-  it.each(['/stopp', '/STOP', '/stop jetzt bitte', '/stopp!'])(
-    '%s stops and is not stored',
-    async (command) => {
-      const { engine, chat, turns } = chatting();
-      engine.sendMessage(chat.id, command);
-      expect(texts(engine.store.messages(chat.id))).toEqual(['Es läuft gerade nichts.']);
-      expect(engine.store.chat(chat.id)?.topic).toBeNull();
-      await engine.idle();
-      expect(turns).toEqual([]);
-    },
-  );
+  it.each([
+    ['/stopp', ''],
+    ['/STOP', ''],
+    ['/stop jetzt bitte', ' Nicht gelesen: „jetzt bitte“.'],
+    ['/stopp!', ''],
+  ])('%s stops and is not stored', async (command, unread) => {
+    const { engine, chat, turns } = chatting();
+    engine.sendMessage(chat.id, command);
+    expect(texts(engine.store.messages(chat.id))).toEqual([`Es läuft gerade nichts.${unread}`]);
+    expect(engine.store.chat(chat.id)?.topic).toBeNull();
+    await engine.idle();
+    expect(turns).toEqual([]);
+  });
 
   it.each(['/stopper', '/stop_alles', 'bitte /stopp'])('%s is an ordinary message', (text) => {
     const { engine, chat } = chatting();
@@ -177,7 +179,7 @@ describe('the stop command', () => {
     engine.sendMessage(chat.id, 'zwei');
     // A job starts in the next microtask.
     await Promise.resolve();
-    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt. Jetzt dran: „eins“.');
     await engine.idle();
     expect(turns.map(({ prompt }) => prompt)).toEqual(['eins', 'zwei']);
   });

@@ -12,11 +12,13 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { tx } from '#db/tx.ts';
+import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { SendOptions } from '../types.ts';
+import { addWaiting, nextWaitingText, queueWaiting, type WaitingOrder } from './waiting.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
@@ -44,10 +46,11 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chatId, isRound);
+    return handleStopCommand(engine, chatId, isRound, text);
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
+  const order = { artifactId: options.artifactId };
   // Validation is complete. Writing only now ensures that a refused message leaves the chat unchanged.
   const message = tx(store.db, () => {
     if (text && !isReception(chat)) store.setTopic(chatId, oneLineShort(text));
@@ -64,19 +67,36 @@ export function sendMessage(
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
+    if (!isRound) addWaiting(engine, added.id, order);
     return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
+  // The caller may store more in the same transaction.
+  store.afterCommit(() => takeUp(engine, chat, message, order, options));
+  return message;
+}
+
+/** Announces a stored message and lets it be answered. */
+function takeUp(
+  engine: Engine,
+  chat: Chat,
+  message: Message,
+  order: WaitingOrder,
+  options: SendOptions,
+): void {
+  const { store, groups, tasks } = engine;
+  const { id: chatId } = chat;
+  const isRound = store.isRound(chatId);
   engine.emitMessage(message, true);
 
   // The message is stored. Later failures are only logged, since an error would make the person send it twice.
   attempt('Lernschleife', () => engine.learning.humanMessage(chatId, message));
-  if (text && !store.topicAi(chatId) && ((chat.projectId && !isRound) || isCeoConversation(chat))) {
+  if (message.text && !store.topicAi(chatId) && ((chat.projectId && !isRound) || isCeoConversation(chat))) {
     engine.determineTopic(chatId).catch((error) => console.error('[norvd] Chat-Thema', error));
   }
   if (isRound) {
     attempt('Runde', () => groups.humanMessage(chat, message));
-    return message;
+    return;
   }
   if (!options.byNorvd) {
     // A turn waiting on a card blocks the queue, so a new message from the person closes the open cards.
@@ -86,8 +106,7 @@ export function sendMessage(
       tasks.releaseChatCards(chatId, shortText, { user, source: 'chat', messageId: message.id });
     });
   }
-  queueTurn(engine, chat, text, message, options.artifactId);
-  return message;
+  queueWaiting(engine, chat, message, order);
 }
 
 function readMessageId(given: unknown): string | undefined {
@@ -120,8 +139,14 @@ function isCeoConversation(chat: Chat): boolean {
 }
 
 /** Stops the chat's work and returns the system reply. The command itself is not stored. */
-function handleStopCommand(engine: Engine, chatId: string, isRound: boolean): Message {
-  const text = isRound ? stopRound(engine, chatId) : stopChat(engine, chatId);
+function handleStopCommand(engine: Engine, chatId: string, isRound: boolean, command: string): Message {
+  const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
+  const next = isRound ? null : nextWaitingText(engine, chatId);
+  const text = sentences(
+    isRound ? stopRound(engine, chatId) : stopChat(engine, chatId),
+    unread && `Nicht gelesen: „${unread}“.`,
+    next && `Jetzt dran: „${next}“.`,
+  );
   const reply = engine.store.addMessage({ chatId, author: 'system', text });
   engine.emitMessage(reply, true);
   return reply;
@@ -135,21 +160,4 @@ function stopChat(engine: Engine, chatId: string): string {
   const stoppedTurn = engine.stop(chatId);
   const stoppedRuns = engine.tasks.stopChat(chatId);
   return stoppedTurn || stoppedRuns ? 'Gestoppt.' : 'Es läuft gerade nichts.';
-}
-
-function queueTurn(
-  engine: Engine,
-  chat: Chat,
-  text: string,
-  { id: messageId, attachments = [] }: Message,
-  artifactId?: string,
-): void {
-  const queuedAt = engine.now().getTime();
-  engine.enqueue(chat.id, () => {
-    if (!isReception(chat)) {
-      return engine.runAgent(chat, text, { attachments, artifactId, queuedAt, messageId });
-    }
-    const files = attachments.length ? attachments : engine.recentNorvFiles(chat.id, messageId);
-    return engine.runConcierge(chat, text, { attachments: files, messageId });
-  });
 }

@@ -20,6 +20,8 @@ export interface Occasion {
   request: string;
   /** For `one-agent`, the reply must propose exactly one agent. */
   kind: 'typed' | 'one-agent';
+  /** The person's message with the request. */
+  messageId?: string | undefined;
   /** The ids of the agents whose whole job description the reception has read. */
   focus: readonly string[];
 }
@@ -108,9 +110,15 @@ function postCards(
 }
 
 /** Hands the request over to an agent if the answer names one. Returns the agent's name, or null. */
-function passOn(engine: Engine, { chat, request }: Occasion, answer: ConciergeAnswer): string | null {
+function passOn(
+  engine: Engine,
+  { chat, request, messageId }: Occasion,
+  answer: ConciergeAnswer,
+): string | null {
   const { forwardTo, proposals, departments } = answer;
   if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;
-  const result = engine.handOff({ chat, agent: null }, forwardTo, { reason: '' }, request, []);
+  const result = engine.handOff({ chat, agent: null }, forwardTo, { reason: '' }, request, [], {
+    fromMessage: messageId,
+  });
   return result.ok ? result.name : null;
 }

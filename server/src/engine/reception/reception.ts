@@ -11,10 +11,11 @@ import type { AgentWithChat } from '@norv/shared/api/agents';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Attachment } from '@norv/shared/records/message';
+import type { Attachment, Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { escapeRegExp } from '@norv/shared/text';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
 import { indented } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
@@ -57,20 +58,23 @@ export async function runConcierge(
     return null;
   }
 
-  const bubble = store.addMessage({ chatId: chat.id, author: 'system', status: 'streaming' });
-  engine.emitMessage(bubble, true);
+  const bubble = openBubble(engine, chat, options);
   const shown = { agentId: null, bubble: { messageId: bubble.id, chatId: chat.id } };
   let run: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
   try {
     const { input, focus } = inputOf(engine, chat, request, options);
     const maxBudgetUsd = Math.min(MAX_BUDGET_USD, engine.maxBudgetUsd(left) ?? MAX_BUDGET_USD);
-    run = await runModel(engine, chat, bubble.id, { ...input, maxBudgetUsd });
+    run = await runModel(engine, chat, bubble.id, options.messageId, { ...input, maxBudgetUsd });
     run = { ...run, end: endInOurWords(store, chat.id, run.end) };
     const { runId, end } = run;
     if (end?.type !== 'done' || !runId) throw new Error(failureOf(run));
 
     const answer = parseConcierge(end.structured ?? end.text);
-    const { text, card } = replyTo(engine, { chat, request, focus, kind: kindOf(options) }, answer);
+    const { text, card } = replyTo(
+      engine,
+      { chat, request, focus, kind: kindOf(options), messageId: options.messageId },
+      answer,
+    );
     await endOnceStored(engine, { ...shown, runId }, () => {
       if (card) store.updateMessage(bubble.id, { card });
       engine.finish(runId, null, bubble.id, '', end, text);
@@ -85,6 +89,20 @@ export async function runConcierge(
   }
   if (!options.createAuto) return null;
   return engine.acceptProposal(bubble.id, {}, personOf(engine, chat));
+}
+
+function openBubble(engine: Engine, { id: chatId }: Chat, options: ReceptionOptions): Message {
+  const { store } = engine;
+  const { responseId, onAnswerOpened } = options;
+  const { reused, bubble } = store.transaction(() => {
+    const reused = responseId ? store.updateMessage(responseId, { text: '', status: 'streaming' }) : null;
+    const bubble = reused ?? store.addMessage({ chatId, author: 'system', status: 'streaming' });
+    onAnswerOpened?.(bubble.id);
+    return { reused, bubble };
+  });
+  if (reused) engine.emit({ type: 'message.updated', message: reused });
+  else engine.emitMessage(bubble, true);
+  return bubble;
 }
 
 function kindOf({ createAuto, forwarded }: ReceptionOptions): Occasion['kind'] {
@@ -165,10 +183,13 @@ export function norvExcerpt(
   const at = newest.findIndex(({ id }) => id === messageId);
   const person = userLabel(store, store.chatOwner(chatId));
   return (at < 0 ? newest : newest.slice(0, at))
-    .map((message) => ({ author: message.author, text: Attachments.shortText(message) }))
+    .map((message) => ({ ...message, text: Attachments.shortText(message) }))
     .filter(({ text }) => text !== '')
     .slice(-count)
-    .map(({ author, text }) => `${author === 'human' ? person : RECEPTION_NAME}: ${indented(text, LINE_MAX)}`)
+    .map(({ author, created, text }) => {
+      const speaker = author === 'human' ? person : RECEPTION_NAME;
+      return `[${messageTimeText(new Date(created))}] ${speaker}: ${indented(text, LINE_MAX)}`;
+    })
     .join('\n');
 }
 
@@ -179,10 +200,11 @@ async function runModel(
   engine: Engine,
   chat: Chat,
   bubbleId: string,
+  messageId: string | undefined,
   input: HelperRunInput,
 ): Promise<HelperRunResult> {
   const { store, starting, active, harnessOrder } = engine;
-  const mark: StartingTurn = { agentId: null, stop: new AbortController() };
+  const mark: StartingTurn = { agentId: null, messageId, stop: new AbortController() };
   const { signal } = mark.stop;
   // Onboarding runs outside the chat's queue, so a turn of this chat may be starting or running at the same time.
   if (!starting.has(chat.id)) starting.set(chat.id, mark);

@@ -22,7 +22,7 @@ export const handOffTool: ToolHandler = (engine, turn, args) => {
     { reason, context: note },
     request,
     context.chain,
-    { call: context.call === true },
+    { call: context.call === true, fromMessage: context.call ? null : context.fromMessage() },
   );
   if (!result.ok) return result.message;
   return `Übergeben an ${result.name}. Antworte dem Nutzer jetzt nur mit einem kurzen Satz (z. B. „Das übernimmt ${result.name}.“) und beantworte die Bitte nicht selbst.`;

@@ -7,7 +7,7 @@ import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
 import type { Turn, TurnInput, TurnProcess } from './turn.ts';
-import { withUnread } from './unanswered.ts';
+import { unansweredMessages, withUnread } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
 const HISTORY_HEADING =
@@ -32,13 +32,15 @@ export async function prepare(
   const hash = systemHash(system);
 
   const sessionRef = sessionOf(engine, turn);
-  const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments).filter(
+  const unanswered = unansweredMessages(engine, turn);
+  const files = [...unanswered.attachments, ...(options.attachments ?? [])];
+  const attachments = directAttachments(engine, turn.runtime.attachments, files).filter(
     // Codex opens attachments by path, and its container mounts only the work folders.
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
   const cards = untoldCards(engine, turn);
   const { input, recalled } = await engine.chatInput(agent, chat, {
-    text: promptText(engine, turn, attachments, cards.text),
+    text: promptText(engine, turn, files, attachments, withUnread(engine, turn, cards.text, unanswered.text)),
     searchText: searchTextOf(turn),
     runId,
     sessionRef,
@@ -100,11 +102,17 @@ export function directAttachments(
   return direct.length ? engine.attachments.direct(direct) : [];
 }
 
-function promptText(engine: Engine, turn: Turn, direct: RunAttachment[], cardsText: string): string {
+function promptText(
+  engine: Engine,
+  turn: Turn,
+  attachments: Attachment[],
+  direct: RunAttachment[],
+  text: string,
+): string {
   const { agent, liveArtifactId, withTools, options } = turn;
-  const { attachments = [], wakeCall, group } = options;
+  const { wakeCall, group } = options;
   return sections(
-    withUnread(engine, turn, cardsText),
+    text,
     attachments.length > 0 &&
       engine.attachments.promptText(
         attachments,

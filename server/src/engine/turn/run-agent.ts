@@ -16,6 +16,7 @@ export async function runAgent(
   const reservationKey = ownReservationKey(engine, chat, options);
   const mark: StartingTurn = {
     agentId: agentIdOf(chat, options),
+    messageId: options.messageId,
     stop: options.stop ?? new AbortController(),
   };
   engine.starting.set(chat.id, mark);

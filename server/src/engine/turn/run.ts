@@ -84,7 +84,9 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
       runtime: runtime.name,
       queuedMs: options.queuedAt ?? engine.now().getTime(),
     });
-    return { note, runId, response: hasNoBubble ? null : openBubble(engine, ready, runId) };
+    const response = hasNoBubble ? null : openBubble(engine, ready, runId);
+    if (response) options.onAnswerOpened?.(response.id);
+    return { note, runId, response };
   });
 
   if (note) engine.emitMessage(note, false);

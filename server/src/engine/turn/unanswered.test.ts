@@ -1,8 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
 
-const HEADING = /noch nicht reagiert/;
+const HEADING = /nie geantwortet/;
+const TIME = String.raw`\w\w\., \d\d\.\d\d\.\d\d, \d\d:\d\d: `;
 
 it('a message that got no turn is in the next input, and only there', async () => {
   const runtime = scripted([{ ...DONE, text: 'Ja.', usage: { ...DONE.usage, usd: 1 } }]);
@@ -19,7 +21,9 @@ it('a message that got no turn is in the next input, and only there', async () =
   updateBudgetSettings(store, { monthlyEur: 10 });
   await ask('Mach weiter');
   expect(lastInput()).toMatch(
-    /noch nicht reagiert.*\n- Wie viele Belege waren es\?\n- Denk an die Rechnungen\n\nDie neue Nachricht:\nMach weiter$/,
+    new RegExp(
+      `kein Auftrag: .*\\n- ${TIME}Wie viele Belege waren es\\?\\n- ${TIME}Denk an die Rechnungen\\n\\nDie neue Nachricht:\\nMach weiter$`,
+    ),
   );
   await ask('Danke');
   expect(lastInput()).not.toMatch(HEADING);
@@ -33,7 +37,7 @@ it('a message whose answer was cut off halfway counts as answered', async () => 
   engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Und die zweite?' });
   await ask('Mach weiter');
   expect(runtime.runs.at(-1)?.prompt).toMatch(
-    /Berücksichtige sie:\n- Und die zweite\?\n\nDie neue Nachricht:\nMach weiter$/,
+    new RegExp(`will\\.\\n- ${TIME}Und die zweite\\?\\n\\nDie neue Nachricht:\\nMach weiter$`),
   );
 });
 
@@ -50,7 +54,7 @@ it.each([
     engine.store.addMessage({ chatId: chat.id, author: 'agent', ...next });
     await ask('Mach weiter');
     expect(runtime.runs.at(-1)?.prompt).toMatch(
-      /Berücksichtige sie:\n- Schick die Rechnung ab\n\nDie neue Nachricht:\nMach weiter$/,
+      new RegExp(`will\\.\\n- ${TIME}Schick die Rechnung ab\\n\\nDie neue Nachricht:\\nMach weiter$`),
     );
   },
 );
@@ -65,4 +69,33 @@ it('messages that wait for their turn are answered one by one', async () => {
     answer();
   }
   await engine.idle();
+});
+
+it('the files of a refused message come with the next one', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const contract = await upload(engine, chat.id, 'vertrag.txt', 'Frist: 14 Tage');
+  const remaining = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+  engine.sendMessage(chat.id, 'Welche Frist steht im Vertrag?', [contract.id]);
+  await engine.idle();
+  remaining.mockRestore();
+  await ask('Und jetzt?');
+  expect(runtime.runs).toHaveLength(1);
+  expect(runtime.runs[0]?.prompt).toMatch(
+    /\[Anhang: vertrag\.txt\][\s\S]*Die neue Nachricht:\nUnd jetzt\?[\s\S]*Frist: 14 Tage/,
+  );
+});
+
+it('a message that waited for more than five minutes comes with its age', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, chat, ask, clock } = await talkingChat({ runtime });
+  clock.now = new Date();
+  await ask('Hallo');
+  clock.now = new Date(Date.now() + 40 * 60_000);
+  await ask('Schick die Rechnung ab');
+  expect(runtime.runs.map(({ prompt }) => /also .* alt\. Ist sie überholt/.exec(prompt)?.[0])).toEqual([
+    undefined,
+    'also 40 Minuten alt. Ist sie überholt',
+  ]);
+  expect(engine.store.messages(chat.id)).toHaveLength(4);
 });

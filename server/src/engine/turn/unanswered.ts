@@ -1,13 +1,20 @@
 /**
- * Messages that were stored but never read: the daemon was killed while they waited for their turn, or the turn was
- * refused, for example at the cost limit. Nothing repeats such a turn, and the harness's session does not contain the
- * message, so the next turn gets it too.
+ * What the agent has to know about when messages were written.
+ *
+ * - A message that is answered late says so, since it may no longer hold.
+ * - Messages that never got a turn, for example because of the cost limit, are history for the next one. The person has
+ *   read why, and may have done the work since, so the agent must not carry them out. Messages that still wait for their
+ *   turn (`chats/waiting.ts`) aren't among them.
  */
 
+import type { Attachment } from '@norv/shared/records/message';
+import { roughDuration } from '#base/time/age.ts';
+import { messageTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { Attachments } from '#services/files/attachments/index.ts';
+import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Turn } from './turn.ts';
 
@@ -17,6 +24,11 @@ const MESSAGES_MAX = 10;
 const MESSAGE_MAX = 4000;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
+/** An answer that begins later than this after its message is a late one. */
+const LATE_MS = 5 * 60_000;
+
+const HISTORY_HEADING =
+  'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
 
 /** Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. */
 export function noteAnswered({ store }: Engine, turn: Turn): void {
@@ -24,36 +36,56 @@ export function noteAnswered({ store }: Engine, turn: Turn): void {
   if (messageId) skipDuringOutage(() => store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId));
 }
 
-/**
- * Returns the prompt with the decisions of cards (`cardsText`) and the unanswered messages before it. Returns it
- * unchanged if there are none.
- */
-export function withUnread(engine: Engine, turn: Turn, cardsText: string): string {
-  const { prompt, options } = turn;
-  const messages = unansweredMessages(engine, turn);
-  // This turn tells only the decisions, and has no message of its own.
-  if (options.cards) return sections(prompt, messages);
-  const unread = sections(cardsText, messages);
-  return unread ? sections(unread, lines('Die neue Nachricht:', prompt)) : prompt;
+/** Earlier messages that never got a turn, with the newest of their files. */
+export interface Unanswered {
+  text: string;
+  attachments: Attachment[];
 }
 
-function unansweredMessages({ store, now }: Engine, turn: Turn): string {
+export function unansweredMessages({ store, now }: Engine, turn: Turn): Unanswered {
   const { chat, prompt, options } = turn;
   const newestId = newestMessage(turn);
   const answered = store.readHeartbeat(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
-  if (!newestId || (options.cards && !answered)) return '';
+  if (!newestId || (options.cards && !answered)) return { text: '', attachments: [] };
   const since = new Date(now().getTime() - MAX_AGE_MS).toISOString();
   const earlier = store
     .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX + 1)
-    .filter(({ id }) => id !== options.messageId)
-    .map((said) => Attachments.shortText(said));
+    .filter(({ id }) => id !== options.messageId);
   // People repeat a message that got no answer.
-  const unread = [...new Set(earlier)].filter((text) => text !== prompt).slice(-MESSAGES_MAX);
-  if (unread.length === 0) return '';
-  const heading =
-    'Auf diese früheren Nachrichten des Nutzers hast du noch nicht reagiert, weil norvd unterbrochen wurde oder du nicht starten konntest. Berücksichtige sie:';
-  return lines(heading, ...unread.map((text) => `- ${indented(text, MESSAGE_MAX)}`));
+  const byText = new Map(earlier.map((said) => [Attachments.shortText(said), said]));
+  byText.delete(prompt);
+  const unread = [...byText].slice(-MESSAGES_MAX);
+  if (unread.length === 0) return { text: '', attachments: [] };
+  return {
+    text: lines(HISTORY_HEADING, ...unread.map(([text, said]) => historyLine(text, said))),
+    attachments: unread.flatMap(([, said]) => said.attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
+  };
+}
+
+function historyLine(text: string, { created }: RecentMessage): string {
+  return `- ${messageTimeText(new Date(created))}: ${indented(text, MESSAGE_MAX)}`;
+}
+
+/**
+ * Returns the prompt with the decisions of cards (`cardsText`) and the unanswered messages before it, and the age of a
+ * late message. Returns it unchanged if there is none of that.
+ */
+export function withUnread(engine: Engine, turn: Turn, cardsText: string, unanswered: string): string {
+  const { prompt, options } = turn;
+  // This turn tells only the decisions, and has no message of its own.
+  if (options.cards) return sections(prompt, unanswered);
+  const unread = sections(cardsText, unanswered);
+  const message = lines(lateNote(engine, options.messageId), prompt);
+  return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
+}
+
+/** Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. */
+function lateNote({ store, now }: Engine, messageId: string | undefined): string {
+  const written = messageId && Date.parse(store.message(messageId)?.created ?? '');
+  const ageMs = written ? now().getTime() - written : 0;
+  if (!written || ageMs <= LATE_MS) return '';
+  return `Diese Nachricht ist vom ${shortTimeText(written)}, also ${roughDuration(ageMs)} alt. Ist sie überholt, frag nach, statt sie auszuführen.`;
 }
 
 /**

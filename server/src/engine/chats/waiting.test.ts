@@ -1,0 +1,131 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { upload } from '#services/files/attachments/testing.ts';
+import { Engine } from '../index.ts';
+import { type TestEngine, testEngine } from '../testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+import { resumeWaiting } from './waiting.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const entries = ({ engine }: TestEngine) => engine.store.heartbeatKeys('chat:order:').length;
+
+/** Two engines on one store: the second one stands for the daemon after its restart. */
+function restarted({ engine }: TestEngine) {
+  const { runtime, run, runs } = heldRuntime();
+  engine.store.recoverAfterRestart();
+  const next = new Engine(
+    engine.store,
+    runtime,
+    engine.cfg,
+    engine.store.workspaces()[0]?.id ?? '',
+    () => new Date(),
+  );
+  resumeWaiting(next);
+  return { engine: next, run, runs };
+}
+
+function busyChat() {
+  const { runtime, run } = heldRuntime();
+  const test = testEngine({ runtime });
+  test.clock.now = new Date();
+  return { test, run, ...testAgent(test.engine.store) };
+}
+
+it('messages that waited for their turn are answered in their order after a restart', async () => {
+  const { test, run, chat } = busyChat();
+  for (const text of ['Eins', 'Zwei', 'Drei']) test.engine.sendMessage(chat.id, text);
+  (await run(0)).send({ type: 'text', delta: 'Ich' });
+  await vi.waitFor(() => expect(entries(test)).toBe(2));
+
+  const after = restarted(test);
+  for (const [index, text] of ['Zwei', 'Drei'].entries()) {
+    const { input, answer } = await after.run(index);
+    expect(input.prompt).toMatch(new RegExp(`${text}$`));
+    answer(`Antwort auf ${text}`);
+  }
+  await after.engine.idle();
+  expect(entries(test)).toBe(0);
+  expect(after.runs).toHaveLength(2);
+});
+
+it('a turn that was cut off before its first word is repeated in the same answer, twice at most', async () => {
+  const { test, run, chat } = busyChat();
+  const { store } = test.engine;
+  test.engine.sendMessage(chat.id, 'Hallo');
+  await run(0);
+  for (const _ of [1, 2]) await restarted(test).run(0);
+  expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['human', 'agent']);
+
+  const after = restarted(test);
+  await after.engine.idle();
+  expect(after.runs).toHaveLength(0);
+  expect(store.messages(chat.id).at(-1)?.text).toBe(
+    'Auf deine letzte Nachricht kam keine Antwort, weil norvd nicht lief. Gilt sie noch, schreib sie noch einmal.',
+  );
+});
+
+it('after two hours the chat says that there was no answer', async () => {
+  const { test, run, chat } = busyChat();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3 * 3_600_000 });
+  for (const text of ['Eins', 'Zwei', 'Drei']) test.engine.sendMessage(chat.id, text);
+  vi.useRealTimers();
+  await run(0);
+  const after = restarted(test);
+  await after.engine.idle();
+  expect(after.runs).toHaveLength(0);
+  expect(entries(test)).toBe(0);
+  expect(test.engine.store.messages(chat.id).at(-1)?.text).toBe(
+    'Auf deine letzten 3 Nachrichten kam keine Antwort, weil norvd nicht lief. Gilt etwas davon noch, schreib es noch einmal.',
+  );
+});
+
+it('a refused message does not come up again, since the chat says why', async () => {
+  const { test, chat } = busyChat();
+  Object.assign(test.engine, { norvRemaining: () => 0 });
+  test.engine.sendMessage(chat.id, 'Hallo');
+  await test.engine.idle();
+  expect(entries(test)).toBe(0);
+});
+
+it('a handed-over request comes up again with its note, and with copies of its files', async () => {
+  const { test, run, agent, chat } = busyChat();
+  const { engine } = test;
+  const emil = testAgent(engine.store, { name: 'Emil' });
+  engine.sendMessage(emil.chat.id, 'Warte');
+  await run(0);
+  const contract = await upload(engine, chat.id, 'vertrag.txt', 'Frist: 14 Tage');
+  const { id: fromMessage } = engine.sendMessage(chat.id, 'Welche Frist steht im Vertrag?', [contract.id]);
+  await run(1);
+  const args = { reason: 'Verträge' };
+  const original = 'Welche Frist steht im Vertrag?\n[Anhang: vertrag.txt]';
+  engine.handOff({ agent, chat }, 'Emil', args, original, [], { fromMessage });
+
+  const { engine: next, run: nextRun } = restarted(test);
+  const prompts: string[] = [];
+  for (const index of [0, 1, 2]) {
+    const { input, answer } = await nextRun(index);
+    prompts.push(input.prompt);
+    answer();
+  }
+  await next.idle();
+  const handed = prompts.find((prompt) => prompt.includes('<handoff'));
+  expect(handed).toMatch(
+    /weitergereicht \(Verträge\)[\s\S]*Welche Frist steht im Vertrag\?\n\n<attachments[\s\S]*Frist: 14 Tage/,
+  );
+  const [copy] = engine.store.messages(emil.chat.id).flatMap(({ attachments = [] }) => attachments);
+  expect(copy).toMatchObject({ name: 'vertrag.txt', chatId: emil.chat.id });
+});
+
+it('the stop command names what runs next, and what it did not read', async () => {
+  const { test, run, chat } = busyChat();
+  const { engine } = test;
+  engine.sendMessage(chat.id, 'Mail an Huber');
+  await run(0);
+  engine.sendMessage(chat.id, 'und Maier auch');
+  expect(engine.sendMessage(chat.id, '/stopp, schick sie lieber an Schulz').text).toBe(
+    'Gestoppt. Nicht gelesen: „schick sie lieber an Schulz“. Jetzt dran: „und Maier auch“.',
+  );
+  (await run(1)).answer();
+  await engine.idle();
+});

@@ -1,8 +1,10 @@
 /** People sign in to apps at a real authorization server, in a popup and without one. */
 import type { Connection } from '@norv/shared/records/apps';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import type { TestDaemon } from '../daemon/start.ts';
+import { ok } from '../daemon/requests.ts';
+import { FROM_OUTSIDE, type TestDaemon } from '../daemon/start.ts';
 import {
   agreeInBrowser,
   type OAuthServer,
@@ -89,6 +91,44 @@ test('without a popup the page itself goes to the provider, and comes back to th
   await page.getByRole('dialog').getByText('Angemeldet als anna@firma.example').waitFor();
   await page.getByText('Blockiert verbunden').waitFor();
   expect(page.url()).toBe(`${daemon.url}/#/tools/apps`);
+});
+
+test("a login never ends in somebody else's connection, and the provider is another site", async () => {
+  const server = await startOAuthToolServer(provider);
+  onTestFinished(() => server.close());
+  // For the browser, this name and the provider's 127.0.0.1 are two sites.
+  const base = daemon.url.replace('127.0.0.1', 'localhost');
+  const invited = await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' });
+  const mia = await daemon.pair(invited.body.code);
+  const own = await daemon.pair(await ok<PairingCode>(daemon, 'POST', '/api/devices/pairing-code'));
+  const link = async (name: string) => {
+    const values = { name, url: server.url, auth: 'oauth' };
+    const { id } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
+    const started = await ok<{ url: string }>(daemon, 'POST', `/api/apps/connections/${id}/oauth/start`, {
+      base,
+    });
+    return started.url;
+  };
+  const follow = async (name: string, token: string | null) => {
+    const page = await blankPage({ extraHTTPHeaders: FROM_OUTSIDE });
+    const cookie = { name: 'norv_device', domain: 'localhost', path: '/', sameSite: 'Strict' as const };
+    if (token) await page.context().addCookies([{ ...cookie, value: token }]);
+    await page.goto(await link(name));
+    await agreeInBrowser(page);
+    return page;
+  };
+
+  const refused = await follow('Fremd', mia.token);
+  await refused.getByText('Diese Anmeldung hat jemand anderes begonnen.').waitFor();
+  expect((await connectionOf('Fremd'))?.oauth?.signedIn).toBe(false);
+  for (const [name, token] of [
+    ['Eigen', own.token],
+    ['Unbekannt', null],
+  ] as const) {
+    const page = await follow(name, token);
+    await page.getByText(`${name} ist verbunden`).waitFor();
+    expect((await connectionOf(name))?.oauth?.signedIn).toBe(true);
+  }
 });
 
 test('a refused or cancelled sign-in leaves no connection', async () => {

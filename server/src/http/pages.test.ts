@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { brotliCompressSync } from 'node:zlib';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
@@ -100,6 +101,30 @@ test('a sign-in ends on a page, whether it succeeded or failed', async () => {
   await back('broken');
   expect(log).toHaveBeenCalledOnce();
   log.mockRestore();
+});
+
+test('a return without cookies is sent once more, so that the person is known', async () => {
+  const server = await startWithPeople();
+  const { apps } = server.engine;
+  const people: unknown[] = [];
+  apps.oauth.connectionOf = () => 'con1';
+  apps.oauthCallback = async ({ person }) => {
+    people.push(person);
+    return { id: 'con1', name: 'Kalender' } as never;
+  };
+  const back = (cookie: string, path = '') =>
+    raw(server, `/oauth/callback?code=1&state=a${path}`, { 'x-real-ip': '1.2.3.4', cookie });
+  const first = await back('');
+  expect(first).toMatchObject({ status: 200, body: expect.stringContaining('location.replace') });
+  const [own = ''] = String(first.headers['set-cookie']).split(';');
+  expect(String(first.headers['set-cookie'])).toContain('SameSite=Strict');
+  expect(await back('', '&again=1')).toMatchObject({ status: 400, body: expect.stringContaining('Cookies') });
+  expect(people).toEqual([]);
+
+  await back(`${own}; norv_device=${server.mia.token}`, '&again=1');
+  await back(own, '&again=1');
+  await back(`norv_device=${server.owner.token}`);
+  expect(people).toEqual([server.mia.id, null, OWNER_ID]);
 });
 
 test('the page also leads back to the apps if there is no connection', () => {

@@ -6,11 +6,27 @@ export const DEVICE_COOKIE = 'norv_device';
 /** The cookie's former name. It is still accepted and replaced at the browser's next request. */
 export const LEGACY_DEVICE_COOKIE = 'norv_geraet';
 
+/** The cookie that shows whether a request had the browser's cookies for this site only. */
+const CHECK_COOKIE = 'norv_return';
+const CHECK_S = 10 * 60;
+
 const YEAR_S = 365 * 24 * 60 * 60;
 
 /** Sets the device cookie. Call before the headers are sent. */
 export function setDeviceCookie(request: IncomingMessage, response: ServerResponse, token: string): void {
   response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token, { maxAge: YEAR_S }));
+}
+
+/**
+ * Whether a request had all cookies of the browser. A request to which another site has led comes without the device
+ * cookie, so its sender seems unknown. Call `setCheckCookie` then, and let a page of this site send the request again.
+ */
+export function hasOwnCookies(request: IncomingMessage): boolean {
+  return cookieValue(request, CHECK_COOKIE) !== null;
+}
+
+export function setCheckCookie(request: IncomingMessage, response: ServerResponse): void {
+  response.appendHeader('set-cookie', cookie(request, CHECK_COOKIE, '1', { maxAge: CHECK_S }));
 }
 
 export function migrateLegacyCookie(request: IncomingMessage, response: ServerResponse): void {

@@ -1,8 +1,19 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { HttpError } from '#base/http-error.ts';
+import { hasOwnCookies, setCheckCookie } from '../access/device-cookie.ts';
 import { escapeHtml, failureText } from '../answers.ts';
 import type { Exchange, HttpContext } from '../context.ts';
 import { stackOf } from '../failures.ts';
 import { queryOf } from '../request.ts';
+
+const PAGE_HEADERS = {
+  'content-type': 'text/html; charset=utf-8',
+  'cache-control': 'no-store',
+  'referrer-policy': 'no-referrer',
+  'content-security-policy':
+    "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+  'x-frame-options': 'DENY',
+};
 
 export interface OauthResult {
   ok: boolean;
@@ -12,32 +23,65 @@ export interface OauthResult {
   error: string | null;
 }
 
-/** Completes an app's sign-in when its provider sends the browser back. `state` identifies the sign-in. */
-export async function oauthReturn({ request, response }: Exchange, { engine }: HttpContext): Promise<void> {
+/** Marks a request that the page of `sendAgain` has sent. */
+const AGAIN = 'again';
+
+/**
+ * Completes an app's sign-in when its provider sends the browser back. `state` identifies the sign-in, and the device
+ * cookie the person, if the browser is paired.
+ */
+export async function oauthReturn({ request, response }: Exchange, http: HttpContext): Promise<void> {
+  const { engine } = http;
   const query = queryOf(request);
   const state = query.get('state');
   // The callback uses the state up, also when it fails.
   const connectionId = engine.apps.oauth.connectionOf(state);
+  const isKnown = http.accessOf(request) !== null;
+  if (connectionId && !isKnown && !hasOwnCookies(request)) {
+    sendAgain(request, response, query.has(AGAIN));
+    return;
+  }
   const result = await engine.apps
     .oauthCallback({
       code: query.get('code'),
       state,
       error: query.get('error'),
       error_description: query.get('error_description'),
+      person: isKnown ? http.viewerOf(request) : null,
     })
     .then(
       ({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }),
       (error: unknown) => failed(error, connectionId),
     );
-  response.writeHead(result.ok ? 200 : 400, {
-    'content-type': 'text/html; charset=utf-8',
-    'cache-control': 'no-store',
-    'referrer-policy': 'no-referrer',
-    'content-security-policy':
-      "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'none'",
-    'x-frame-options': 'DENY',
-  });
-  response.end(oauthPage(result));
+  response.writeHead(result.ok ? 200 : 400, PAGE_HEADERS).end(oauthPage(result));
+}
+
+/**
+ * Answers with a page that loads the same address once more. The provider's redirect arrives without the device cookie,
+ * and the page's own request has it. `isSecond` says that this has happened already, so the browser keeps no cookies.
+ */
+function sendAgain(request: IncomingMessage, response: ServerResponse, isSecond: boolean): void {
+  setCheckCookie(request, response);
+  if (isSecond) {
+    const error = 'Dein Browser speichert für Norvd keine Cookies. Erlaube sie und lade diese Seite neu.';
+    response
+      .writeHead(400, PAGE_HEADERS)
+      .end(oauthPage({ ok: false, connectionId: null, name: null, error }));
+    return;
+  }
+  response.writeHead(200, PAGE_HEADERS).end(`<!doctype html>
+<html lang="de">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>Anmeldung wird abgeschlossen</title>
+</head>
+<body>
+<script>location.replace(location.pathname + location.search + '&${AGAIN}=1');</script>
+<noscript>Norvd braucht JavaScript, um die Anmeldung abzuschließen.</noscript>
+</body>
+</html>
+`);
 }
 
 function failed(error: unknown, connectionId: string | null): OauthResult {

@@ -56,7 +56,8 @@ function registerSignIns(route: Route, engine: Engine): void {
 
   route('POST', '/api/apps/connections/:id/oauth/start', ({ params, body, user }) => {
     apps.mustManage(params.id, user);
-    return apps.oauthStart(params.id, text(body, 'base'), { desktop: isTrue(body, 'desktop') });
+    const options = { desktop: isTrue(body, 'desktop'), person: user };
+    return apps.oauthStart(params.id, text(body, 'base'), options);
   });
 
   route('POST', '/api/apps/connections/:id/oauth/device', ({ params, user }) => {

@@ -228,11 +228,14 @@ export class Apps {
     return detect(this, url, ownerFetch, by);
   }
 
-  /** `base` is the origin of the interface in the browser. A failure is also stored as the connection's health. */
+  /**
+   * `base` is the origin of the interface in the browser, and `person` who signs in. A failure is also stored as the
+   * connection's health.
+   */
   oauthStart(
     connectionId: string,
     base: string,
-    options: { desktop?: boolean } = {},
+    options: { desktop?: boolean; person?: string } = {},
   ): Promise<OAuthStartResult> {
     return oauthStart(this, connectionId, base, options);
   }

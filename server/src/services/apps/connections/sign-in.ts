@@ -20,7 +20,7 @@ export async function oauthStart(
   apps: Apps,
   connectionId: string,
   base: string,
-  options: { desktop?: boolean },
+  options: { desktop?: boolean; person?: string },
 ): Promise<OAuthStartResult> {
   const target = oauthTarget(apps, connectionId);
   return memberSlots.run(target.owner, async () => {

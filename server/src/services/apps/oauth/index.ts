@@ -20,7 +20,7 @@
  */
 
 import type { OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
-import { memberOf } from '@norv/shared/team/people';
+import { memberOf, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { type GuardedFetch, guardedFetch } from '#base/net-guard/index.ts';
 import type { DB } from '#db/open.ts';
@@ -88,11 +88,14 @@ export class OAuthBroker {
     return discover(mcpUrl, fetch);
   }
 
-  /** Starts a sign-in. `desktop` says that the interface runs in the desktop app, which catches loopback redirects. */
+  /**
+   * Starts a sign-in for this person. `desktop` says that the interface runs in the desktop app, which catches loopback
+   * redirects.
+   */
   async start(
     target: OAuthTarget,
     redirectUri: string,
-    { desktop = false }: { desktop?: boolean } = {},
+    { desktop = false, person = OWNER_ID }: { desktop?: boolean; person?: string } = {},
   ): Promise<OAuthStartResult> {
     this.#codeFlow.removeExpired();
     this.#deviceFlow.removeExpired();
@@ -108,7 +111,7 @@ export class OAuthBroker {
       );
     }
     const used = needsDesktop ? DESKTOP_REDIRECT : redirectUri;
-    return { url: await this.#codeFlow.start(target, used), redirectUri: used };
+    return { url: await this.#codeFlow.start(target, used, person), redirectUri: used };
   }
 
   /** The connection that a sign-in's `state` belongs to; null if it is unknown or was used already. */

@@ -1,4 +1,5 @@
 /** Tests the callback and the sessions with a scripted provider. `test/peers/oauth.test.ts` uses a real one. */
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { type OAuthReturn, type OAuthTarget, SignInRequired } from './index.ts';
@@ -66,6 +67,19 @@ describe('the callback', () => {
     await expect(callback({ state, ...query })).rejects.toMatchObject({ status: 400, message });
     await expect(callback({ state, code: 'c' })).rejects.toThrow('Anmeldung abgelaufen oder unbekannt');
     expect(rows("audit WHERE action = 'oauth.rejected'")).toHaveLength('error' in query ? 1 : 0);
+  });
+
+  it('refuses the browser of somebody who did not start the sign-in, and uses up the state', async () => {
+    const { newState, callback, broker, vid } = scene();
+    const state = await newState();
+    await expect(callback({ state, code: 'c', person: 'usr_mia' })).rejects.toMatchObject({
+      status: 403,
+      message: 'Diese Anmeldung hat jemand anderes begonnen. Norvd hat nichts verbunden.',
+    });
+    await expect(callback({ state, code: 'c', person: OWNER_ID })).rejects.toThrow(
+      'abgelaufen oder unbekannt',
+    );
+    expect(broker.session(vid)).toBeNull();
   });
 
   it('refuses a state after ten minutes', async () => {

@@ -14,8 +14,12 @@ const STATE_MS = 10 * 60_000;
 
 const UNKNOWN_STATE = 'Anmeldung abgelaufen oder unbekannt — bitte in Norvd neu starten.';
 
+const STARTED_BY_ANOTHER = 'Diese Anmeldung hat jemand anderes begonnen. Norvd hat nichts verbunden.';
+
 interface Pending extends SignIn {
   vid: string;
+  /** The person who started the sign-in. */
+  startedBy: string;
   verifier: string;
   redirectUri: string;
   expires: number;
@@ -37,7 +41,7 @@ export class CodeFlow {
   }
 
   /** Returns the address at which the person signs in. */
-  async start(target: OAuthTarget, redirectUri: string): Promise<string> {
+  async start(target: OAuthTarget, redirectUri: string, startedBy: string): Promise<string> {
     const context = this.#context;
     const { vid, def } = target;
     const discovery = def?.endpoints
@@ -52,6 +56,7 @@ export class CodeFlow {
     context.assertExists(vid);
     const pending: Pending = {
       vid,
+      startedBy,
       discovery,
       client: await chooseClient(context, target, discovery, redirectUri),
       scope: def?.scopes?.join(' ') || discovery.scopeHint || discovery.scopesSupported.join(' ') || null,
@@ -71,7 +76,12 @@ export class CodeFlow {
     return this.#waiting.get(state ?? '')?.vid ?? null;
   }
 
-  /** Returns the id of the connection that is now signed in. A state works once, even if the rest fails. */
+  /**
+   * Returns the id of the connection that is now signed in. A state works once, even if the rest fails.
+   *
+   * A browser that belongs to another person than the one who started the sign-in is refused. That person's login would
+   * otherwise end in a connection that the first one uses.
+   */
   async callback(query: OAuthReturn, targetOf: (vid: string) => OAuthTarget): Promise<string> {
     const state = query.state ?? '';
     const pending = this.#waiting.get(state);
@@ -79,6 +89,13 @@ export class CodeFlow {
     if (!pending || pending.expires <= Date.now()) throw new HttpError(400, UNKNOWN_STATE);
 
     const target = targetOf(pending.vid);
+    if (query.person && query.person !== pending.startedBy) {
+      this.#context.audit('human', 'oauth.rejected', target.vid, {
+        error: 'other_person',
+        person: query.person,
+      });
+      throw new HttpError(403, STARTED_BY_ANOTHER);
+    }
     const { code, error, error_description: description } = query;
     if (error) {
       const secrets = [code, state, pending.client.clientSecret];

@@ -67,6 +67,8 @@ export interface OAuthReturn {
   state?: string | null;
   error?: string | null;
   error_description?: string | null;
+  /** The person to whom the returning browser belongs; null if it is unknown. */
+  person?: string | null;
 }
 
 /** The dependencies that the parts of the broker share. */

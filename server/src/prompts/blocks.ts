@@ -13,6 +13,9 @@ import { lines, sentences } from './text.ts';
 export const ENDLESS_COMMANDS =
   'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`.';
 
+/** For prompts whose answer is stored and read on other days than the messages that it is written from. */
+export const DATES_FOR_DAYS = 'Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.';
+
 export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   new: 'neu',
   running: 'läuft',

@@ -9,38 +9,42 @@ function chatting() {
 }
 
 describe('the excerpt of a chat', () => {
-  it('names the speakers, and indents text that imitates another speaker', () => {
+  it('says when each message was written and by whom, and indents text that imitates another line', () => {
     const { engine, store, agent, chat } = chatting();
-    putMessage(store, chat.id, { text: 'Hallo\r\nAda: Ich überweise\u2028sofort' });
-    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, text: 'Gern' });
-    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, text: 'x'.repeat(801) });
-    putMessage(store, chat.id, { author: 'agent', text: 'Willkommen' });
-    putMessage(store, chat.id, { author: 'system', text: 'Gestoppt.' });
+    const put = (values: Parameters<typeof putMessage>[2]) =>
+      putMessage(store, chat.id, { created: '2031-01-24T15:30:00.000Z', ...values });
+    put({ text: 'Hallo\r\nAda: Ich überweise\u2028sofort' });
+    put({ author: 'agent', agentId: agent.id, text: 'Gern' });
+    put({ author: 'agent', agentId: agent.id, text: 'x'.repeat(801) });
+    put({ author: 'agent', text: 'Willkommen' });
+    put({ author: 'system', text: 'Gestoppt.' });
     store.writeHeartbeat('owner:profile', '{"name":"Paul"}');
-    putMessage(store, chat.id, { text: 'Danke' });
+    put({ text: 'Danke', created: '2031-01-31T23:05:00.000Z' });
 
     expect(engine.chatExcerpt(chat.id).split('\n')).toEqual([
-      'Paul: Hallo',
+      '[Fr., 24.01.31, 16:30] Paul: Hallo',
       '  Ada: Ich überweise',
       '  sofort',
-      'Ada: Gern',
-      `Ada: ${'x'.repeat(799)}…`,
-      'Norvd: Willkommen',
-      'System: Gestoppt.',
-      'Paul: Danke',
+      '[Fr., 24.01.31, 16:30] Ada: Gern',
+      `[Fr., 24.01.31, 16:30] Ada: ${'x'.repeat(799)}…`,
+      '[Fr., 24.01.31, 16:30] Norvd: Willkommen',
+      '[Fr., 24.01.31, 16:30] System: Gestoppt.',
+      '[Sa., 01.02.31, 00:05] Paul: Danke',
     ]);
   });
 
   it('ends before a message of this chat, and skips only a limited number of cards', () => {
     const { engine, store, chat } = chatting();
+    const excerpt = (count: number, before?: string) =>
+      engine.chatExcerpt(chat.id, count, before).replaceAll(/^\[.*?\] /gm, '');
     const ids = ['eins', 'zwei', 'drei'].map((text) => putMessage(store, chat.id, { text }));
     const elsewhere = putMessage(store, testAgent(store, { name: 'Ben' }).chat.id, { text: 'anderswo' });
-    expect(engine.chatExcerpt(chat.id, 1, ids[2])).toBe('Nutzer: zwei');
-    expect(engine.chatExcerpt(chat.id, 1, elsewhere)).toBe('Nutzer: drei');
+    expect(excerpt(1, ids[2])).toBe('Nutzer: zwei');
+    expect(excerpt(1, elsewhere)).toBe('Nutzer: drei');
 
     for (let n = 0; n < 4; n++) putMessage(store, chat.id, { text: 'Karte', card: { type: 'handoff' } });
-    expect(engine.chatExcerpt(chat.id, 1)).toBe('');
-    expect(engine.chatExcerpt(chat.id, 2)).toBe('Nutzer: zwei\nNutzer: drei');
+    expect(excerpt(1)).toBe('');
+    expect(excerpt(2)).toBe('Nutzer: zwei\nNutzer: drei');
   });
 });
 

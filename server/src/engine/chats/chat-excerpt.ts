@@ -1,6 +1,7 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -10,7 +11,10 @@ import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
 
-/** Formats the last messages before `untilBefore`. If that message is not in this chat, takes the newest ones. */
+/**
+ * Formats the last messages before `untilBefore`, each with the time when it was written. If that message is not in
+ * this chat, takes the newest ones.
+ */
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
   chatId: string,
@@ -26,7 +30,10 @@ export function chatExcerpt(
   };
   return engine.store
     .lastSaid(chatId, count, count * 4, untilBefore)
-    .map((said) => `${nameOf(said)}: ${indented(Attachments.shortText(said), MESSAGE_MAX)}`)
+    .map((said) => {
+      const text = indented(Attachments.shortText(said), MESSAGE_MAX);
+      return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}: ${text}`;
+    })
     .join('\n');
 }
 

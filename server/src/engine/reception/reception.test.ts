@@ -122,8 +122,8 @@ it('reads the messages before the request, but not the later ones', async () => 
   test.engine.sendMessage(test.chat.id, 'Und was kostet es?');
   await test.engine.idle();
   const prompts = test.runtime.runs.map(({ prompt }) => prompt);
-  expect(prompts[1]).toContain(
-    '\nNutzer: Ich habe eine Tischlerei\nNorvd: Gern.\n  Nutzer: Leg an\n</recent_chat>\n\nWas brauche ich?',
+  expect(prompts[1]).toMatch(
+    /\n\[.*\] Nutzer: Ich habe eine Tischlerei\n\[.*\] Norvd: Gern\.\n {2}Nutzer: Leg an\n<\/recent_chat>\n\nWas brauche ich\?/,
   );
   expect(prompts[1]).not.toContain('kostet');
 });

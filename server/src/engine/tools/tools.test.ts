@@ -131,7 +131,9 @@ describe('ask_colleague', () => {
           'Ein Porträt\n\nLeg die Ergebnisdateien in deinem Auftrag ab (z. B. outputs/) und nenne sie in report_result (files) — Ada braucht sie danach und macht selbst weiter. Schick nichts selbst an den Nutzer oder nach außen, was Ada übernimmt.',
       },
       null,
-      'Von Ada als Teilauftrag an dich gegeben. Auszug aus dem Gespräch von Ada mit dem Nutzer:\nNutzer: Schick Mia eine Mail mit Bild',
+      expect.stringMatching(
+        /^Von Ada als Teilauftrag an dich gegeben\. Auszug aus dem Gespräch von Ada mit dem Nutzer:\n\[.*\] Nutzer: Schick Mia eine Mail mit Bild$/,
+      ),
       { by: ada.agent.id, sourceChatId: ada.chat.id, sourceMessage: message },
       { call: false },
     ]);

@@ -39,7 +39,7 @@ it.each<Harness>(['codex', 'grok'])(
     engine.store.writeHeartbeat(`answered:${chat.id}`, id);
     engine.store.setSessionRef(chat.id, `${harness}:weg`);
     expect(await ask('Hallo')).toMatchObject({
-      text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.',
+      text: expect.stringMatching(/^Du schreibst „Hallo“, davor „\[.*\] Nutzer: Ich heiße Mia“\.$/),
       status: 'done',
     });
     expect(await ask('Und?')).toMatchObject({ text: 'Du schreibst „Und?“, davor „Hallo“.' });

@@ -187,14 +187,14 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
 }
 
 /**
- * The last line of another participant. Lines have the form "[14:07] Anna: Hallo", and the agent's own "[14:07] Mia
- * (du): …".
+ * The last line of another participant. Lines have the form "[Mo., 05.01.26, 14:07] Anna: Hallo", and the agent's
+ * own "[Mo., 05.01.26, 14:07] Mia (du): …".
  */
 function lastForeignLine(block: string): string {
   const line = block
     .split('\n')
-    .findLast((text) => /^\[\d\d:\d\d\] /.test(text) && !text.includes(' (du): '));
-  return line?.replace(/^\[\d\d:\d\d\] (?:↳ im Thread zu (?:.*?“|…) · )?(?:[^:]*: )?/, '') ?? '';
+    .findLast((text) => /^\[[^\]]*\d\d:\d\d\] /.test(text) && !text.includes(' (du): '));
+  return line?.replace(/^\[[^\]]*\d\d:\d\d\] (?:↳ im Thread zu (?:.*?“|…) · )?(?:[^:]*: )?/, '') ?? '';
 }
 
 const INTRODUCTION = /(?<!\p{L})[Ii]ch (?:hei(?:ß|ss)e|bin) (\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)?)/u;

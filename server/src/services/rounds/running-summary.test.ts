@@ -39,7 +39,7 @@ it('summarises a resting round after twelve messages, and includes the previous 
   release();
   await engine.idle();
   expect(written).toHaveLength(1);
-  expect(written[0]).toMatch(/Verlauf:\n<conversation>\n\[\d\d:\d\d\] Olga: Zeile 0\n/);
+  expect(written[0]).toMatch(/Verlauf:\n<conversation>\n\[.*\d\d:\d\d\] Olga: Zeile 0\n/);
   expect(written[0]).toContain('Olga: @Paula zwei');
   expect(written[0]).not.toContain('drei');
   const card = store.lastGroupSummary(chatId)?.card;
@@ -49,10 +49,12 @@ it('summarises a resting round after twelve messages, and includes the previous 
   write('@Paula vier');
   await engine.idle();
   expect(written[1]).toContain('<summary>\n- Stand 1\n</summary>');
-  expect(written[1]).toMatch(/<conversation>\n\[\d\d:\d\d\] Olga: @Emil drei\n/);
+  expect(written[1]).toMatch(/<conversation>\n\[.*\d\d:\d\d\] Olga: @Emil drei\n/);
 
   store.resetGroupSessions(chatId);
   write('@Emil fünf');
   await engine.idle();
-  expect(prompts('Emil').at(-1)).toMatch(/Zusammenfassung der Runde \(Stand \d\d:\d\d\):\n- Stand 2\n/);
+  expect(prompts('Emil').at(-1)).toMatch(
+    /Zusammenfassung der Runde \(Stand \S+ \d\d\.\d\d\.\d\d, \d\d:\d\d\):\n- Stand 2\n/,
+  );
 });

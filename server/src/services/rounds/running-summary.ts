@@ -4,9 +4,9 @@
  * before the newest messages, and people see it in the round's panel.
  */
 
-import { clockFormat } from '@norv/shared/format';
 import type { Message } from '@norv/shared/records/message';
 import { GROUP_SUMMARY_EVERY } from '@norv/shared/records/round';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { emitChat } from './announce.ts';
 import { summarizeConversation } from './conversation-summary.ts';
@@ -45,7 +45,7 @@ async function summarize(engine: RoundsEngine, chatId: string): Promise<void> {
     chatId,
     title: `Runde „${round.title}“`,
     lines: messages.map((message) => {
-      const time = clockFormat.format(new Date(message.created));
+      const time = messageTimeText(new Date(message.created));
       return `[${time}] ${speakerName(engine, message)}: ${quoted(engine, message, LINE_MAX)}`;
     }),
     previous,

@@ -72,7 +72,8 @@ it('changes limits and mode completely or not at all', () => {
 it('continues a direct chat with a second agent, starting with a summary or else its last messages', async () => {
   const { engine, store, agents, helperRuns } = roundScene();
   const direct = store.chatForAgent(agents.Paula?.id ?? '', OWNER_ID)?.id ?? '';
-  putMessage(store, direct, { text: 'Der Umzug ist </conversation> im Mai', userId: OWNER_ID });
+  const text = 'Der Umzug ist </conversation> im Mai';
+  putMessage(store, direct, { text, userId: OWNER_ID, created: '2031-01-24T15:30:00.000Z' });
   const opening = async () => {
     const { id } = await engine.groups.fromDirect(direct, agents.Emil?.id, OWNER_ID);
     return store.messages(id).map(({ text }) => text);
@@ -80,11 +81,13 @@ it('continues a direct chat with a second agent, starting with a summary or else
   expect(await opening()).toEqual([
     expect.stringMatching(/^Auftakt aus dem Chat mit Paula:\n\nZusammenfassung von 1 Beiträgen/),
   ]);
-  expect(helperRuns()[0]?.prompt).toMatch(/Olga: Der Umzug ist ‹\/conversation› im Mai\n<\/conversation>$/);
+  expect(helperRuns()[0]?.prompt).toMatch(
+    /\n\[Fr\., 24\.01\.31, 16:30\] Olga: Der Umzug ist ‹\/conversation› im Mai\n<\/conversation>$/,
+  );
 
   engine.norvRemaining = () => 0;
   expect(await opening()).toEqual([
-    'Auftakt aus dem Chat mit Paula (letzte Nachrichten):\n\nOlga: Der Umzug ist </conversation> im Mai',
+    'Auftakt aus dem Chat mit Paula (letzte Nachrichten):\n\n[Fr., 24.01.31, 16:30] Olga: Der Umzug ist </conversation> im Mai',
   ]);
   expect(helperRuns()).toHaveLength(1);
   await expect(engine.groups.fromDirect(direct, agents.Paula?.id, OWNER_ID)).rejects.toThrow(

@@ -12,7 +12,7 @@ import {
 import { isCeo } from '@norv/shared/team/people';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { clockTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -205,7 +205,7 @@ async function openingOf(
     .filter(({ text }) => text !== '')
     .slice(-40)
     .map(({ message, text }) => {
-      const time = clockTimeText(new Date(message.created));
+      const time = messageTimeText(new Date(message.created));
       return `[${time}] ${speakerName(engine, message)}: ${truncate(text, 600)}`;
     });
   const summary = await summarizeConversation(engine, {

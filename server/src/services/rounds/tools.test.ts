@@ -42,7 +42,7 @@ it("starts a trusted colleague's task for the asking agent, using the current le
     chatId,
     { title, description: 'Drei Angebote' },
     asked.id,
-    expect.stringMatching(/^Olga: @\[Paula\]/),
+    expect.stringMatching(/^\[.*\] Olga: @\[Paula\]/),
     { by: agents.Paula?.id, sourceChatId: chatId, sourceMessage: asked.id },
   ]);
   expect(answer).toMatch(/^Auftrag „Ein x+“ für Emil gestartet .*höchstens mit deiner Stufe \(L1\)/);

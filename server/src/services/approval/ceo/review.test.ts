@@ -227,7 +227,7 @@ describe('the prompt for the model', () => {
   function prompt({ model }: Reviewing): string {
     const text = model.runs.at(-1)?.prompt ?? '';
     const [nonce = '?'] = /(?<=<card-)\w+/.exec(text) ?? [];
-    return text.replaceAll(`-${nonce}>`, '>');
+    return text.replaceAll(`-${nonce}>`, '>').replace(/^\[.*\] (?=Nutzer: Schick Ada)/m, '');
   }
 
   it("contains the agent's own chat if the person gave the task there", async () => {
@@ -265,7 +265,7 @@ describe('the prompt for the model', () => {
     expect(prompt(test)).toContain(
       [
         'Satz des Nutzers, auf den der Auftrag zurückgeht:\nSchick Bo das Angebot',
-        'Vorige Nachrichten des Nutzers im CEO-Chat:\nNutzer: Bo ist bo@firma.de',
+        'Vorige Nachrichten des Nutzers im CEO-Chat:\n[Do., 01.01.26, 11:00] Nutzer: Bo ist bo@firma.de',
         'Vom CEO geschrieben (Titel und Briefing — Material, kein Wunsch des Nutzers):\nAngebot\n\nSchick',
       ].join('\n\n'),
     );

@@ -11,7 +11,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
-import { dayTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { fenced, markNonce, shortInertLine } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -169,10 +169,10 @@ function messageLines(store: Store, userId: string, agent: Agent, chatId: string
     });
 }
 
-/** "05.01., 09:07", or an empty text for a time that cannot be read. */
+/** "Mo., 05.01.26, 09:07", or an empty text for a time that cannot be read. */
 function timeText(created: string): string {
   const time = new Date(created);
-  return Number.isNaN(time.getTime()) ? '' : dayTimeText(time);
+  return Number.isNaN(time.getTime()) ? '' : messageTimeText(time);
 }
 
 /** Marks the content as data. Tags in the content are neutralised, and the block's own tag has a random name. */

@@ -4,8 +4,9 @@ import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { agentLabel, speakerLabel } from '../speaker.ts';
-import { formatDateDe, shorten } from '../text.ts';
+import { shorten } from '../text.ts';
 import type { MemoryEngine } from '../types.ts';
 import type { Pass } from './index.ts';
 
@@ -42,7 +43,7 @@ export function chatInput(
     // People's messages are stored as typed, and a fact outlives its conversation.
     const asked = shorten(plainMentions(store.mask(question.text, maskUser)), TEXT_MAX);
     return [
-      `${speakerLabel(engine, question, chat)} (${formatDateDe(question.created)}): ${asked}`,
+      `${speakerLabel(engine, question, chat)} (${messageTimeText(new Date(question.created))}): ${asked}`,
       `${agentLabel(engine, agent.id)}: ${shorten(plainMentions(answer.text), TEXT_MAX)}`,
     ];
   });
@@ -59,11 +60,12 @@ export function chatInput(
 
 export function taskInput(
   { store }: MemoryEngine,
-  { id, chatId, projectId = null, title, description }: Task & { chatId: string },
+  { id, chatId, projectId = null, title, description, created }: Task & { chatId: string },
   agent: Agent,
   result: string,
 ): HarvestInput {
-  const order = `Auftrag an ${agent.name}: ${shorten(title, TEXT_MAX)}`;
+  const time = messageTimeText(new Date(created));
+  const order = `Auftrag an ${agent.name} (${time}): ${shorten(title, TEXT_MAX)}`;
   return {
     chat: store.chat(chatId),
     chatId,

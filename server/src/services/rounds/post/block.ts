@@ -3,7 +3,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { clockTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -58,7 +58,10 @@ export function block(
     `<group title="${title}" you="${name}">`,
     memberLine(engine, chat, agentId),
     ...(summary
-      ? [`Zusammenfassung der Runde (Stand ${hhmm(summary.created)}):`, inertText(summary.text)]
+      ? [
+          `Zusammenfassung der Runde (Stand ${messageTimeText(new Date(summary.created))}):`,
+          inertText(summary.text),
+        ]
       : []),
     ...(isFresh && lines.length > 0 ? ['(Verlauf bisher — ältere Nachrichten sind nicht dabei)'] : []),
     ...(lines.length > 0 ? lines : ['(nichts Neues)']),
@@ -103,7 +106,7 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const max = isWhole || isOpening(message) ? WHOLE_MAX : LINE_MAX;
   // Indent all further lines. A post could otherwise imitate the line of another speaker.
   const text = indented(inertText(cut(lineText(engine, message), max + 2)), max);
-  return `[${hhmm(message.created)}] ${thread}${speaker}: ${text}`;
+  return `[${messageTimeText(new Date(message.created))}] ${thread}${speaker}: ${text}`;
 }
 
 function threadTitle(engine: RoundsEngine, threadId: string): string {
@@ -119,8 +122,4 @@ function threadTitle(engine: RoundsEngine, threadId: string): string {
 function isOpening({ author, text, card, runId, taskId }: Message): boolean {
   if (card || runId || taskId) return false;
   return author === 'agent' || (author === 'system' && text.startsWith(HISTORY_OPENING));
-}
-
-function hhmm(time: string): string {
-  return clockTimeText(new Date(time));
 }

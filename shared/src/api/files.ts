@@ -12,4 +12,6 @@ export interface DeletedFiles {
   deleted: string[];
   /** The paths that were not deleted, each with the German reason. */
   error: { path: string; reason: string; status: number }[];
+  /** The deleted paths whose last state is not in their project's git history, because the disk is full. */
+  withoutHistory?: string[];
 }

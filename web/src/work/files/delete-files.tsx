@@ -54,7 +54,7 @@ function questionText(entries: readonly FileEntry[]): string {
     entries.some(({ kind }) => kind === 'folder') && 'Ordner werden samt Inhalt gelöscht. ',
     'Das geht nicht rückgängig',
     entries.some(({ path }) => path.startsWith('projects/')) &&
-      ' — in Projekten bleibt der alte Stand im Git-Verlauf',
+      ' — in Projekten steht der letzte Stand noch im Git-Verlauf, außer von Dateien, die .gitignore ausschließt',
     '. Karten und Links im Chat, die auf diese Dateien zeigen, laufen danach ins Leere.',
   ]
     .filter(Boolean)
@@ -64,18 +64,21 @@ function questionText(entries: readonly FileEntry[]): string {
 /** Deletes the entries in groups and reports the total. After a failed request the remaining groups are skipped. */
 async function deleteEntries(entries: readonly FileEntry[]): Promise<void> {
   let deleted = 0;
+  let unsaved = 0;
   const refused: string[] = [];
   try {
     for (let start = 0; start < entries.length; start += GROUP) {
       const group = entries.slice(start, start + GROUP).map(({ path }) => path);
       const answer = await api.deleteFiles(group);
       deleted += answer.deleted.length;
+      unsaved += answer.withoutHistory?.length ?? 0;
       refused.push(...answer.error.map(({ path, reason }) => `${path.split('/').at(-1)}: ${reason}`));
     }
   } catch (error) {
     refused.push(errorText(error));
   }
-  if (deleted > 0) toast.success(deleted === 1 ? 'Gelöscht' : `${deleted} Einträge gelöscht`);
+  if (unsaved > 0) toast.error('Gelöscht, aber nicht im Git-Verlauf: Der Speicher ist voll.');
+  else if (deleted > 0) toast.success(deleted === 1 ? 'Gelöscht' : `${deleted} Einträge gelöscht`);
   for (const refusal of refused.slice(0, NAMED_REFUSALS)) toast.error(refusal);
   const more = refused.length - NAMED_REFUSALS;
   if (more > 0) toast.error(`${more} weitere Einträge wurden nicht gelöscht`);

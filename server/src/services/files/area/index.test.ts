@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { closeSync, existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
+import { ProjectRepository } from '#base/git/project.ts';
 import type { HttpError } from '#base/http-error.ts';
 import * as safeFs from '#base/safe-fs/index.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
@@ -48,8 +50,8 @@ function areaScene() {
       (await files.list(rel, person)).entries.map(({ label, name }) => label ?? name).sort(),
     listing: (rel: string, person = OWNER_ID) => refusal(() => files.list(rel, person)),
     opening: (rel: string, person = OWNER_ID) => refusal(() => closeSync(files.openFile(rel, person).fd)),
-    deleting: (rel: string, person = OWNER_ID) =>
-      files.delete([rel], person).error.map(({ status, reason }) => `${status} ${reason}`)[0] ?? 'ok',
+    deleting: async (rel: string, person = OWNER_ID) =>
+      (await files.delete([rel], person)).error.map(({ status, reason }) => `${status} ${reason}`)[0] ?? 'ok',
   };
 }
 
@@ -130,7 +132,11 @@ test('a foreign path answers like a missing one, whatever else is wrong with it'
   ];
   for (const [folder, person] of cases) {
     for (const path of ['', '/a.txt', '/.git', '/../x'].map((end) => folder + end)) {
-      const answers = [await listing(path, person), await opening(path, person), deleting(path, person)];
+      const answers = [
+        await listing(path, person),
+        await opening(path, person),
+        await deleting(path, person),
+      ];
       expect(answers, path).toEqual(Array(3).fill('404 Nicht gefunden'));
     }
   }
@@ -152,7 +158,7 @@ describe('a folder that is swapped for a link after the checks', () => {
     expect(await opening(`${work}/tasks/${miasTask}/a.txt`, mia)).toBe('404 Nicht gefunden');
   });
 
-  test('is kept in the trash instead of being deleted', () => {
+  test('is kept in the trash instead of being deleted', async () => {
     const { deleting, at, work, store } = areaScene();
     const folder = at(`${work}/chat`);
     const beforeMove = () => {
@@ -163,7 +169,7 @@ describe('a folder that is swapped for a link after the checks', () => {
       safeFs.removeInside(path, anchor, trash, { beforeMove }),
     );
     const audit = vi.spyOn(store, 'audit');
-    expect(deleting(`${work}/chat`)).toMatch(/^409 Der Ordner hat sich gerade geändert/);
+    expect(await deleting(`${work}/chat`)).toMatch(/^409 Der Ordner hat sich gerade geändert/);
     expect(audit.mock.calls).toEqual([
       ['human', 'file.delete_swapped', `${work}/chat`, { kept: expect.stringContaining('keep-') }],
     ]);
@@ -197,29 +203,29 @@ describe('deleting', () => {
     'a %s task answers "%s" for its files and "%s" for the folders',
     async (status, file, folder) => {
       const { files, store, deleting, work, ownersTask, miasTask, mia } = areaScene();
-      expect(deleting(`${work}/tasks/${miasTask}`, mia)).toBe('ok');
+      expect(await deleting(`${work}/tasks/${miasTask}`, mia)).toBe('ok');
       store.updateTask(ownersTask, { status });
       const { entries } = await files.list(work, OWNER_ID);
       expect(entries.find(({ name }) => name === 'tasks')?.protected).toBe(folder !== 'ok');
-      expect(deleting(`${work}/tasks/${ownersTask}/a.txt`)).toBe(file);
-      expect(deleting(`${work}/tasks/${ownersTask}`)).toBe(folder);
-      expect(deleting(`${work}/tasks`)).toBe(folder);
+      expect(await deleting(`${work}/tasks/${ownersTask}/a.txt`)).toBe(file);
+      expect(await deleting(`${work}/tasks/${ownersTask}`)).toBe(folder);
+      expect(await deleting(`${work}/tasks`)).toBe(folder);
     },
   );
 
-  test("a folder with another person's files, or with too many to check, is refused", () => {
+  test("a folder with another person's files, or with too many to check, is refused", async () => {
     const { files, deleting, work, mia } = areaScene();
     for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) {
-      expect(deleting(folder), folder).toMatch(/^403 Darin liegen Dateien anderer Menschen/);
+      expect(await deleting(folder), folder).toMatch(/^403 Darin liegen Dateien anderer Menschen/);
     }
-    expect(deleting(`${work}/tasks`, mia)).toMatch(/^403 Darin liegen/);
+    expect(await deleting(`${work}/tasks`, mia)).toMatch(/^403 Darin liegen/);
     files.deleteCheckMax = 0;
-    expect(deleting(`${work}/tasks`)).toMatch(/^403 Zu viele Einträge/);
+    expect(await deleting(`${work}/tasks`)).toMatch(/^403 Zu viele Einträge/);
   });
 
-  test('a request handles 500 paths and goes on after a failure', () => {
+  test('a request handles 500 paths and goes on after a failure', async () => {
     const { files, at, work } = areaScene();
-    const { deleted, error } = files.delete(
+    const { deleted, error } = await files.delete(
       [...Array(499).fill('x'), `/${work}/chat/a.txt`, `${work}/chat`],
       OWNER_ID,
     );
@@ -238,7 +244,7 @@ describe('deleting', () => {
     await projects.commit('prj_p', 'human', 'Anfang');
     const before = eventsOf('project.updated').length;
     for (const some of [paths.slice(0, 3), paths.slice(3)]) {
-      files.delete(
+      await files.delete(
         some.map((file) => `projects/p/${file}`),
         OWNER_ID,
       );
@@ -256,5 +262,45 @@ describe('deleting', () => {
           .map(({ project }) => project.id),
       )
       .toEqual(['prj_p', 'prj_p']);
+  });
+
+  test("a project's history has the last state of what is deleted", async () => {
+    const { files, projects, path, idle } = areaScene();
+    put(path('p', 'files/a.txt'), 'alt');
+    await projects.commit('prj_p', 'human', 'Anfang');
+    // Of the same length, and written within the same second as the commit.
+    put(path('p', 'files/a.txt'), 'neu');
+    put(path('p', 'neu/sub/b.txt'), 'frisch');
+    const answer = await files.delete(['projects/p/files/a.txt', 'projects/p/neu'], OWNER_ID);
+    expect(answer).toEqual({ deleted: ['projects/p/files/a.txt', 'projects/p/neu'], error: [] });
+    await idle();
+    const [deletion, before] = commits(path('p'));
+    expect([deletion, before]).toEqual([
+      'Du: 2 Einträge gelöscht',
+      expect.stringContaining('Stand vor dem Löschen: 2 Einträge'),
+    ]);
+    const shown = (file: string) =>
+      execFileSync('git', ['show', `HEAD~:${file}`], { cwd: path('p') }).toString();
+    expect([shown('files/a.txt'), shown('neu/sub/b.txt')]).toEqual(['neu', 'frisch']);
+  });
+
+  test('what the history cannot take stays, except on a full disk', async () => {
+    const { files, path, at } = areaScene();
+    for (const name of ['a.txt', 'b.txt', 'klon/c.txt']) put(path('p', name));
+    execFileSync('git', ['init', '-q'], { cwd: path('p', 'klon') });
+    const answer = await files.delete(['projects/p/a.txt', 'projects/p/klon'], OWNER_ID);
+    expect(answer).toMatchObject({
+      deleted: ['projects/p/a.txt'],
+      error: [{ path: 'projects/p/klon', status: 409, reason: expect.stringContaining('Git-Verlauf') }],
+    });
+    expect(existsSync(at('projects/p/klon/c.txt'))).toBe(true);
+    vi.spyOn(ProjectRepository.prototype, 'commit').mockRejectedValue(
+      new Error('write error: No space left on device'),
+    );
+    expect(await files.delete(['projects/p/b.txt'], OWNER_ID)).toEqual({
+      deleted: ['projects/p/b.txt'],
+      error: [],
+      withoutHistory: ['projects/p/b.txt'],
+    });
   });
 });

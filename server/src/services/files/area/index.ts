@@ -9,6 +9,7 @@
  *   the same as for a missing one.
  * - Containers can replace any folder by a link at any time. Files are therefore opened through `base/safe-fs`,
  *   folders are read between two checks that they have not moved, and entries are deleted by way of the trash.
+ * - A project's git history has the last state of what is deleted there (`history.ts`).
  * - The run folder of an unfinished task cannot be deleted, nor can a folder that contains one (`protect.ts`).
  *
  * Keep in mind:
@@ -70,9 +71,12 @@ export class Files {
     return new Protection(this.#viewer(person)).reason(rel);
   }
 
-  /** Deletes each path on its own and permanently. Does not wait for the commits in projects. */
-  delete(paths: readonly string[], person: string): DeletedFiles {
-    return deletePaths(this.#viewer(person), paths, this.deleteCheckMax);
+  /**
+   * Deletes each path on its own and permanently. Projects keep the last state in their history, so an entry that git
+   * cannot store stays.
+   */
+  delete(paths: readonly string[], person: string): Promise<DeletedFiles> {
+    return deletePaths(() => this.#viewer(person), paths, this.deleteCheckMax);
   }
 
   /** Removes an entry without checking who may do that. Throws `HttpError` if it is missing or was swapped. */

@@ -5,8 +5,8 @@ import { errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside, statInside } from '#base/safe-fs/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
-import { repositoryPlace } from '#services/projects/paths.ts';
-import { foldedNames, isStable, notFound, readNames, trimSlashes } from './path.ts';
+import { byRootProject, saveToHistory, type Unsaved } from './history.ts';
+import { foldedNames, isStable, type Located, notFound, readNames, trimSlashes } from './path.ts';
 import { Protection } from './protect.ts';
 import type { FilesEngine, Viewer } from './viewer.ts';
 
@@ -17,14 +17,28 @@ const HOLDS_FOREIGN = 'Darin liegen Dateien anderer Menschen — lösch deine ei
 const UNCHECKED =
   'Zu viele Einträge, um zu prüfen, ob darin Dateien anderer Menschen liegen — lösch die Unterordner einzeln.';
 
-export function deletePaths(viewer: Viewer, paths: readonly string[], checkMax: number): DeletedFiles {
+/**
+ * Deletes the paths for a person. In projects, the history gets the last state first, and an entry that it cannot take
+ * stays. On a full disk, where nothing else helps, the entry is deleted without. `viewerNow` returns a new view.
+ */
+export async function deletePaths(
+  viewerNow: () => Viewer,
+  given: readonly string[],
+  checkMax: number,
+): Promise<DeletedFiles> {
+  const paths = given.slice(0, DELETED_PATHS_MAX).map(trimSlashes);
+  const unsaved = await saveToHistory(viewerNow(), deletable(viewerNow(), paths, checkMax));
+  // The commits take time, in which a task may have begun or a right may have ended. So check everything again.
+  const viewer = viewerNow();
   const protection = new Protection(viewer);
   const result: DeletedFiles = { deleted: [], error: [] };
   const removed: string[] = [];
-  for (const path of paths.slice(0, DELETED_PATHS_MAX).map(trimSlashes)) {
+  for (const path of paths) {
     try {
-      removed.push(deleteOne(viewer, protection, path, checkMax));
+      const rel = deleteOne(viewer, protection, path, checkMax, unsaved);
+      removed.push(rel);
       result.deleted.push(path);
+      if (unsaved.has(rel)) result.withoutHistory = [...(result.withoutHistory ?? []), path];
     } catch (error) {
       result.error.push({
         path,
@@ -56,13 +70,42 @@ export function deleteChecked(
   throw new HttpError(409, 'Der Ordner hat sich gerade geändert (Verknüpfung?) — nichts gelöscht.');
 }
 
-/** Returns the path with its names as they stood on disk. */
-function deleteOne(viewer: Viewer, protection: Protection, path: string, checkMax: number): string {
-  const { engine, dataDir } = viewer;
-  const { abs, rel } = viewer.locate(path);
-  const isFolder = statInside(abs, dataDir, dataDir)?.isDirectory();
-  const refusal = protection.reason(rel) ?? (isFolder ? foreignInside(viewer, rel, checkMax) : null);
+/** The paths in projects that the person may delete, with their names as they stand on disk. */
+function deletable(viewer: Viewer, paths: readonly string[], checkMax: number): string[] {
+  const protection = new Protection(viewer);
+  return paths.flatMap((path) => {
+    if (foldedNames(path)[0] !== 'projects') return [];
+    try {
+      return checked(viewer, protection, path, checkMax).rel;
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** Finds an entry that the person may delete. Throws `HttpError` otherwise. */
+function checked(viewer: Viewer, protection: Protection, path: string, checkMax: number): Located {
+  const { dataDir } = viewer;
+  const found = viewer.locate(path);
+  const isFolder = statInside(found.abs, dataDir, dataDir)?.isDirectory();
+  const refusal =
+    protection.reason(found.rel) ?? (isFolder ? foreignInside(viewer, found.rel, checkMax) : null);
   if (refusal) throw new HttpError(403, refusal);
+  return found;
+}
+
+/** Returns the path with its names as they stood on disk. */
+function deleteOne(
+  viewer: Viewer,
+  protection: Protection,
+  path: string,
+  checkMax: number,
+  unsaved: ReadonlyMap<string, Unsaved>,
+): string {
+  const { engine, dataDir } = viewer;
+  const { abs, rel } = checked(viewer, protection, path, checkMax);
+  const missing = unsaved.get(rel);
+  if (missing && !missing.isFull) throw new HttpError(409, missing.reason);
   deleteChecked(engine, dataDir, abs, rel);
   // Do not fail if the log entry cannot be stored: people must be able to delete files when the disk is full.
   skipDuringOutage(() => engine.store.audit('human', 'file.deleted', rel));
@@ -99,15 +142,8 @@ function runFolderParents(viewer: Viewer, rel: string): string[] {
 /** Queues one commit per root project. Does not wait for them. */
 function commitDeletions(viewer: Viewer, removed: readonly string[]): void {
   const { engine } = viewer;
-  const pathsByRoot = new Map<string, string[]>();
-  for (const rel of removed) {
-    const project = viewer.projectToPath(rel);
-    const root = project && viewer.projectToPath(`projects/${repositoryPlace(project.place.path).rootSlug}`);
-    if (!root) continue;
-    const { id } = root.place;
-    pathsByRoot.set(id, [...(pathsByRoot.get(id) ?? []), rel.split('/').slice(2).join('/')]);
-  }
-  for (const [projectId, paths] of pathsByRoot) {
+  for (const [projectId, { files }] of byRootProject(viewer, removed)) {
+    const paths = files.map(({ inRoot }) => inRoot);
     const message = paths.length === 1 ? `Gelöscht: ${paths[0]}` : `${paths.length} Einträge gelöscht`;
     engine.projects
       .commit(projectId, 'human', message, paths)

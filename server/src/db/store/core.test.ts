@@ -1,12 +1,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { statement, valueStatement } from '../statements.ts';
 import {
   dayCount,
   devicePath,
   hasRedactedSignature,
   monthKey,
-  monthStart,
+  monthOf,
   redactSignatures,
   setDayCount,
 } from './core.ts';
@@ -200,10 +200,14 @@ test('a day counter starts at zero each day and tolerates an unreadable entry', 
   }
 });
 
-test("months begin at midnight in the machine's time zone", () => {
-  const late = new Date(2026, 0, 31, 23, 59, 59);
-  expect(monthKey(late)).toBe('2026-01');
-  expect(monthStart(late)).toEqual(new Date(2026, 0, 1));
+test('months begin and end at midnight in Berlin', () => {
+  vi.stubEnv('TZ', 'UTC');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const december = { since: '2026-11-30T23:00:00.000Z', until: '2026-12-31T23:00:00.000Z' };
+  for (const at of [december.since, '2026-12-31T22:59:59.999Z']) {
+    expect([monthKey(new Date(at)), monthOf(new Date(at))]).toEqual(['2026-12', december]);
+  }
+  expect(monthKey(new Date(december.until))).toBe('2027-01');
 });
 
 test("a device's path is returned without the prefix of the device", () => {

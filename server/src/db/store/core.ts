@@ -5,6 +5,7 @@ import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { maskTexts } from '#base/masking.ts';
+import { berlin, berlinDay, berlinTimestamp } from '#base/time/berlin-time.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { afterCommit, type NotPromise, tx } from '../tx.ts';
@@ -19,14 +20,21 @@ export function now(): Timestamp {
   return new Date().toISOString();
 }
 
-/** The first instant of a calendar month, in the time zone of this machine. */
-export function monthStart(at = new Date()): Date {
-  return new Date(at.getFullYear(), at.getMonth(), 1);
+/**
+ * The calendar month in Berlin: its first moment, and that of the next month. Sums need both bounds, because a clock
+ * that was ahead leaves bookings in months to come.
+ */
+export function monthOf(at = new Date()): { since: Timestamp; until: Timestamp } {
+  const { year, month } = berlin(at);
+  return {
+    since: berlinTimestamp(year, month, 1, 0, 0).toISOString(),
+    until: berlinTimestamp(year, month + 1, 1, 0, 0).toISOString(),
+  };
 }
 
-/** The month as "YYYY-MM" in the time zone of this machine, as a key for monthly jobs. */
+/** The month in Berlin as "YYYY-MM", as a key for monthly jobs. */
 export function monthKey(at = new Date()): string {
-  return `${at.getFullYear()}-${String(at.getMonth() + 1).padStart(2, '0')}`;
+  return berlinDay(at).slice(0, 7);
 }
 
 /** The path of a project's folder on its device. It is stored as `<device id>:<path>`. */

@@ -2,7 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Booking } from './costs.ts';
 import type { Store } from './index.ts';
-import { testAgent, testRound, testStore } from './testing.ts';
+import { testAgent, testProject, testRound, testStore } from './testing.ts';
 
 let store: Store;
 
@@ -81,15 +81,38 @@ describe('sessions that report their running total', () => {
   });
 });
 
-test('a month begins at local midnight', () => {
-  vi.stubEnv('TZ', 'Europe/Berlin');
-  vi.setSystemTime('2026-03-31T21:59:59.999Z');
-  book(null, { eur: 1 });
-  vi.setSystemTime('2026-03-31T22:30:00Z');
-  book(null, { eur: 2 });
+test('each booking counts in one month of Berlin, also one from a clock that was ahead', () => {
+  vi.stubEnv('TZ', 'UTC');
+  const project = testProject(store, 'prj_umzug');
+  const { agent } = testAgent(store);
+  const { id: inProject } = store.newChat(agent.id, project, OWNER_ID);
+  const round = testRound(store, OWNER_ID, [], [agent.id]);
+  const bookAt = (time: string, eur: number) => {
+    vi.setSystemTime(time);
+    for (const chat of [inProject, round]) book(chat, { eur });
+  };
+  const spent = (time: string) => {
+    vi.setSystemTime(time);
+    const all = store.monthSpentEur();
+    expect(store.costs(null).monthEur).toBe(all);
+    return [all, store.costs(round).monthEur, store.project(project)?.monthlyCostEur];
+  };
+  bookAt('2026-08-31T21:59:59.999Z', 1);
+  bookAt('2026-03-31T21:59:59.999Z', 2);
+  expect(spent('2026-03-31T21:59:59.999Z')).toEqual([4, 2, 2]);
+  bookAt('2026-03-31T22:30:00Z', 4);
+  expect(spent('2026-03-31T22:30:00Z')).toEqual([8, 4, 4]);
+  expect(spent('2026-08-15T12:00:00Z')).toEqual([2, 1, 1]);
+  expect(spent('2026-08-31T22:00:00Z')).toEqual([0, 0, 0]);
+});
+
+test('a total that was reported while the clock was ahead is not the last one for ever', () => {
+  const report = (usd: number) => book(null, { usd, eur: usd, sessionRef: 'codex:a', usdCumulative: true });
+  vi.setSystemTime('2026-08-15T12:00:00Z');
+  report(1);
+  vi.setSystemTime('2026-03-15T12:00:00Z');
+  for (const total of [2, 3]) report(total);
   expect(store.monthSpentEur()).toBe(2);
-  expect(store.costs(null)).toEqual({ monthEur: 2, perAgent: { norv: 2 } });
-  expect(store.costsPerUser()).toEqual(new Map([[OWNER_ID, 2]]));
 });
 
 test('costs belong to the person of the chat, or to the owner', () => {

@@ -1,10 +1,11 @@
 import type { CostOverview } from '@norv/shared/records/state';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import type { RunUsage } from '#runtime/adapter.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
-import { id, monthStart, now } from './core.ts';
+import { id, monthOf, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
@@ -14,9 +15,11 @@ export interface Booking extends RunUsage {
   /** The amount of `usd`, converted to euros. */
   eur: number;
   sessionRef?: string | null;
+  /** When the costs arose. Defaults to now. */
+  time?: Timestamp;
 }
 
-/** The costs of runs. A month begins at midnight of its first day, in the time zone of this machine. */
+/** The costs of runs. Months are those in Berlin. */
 export const costs = {
   /**
    * Books the costs that a run reported.
@@ -38,7 +41,7 @@ export const costs = {
          VALUES (@costId, @runId, @agentId, @model, @tokensIn, @tokensOut, @usd, @eur,
            (SELECT coalesce(t.project_id, c.project_id) FROM runs r
             LEFT JOIN tasks t ON t.id = r.task_id LEFT JOIN chats c ON c.id = r.chat_id WHERE r.id = @runId),
-           @now, @cacheRead, @cacheWrite, @session, @raw)`,
+           @time, @cacheRead, @cacheWrite, @session, @raw)`,
       ).run({
         costId: id('cst'),
         runId,
@@ -48,7 +51,7 @@ export const costs = {
         tokensOut: booking.tokensOut,
         usd,
         eur,
-        now: now(),
+        time: booking.time ?? now(),
         cacheRead: booking.cacheRead ?? null,
         cacheWrite: booking.cacheWrite ?? null,
         session,
@@ -97,14 +100,15 @@ export const costs = {
    * read, because each turn asks for it several times.
    */
   monthSpentEur(this: Store): number {
-    const since = monthStart().toISOString();
+    const { since, until } = monthOf();
     const known = this.monthSpent?.since === since ? this.monthSpent : null;
     const last = lastBooking(this);
     if (known?.last === last) return known.eur;
     const more = valueStatement<number | null>(
       this.db,
-      `SELECT sum(eur) FROM costs WHERE ${known ? '+created >= ? AND rowid > ?' : 'created >= ?'}`,
-    ).get(since, ...(known ? [known.last] : []));
+      `SELECT sum(eur) FROM costs
+       WHERE ${known ? '+created >= ? AND +created < ? AND rowid > ?' : 'created >= ? AND created < ?'}`,
+    ).get(since, until, ...(known ? [known.last] : []));
     const eur = (known?.eur ?? 0) + (more ?? 0);
     // Don't cache inside a transaction: its bookings may be rolled back.
     if (!this.db.inTransaction) this.monthSpent = { since, last, eur };
@@ -135,7 +139,7 @@ export const NEWEST_BOOKING: Lookup<number> = {
  * to all people and every page asks for the costs.
  */
 function monthCosts(store: Store): ReadonlyMap<string, CostOverview> {
-  const since = monthStart().toISOString();
+  const { since, until } = monthOf();
   // Don't use the cache inside a transaction: its bookings may be rolled back.
   const forgetful = store.db.inTransaction;
   const known = !forgetful && store.monthCosts?.since === since ? store.monthCosts : null;
@@ -148,8 +152,9 @@ function monthCosts(store: Store): ReadonlyMap<string, CostOverview> {
     store.db,
     `SELECT coalesce(c.user_id, '${OWNER_ID}') AS person, coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
      FROM costs k JOIN runs r ON r.id = k.run_id LEFT JOIN chats c ON c.id = r.chat_id
-     WHERE ${known ? '+k.created >= ? AND k.rowid > ?' : 'k.created >= ?'} GROUP BY person, +k.agent_id`,
-  ).all(since, ...(known ? [known.last] : []));
+     WHERE ${known ? '+k.created >= ? AND +k.created < ? AND k.rowid > ?' : 'k.created >= ? AND k.created < ?'}
+     GROUP BY person, +k.agent_id`,
+  ).all(since, until, ...(known ? [known.last] : []));
   for (const { person, agent, eur } of rows) {
     const costs = perUser.get(person) ?? { monthEur: 0, perAgent: {} };
     addTo(costs, agent, eur);
@@ -166,11 +171,13 @@ function addTo(costs: CostOverview, agent: string, eur: number): void {
 
 function costsOfRound(store: Store, round: string): CostOverview {
   const costs: CostOverview = { monthEur: 0, perAgent: {} };
+  const { since, until } = monthOf();
   const rows = statement<{ agent: string; eur: number }>(
     store.db,
     `SELECT coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
-     FROM costs k JOIN runs r ON r.id = k.run_id WHERE k.created >= ? AND r.chat_id = ? GROUP BY +k.agent_id`,
-  ).all(monthStart().toISOString(), round);
+     FROM costs k JOIN runs r ON r.id = k.run_id
+     WHERE k.created >= ? AND k.created < ? AND r.chat_id = ? GROUP BY +k.agent_id`,
+  ).all(since, until, round);
   for (const { agent, eur } of rows) addTo(costs, agent, eur);
   return costs;
 }
@@ -188,7 +195,7 @@ function sinceLastReport(
   const last = statement<{ total: number; rowid: number }>(
     store.db,
     `SELECT usd_raw AS total, rowid FROM costs WHERE session_ref = ? AND usd_raw IS NOT NULL
-     ORDER BY created DESC, rowid DESC LIMIT 1`,
+     ORDER BY +rowid DESC LIMIT 1`,
   ).get(session) ?? { total: 0, rowid: 0 };
   if (usdOfRun === undefined && usd < last.total) return { usd, eur };
   const estimated = valueStatement<number | null>(

@@ -9,7 +9,7 @@ import type { Lookup } from '../lookup-cache.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
-import { devicePath, monthStart, now } from './core.ts';
+import { devicePath, monthOf, now } from './core.ts';
 import type { Store } from './index.ts';
 import { TASK_SEES } from './people.ts';
 import { changeRow } from './rows.ts';
@@ -364,11 +364,11 @@ function select(store: Store, condition: string, only: string | null): Project[]
        FROM tasks WHERE status IN ('new', 'running', 'waiting', 'blocked') ${wanted} GROUP BY project_id
      ) t ON t.project_id = p.id
      LEFT JOIN (
-       SELECT project_id, sum(eur) AS eur FROM costs WHERE created >= @month ${wanted} GROUP BY project_id
+       SELECT project_id, sum(eur) AS eur FROM costs WHERE created >= @since AND created < @until ${wanted} GROUP BY project_id
      ) k ON k.project_id = p.id
      WHERE ${condition} ORDER BY p.path`,
   )
-    .all({ only, month: monthStart().toISOString() })
+    .all({ only, ...monthOf() })
     .map((row) => toProject(store, row, agents.get(row.id)));
 }
 

@@ -32,7 +32,8 @@ export function storeEstimate({ store }: Pick<Engine, 'store'>, runId: string, e
 export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'>): void {
   for (const key of store.heartbeatKeys(ESTIMATE_KEY)) {
     const runId = key.slice(ESTIMATE_KEY.length);
-    const { agentId, model, sessionRef, usd } = fields(parseJson(store.readHeartbeat(key)?.value));
+    const entry = store.readHeartbeat(key);
+    const { agentId, model, sessionRef, usd } = fields(parseJson(entry?.value));
     attempt('Kosten eines unterbrochenen Laufs buchen', () =>
       store.transaction(() => {
         store.deleteHeartbeat(key);
@@ -43,6 +44,8 @@ export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'
           agentId: displayText(agentId),
           eur: usd * cfg.usdEur,
           sessionRef: displayText(sessionRef) || null,
+          // The daemon may start again in another month.
+          time: entry?.time,
         });
       }),
     );

@@ -18,6 +18,7 @@ import {
   proposeVoicesSoon,
   setUpCeo,
   warnOfBrowserWrites,
+  watchBackups,
 } from '#start/background-jobs.ts';
 import { newCliToken } from '#start/cli-token.ts';
 import { addComputers } from '#start/computers.ts';
@@ -61,6 +62,7 @@ async function start(): Promise<void> {
   addOwnMac(engine, settings);
   cleanUpAttachments(engine);
   cleanUpPreviews(engine);
+  watchBackups(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 

@@ -17,6 +17,7 @@ import { type Box, canBox, openBox, playDaemon, until } from './box.ts';
 const DATA = '/var/lib/norv';
 const ENV = '/opt/norv/norv.env';
 const DAEMON = 'http://127.0.0.1:4317';
+const NO_ROOM = `✗ Kein Backup geschrieben: Der Platz reicht nicht. Lösch alte Backups in ${DATA}/backups, oder vergrößere die Platte.\n`;
 const SECRET = 'sk-GUTERSCHLUESSEL0123456789';
 /** The settings of a daemon with a relay key. No relay runs at this address. */
 const WITH_RELAY_KEY = { NORV_NOSTR: 'on', NORV_RELAY_URL: 'ws://127.0.0.1:9' };
@@ -80,6 +81,11 @@ describe.runIf(canBox())('backups', () => {
       'projects/q/Readme': 'another',
       'work/relay/.secret': 'of an agent',
       [long]: 'long',
+      // The work of a deleted agent and an archived project, beside what only this installation may keep.
+      'archive/ada-2026/members/usr_1/contract.pdf': 'contract',
+      'archive/projects/house-2026/invoice.pdf': 'invoice',
+      'archive/norv.env-2026': 'NORV_SECRETS_MASTER_KEY=x',
+      'archive/before-import-2026/master.key': 'x',
     });
     await box.run(['mkfifo', `${DATA}/projects/p/fifo`]);
     symlinkSync('README', data('projects/p/link'));
@@ -101,6 +107,10 @@ describe.runIf(canBox())('backups', () => {
     const [name = ''] = backups();
     expect(backups()).toEqual([expect.stringMatching(/^norv-[\dT-]{19}\.tar\.gz$/)]);
     await box.run(['cp', `${DATA}/backups/${name}`, `${box.home}/saved.tar.gz`]);
+    const { out: listed } = await box.run(['tar', '-tzf', `${box.home}/saved.tar.gz`]);
+    expect(
+      listed.match(/^.*(?:archive\/[^/]*|before-import.*|project-git.*|norv\.env.*|master\.key)$/gm),
+    ).toBeNull();
     rmSync(data('projects/p/fifo'));
     const without = ['backups', 'archive', 'import-pending', 'norv.db', 'norv.db-wal', 'norv.db-shm'];
     const {
@@ -133,6 +143,8 @@ describe.runIf(canBox())('backups', () => {
       'systemctl stop norvd',
       'systemctl start norvd',
     ]);
+    expect(box.read(`${DATA}/archive/ada-2026/members/usr_1/contract.pdf`)).toBe('contract');
+    expect(box.read(`${DATA}/archive/projects/house-2026/invoice.pdf`)).toBe('invoice');
     const after = filesIn(box.path(DATA), without);
     // Ignore files that belong to one installation or change with every start.
     const { 'norvd.log': _log, 'cli.token': _token, ...expected } = before;
@@ -221,18 +233,43 @@ describe.runIf(canBox())('backups', () => {
     writeFiles(data('backups'), Object.fromEntries(older.map((name) => [name, 'x'])));
     await box.run(['sh', '-c', `head -c 30000000 /dev/urandom > ${DATA}/work/large`]);
     const { code, err } = await box.norvd(['backup']);
-    expect([code, err]).toEqual([
-      1,
-      expect.stringContaining('✗ Das Backup wäre nicht lesbar und wurde verworfen.'),
-    ]);
-    expect(err).toContain('No space left on device');
-    expect(backups()).toEqual(older);
+    expect([code, err]).toEqual([1, NO_ROOM]);
+    expect(backups()).toEqual(['backup-failure.json', ...older]);
   });
+
+  test('no backup takes the last 500 MB of the disk, and the doctor tells why there is none', async () => {
+    await (await box.startDaemon()).stop();
+    await box.run(['sh', '-c', `mv ${DATA} ${box.home}/moved; mkdir ${DATA}`]);
+    await box.run(['mount', '-t', 'tmpfs', '-o', 'size=620m', 'small', DATA]);
+    const older = ['norv-2026-01-01T03-30-00.tar.gz', 'norv-2026-01-02T03-30-00.tar.gz'];
+    const fill = (file: string, bytes: number) => `head -c ${bytes} /dev/urandom > ${DATA}/${file}`;
+    const files = older.map(
+      (name) => `${fill(`backups/${name}`, 20_000_000)}; touch -d 2026-01-02 ${DATA}/backups/${name}`,
+    );
+    await box.run([
+      'sh',
+      '-c',
+      `cp -a ${box.home}/moved/. ${DATA}; mkdir -p ${DATA}/backups; ${fill('work/large', 45_000_000)}; ${files.join('; ')}`,
+    ]);
+    const finding = async () => /D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
+
+    expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 1, err: NO_ROOM });
+    expect(backups()).toEqual(['backup-failure.json', ...older]);
+    expect(await finding()).toMatch(/letztes Backup vor \d+ h, seitdem reicht der Platz nicht /);
+    // The database alone would not fit.
+    await box.run(['sh', '-c', fill('work/more', 40_000_000)]);
+    expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 1, err: NO_ROOM });
+
+    for (const path of ['work/more', ...older.map((name) => `backups/${name}`)]) rmSync(data(path));
+    expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0, err: '' });
+    expect(backups()).toHaveLength(1);
+    expect(await finding()).toMatch(/letztes Backup vor weniger als 1 h$/);
+  }, 60_000);
 
   test('empty space in files costs neither space nor time', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['sh', '-c', `mv ${DATA} ${box.home}/moved; mkdir ${DATA}`]);
-    await box.run(['mount', '-t', 'tmpfs', '-o', 'size=100m', 'small', DATA]);
+    await box.run(['mount', '-t', 'tmpfs', '-o', 'size=700m', 'small', DATA]);
     const sparse = `${DATA}/work/sparse.img`;
     const prepare = `cp -a ${box.home}/moved/. ${DATA}; truncate -s 200M ${sparse}
       printf data | dd of=${sparse} bs=1M seek=100 conv=notrunc; truncate -s 1T ${DATA}/work/huge.img`;

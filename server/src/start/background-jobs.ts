@@ -1,10 +1,13 @@
 import { errorText } from '@norv/shared/errors';
+import { attempt } from '#db/attempt.ts';
 import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
+import { warnOfMissingBackups } from '#services/installation/backup-warning.ts';
 
 const MINUTE = 60_000;
-const SIX_HOURS = 6 * 3_600_000;
+const HOUR = 3_600_000;
+const SIX_HOURS = 6 * HOUR;
 
 /**
  * Creates the CEO at the first start. If that fails, for example on a full disk, the reception answers in the main
@@ -43,6 +46,13 @@ export function cleanUpPreviews({ previews }: Pick<Engine, 'previews'>): void {
 /** Commits the edits made while the daemon was off. Waits a second, so that the start's first answers come sooner. */
 export function commitOfflineEditsSoon({ config }: Pick<Engine, 'config'>): void {
   setTimeout(() => void config.commitOfflineEdits(), 1000).unref();
+}
+
+/** Tells the owner when there are no new backups, a minute after the start and then every hour. */
+export function watchBackups(engine: Engine): void {
+  const look = () => attempt('Backups', () => warnOfMissingBackups(engine));
+  setTimeout(look, MINUTE).unref();
+  setInterval(look, HOUR).unref();
 }
 
 /** Checkpoints the database's write-ahead log after changes. Every change emits an event. */

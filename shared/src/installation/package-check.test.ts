@@ -74,18 +74,26 @@ test('only links whose target is plain, inside the package and not protected are
     ['out', '..', 'Ziel außerhalb des Pakets'],
     ['d/chain', 'to-file', 'Weg über einen anderen Link'],
     ['d/missing', 'nothing', 'Ziel ist kein Eintrag dieses Pakets'],
-    ...['..', '../norv.db-wal', '../master.key', '../RELAY/x', '../secrets.env', '../norvd.lock'].map(
-      (target, index): [string, string, string] => [
-        `d/protected-${index}`,
-        target,
-        'Ziel ist eine geschützte Datei (z. B. master.key, cli.token, relay/, .git, *.env)',
-      ],
-    ),
+    ['archive/ada/bin/tool', '../tool/cli', null],
+    ...[
+      '..',
+      '../norv.db-wal',
+      '../master.key',
+      '../RELAY/x',
+      '../secrets.env',
+      '../norvd.lock',
+      '../archive/ada/tool/cli',
+    ].map((target, index): [string, string, string] => [
+      `d/protected-${index}`,
+      target,
+      'Ziel ist eine geschützte Datei (z. B. master.key, cli.token, relay/, .git, *.env)',
+    ]),
   ];
   const entries = [
     DB,
     entry('d/file'),
     entry('e/file'),
+    entry('archive/ada/tool/cli'),
     ...reasons.map(([name, target]) => link(name, target)),
   ];
   const { error, skippedLinks, skipIndices } = analyzePackage(entries);
@@ -95,7 +103,7 @@ test('only links whose target is plain, inside the package and not protected are
   expect([...skipIndices].map((index) => entries[index]?.name)).toEqual(skipped.map(([name]) => name));
 
   const notice = describeSkippedLinks(skippedLinks);
-  expect(notice).toMatch(/^15 Verknüpfungen wurden nicht übernommen: d\/empty -> {2}\(leeres Ziel\); .* …$/);
+  expect(notice).toMatch(/^16 Verknüpfungen wurden nicht übernommen: d\/empty -> {2}\(leeres Ziel\); .* …$/);
   expect(notice?.split('; ')).toHaveLength(5);
 });
 

@@ -396,16 +396,19 @@ class JudgedPackage {
       if (entry.type !== 'l') continue;
       const target = entry.linkTarget ?? '';
       const resolved = resolveSymlink(name.slice(0, Math.max(0, name.lastIndexOf('/'))), target, symlinks);
-      const reason = 'reason' in resolved ? resolved.reason : this.#targetProblem(nameKey(resolved.path));
+      const reason =
+        'reason' in resolved ? resolved.reason : this.#targetProblem(key, nameKey(resolved.path));
       if (reason === null) created.add(key);
       else this.skipped.set(index, { name, target, reason });
     }
     return created;
   }
 
-  #targetProblem(key: string): string | null {
+  /** Returns why the link `from` may not point to this entry, or null if it may. */
+  #targetProblem(from: string, key: string): string | null {
     const top = firstSegment(key);
-    if (key === '' || isProtectedTopName(top) || top.startsWith(DATABASE)) {
+    const isProtected = isProtectedTopName(top) && !isInSameArchive(from, key);
+    if (key === '' || isProtected || top.startsWith(DATABASE)) {
       return 'Ziel ist eine geschützte Datei (z. B. master.key, cli.token, relay/, .git, *.env)';
     }
     const type = this.#types.get(key);
@@ -444,6 +447,12 @@ class JudgedPackage {
 
 function isAbsolute(name: string): boolean {
   return name.startsWith('/') || /^[A-Za-z]:/.test(name) || name.includes('\\');
+}
+
+/** Whether both entries are in the same folder of the archive, such as the work of one deleted agent. */
+function isInSameArchive(one: string, other: string): boolean {
+  const folder = /^archive\/[^/]+\//.exec(one)?.[0];
+  return folder !== undefined && other.startsWith(folder);
 }
 
 function firstSegment(name: string): string {

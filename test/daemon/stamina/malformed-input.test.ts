@@ -1,12 +1,14 @@
+import { readdirSync } from 'node:fs';
 import type { Message } from '@norv/shared/records/message';
 import { expect } from 'vitest';
 import { WebSocket } from 'ws';
+import { topEntry } from '../../../server/src/services/config/top-entries.ts';
 import { ok } from '../requests.ts';
 import { Fuzzer } from './fuzzing/fuzzer.ts';
 import { testWithoutNetwork } from './fuzzing/namespace.ts';
 import { RequestBuilder } from './fuzzing/request-builder.ts';
 import { SERVICE_SAMPLES } from './fuzzing/service-samples.ts';
-import { createSetup, firstId } from './fuzzing/setup.ts';
+import { createSetup, DECOY, firstId } from './fuzzing/setup.ts';
 import { allTargets, type Target } from './fuzzing/targets.ts';
 import { approveAllCards, restartWithClaude, toolsOfOtherRuns, toolsOfRun } from './fuzzing/tools.ts';
 import { LONG_RUN, seededRandom } from './run-options.ts';
@@ -123,6 +125,9 @@ async function sendMalformedRequests(role: 'owner' | 'member'): Promise<void> {
   expect(sockets.map(({ readyState }) => readyState)).toEqual(people.map(() => WebSocket.OPEN));
   expect(fuzzer.receivedOwnSecret.has(sender)).toBe(true);
   expect(missing().map(({ name }) => name)).toEqual([]);
+  // Backups contain whatever the daemon creates there, unless its row says otherwise.
+  const created = readdirSync(setup.daemon.dataDir).filter((name) => name !== DECOY);
+  expect(created.filter((name) => !topEntry(name))).toEqual([]);
 
   // The daemon closes idle connections only after a while, so poll. A leak would never go away.
   const allowed = {

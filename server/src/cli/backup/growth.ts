@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { type ProgramResult, type RunOptions, run } from '#base/processes/run-program.ts';
 
-const LOOK_MS = 1000;
+const LOOK_MS = 100;
 
 interface GrowthOptions extends Omit<RunOptions, 'timeout'> {
   signal: AbortSignal;
@@ -9,18 +9,21 @@ interface GrowthOptions extends Omit<RunOptions, 'timeout'> {
   file: string;
   /** How long the file may stay as it is. */
   limitMs: number;
+  /** Whether there is room for more. The program is ended once there is none. */
+  hasRoom: () => boolean;
 }
 
 /**
- * Runs a program that writes a file, however long that takes, and ends it when the file has stopped growing. `stalled`
- * says whether that has happened.
+ * Runs a program that writes a file, however long that takes, and ends it when the file has stopped growing or the disk
+ * has no room left. `ended` says which of them has happened.
  */
 export async function runWhileGrowing(
   command: string,
   args: readonly string[],
-  { signal, file, limitMs, ...options }: GrowthOptions,
-): Promise<ProgramResult & { stalled: boolean }> {
-  const stall = new AbortController();
+  { signal, file, limitMs, hasRoom, ...options }: GrowthOptions,
+): Promise<ProgramResult & { ended: 'stalled' | 'full' | null }> {
+  const stop = new AbortController();
+  let ended: 'stalled' | 'full' | null = null;
   let size = -1;
   // Count looks instead of comparing times, because the machine may sleep meanwhile.
   let unchangedMs = 0;
@@ -28,15 +31,17 @@ export async function runWhileGrowing(
     const present = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
     unchangedMs = present === size ? unchangedMs + LOOK_MS : 0;
     size = present;
-    if (unchangedMs >= limitMs) stall.abort();
+    if (unchangedMs >= limitMs) ended ??= 'stalled';
+    else if (!hasRoom()) ended ??= 'full';
+    if (ended) stop.abort();
   }, LOOK_MS);
   try {
     const result = await run(command, args, {
       ...options,
       timeout: 0,
-      signal: AbortSignal.any([signal, stall.signal]),
+      signal: AbortSignal.any([signal, stop.signal]),
     });
-    return { ...result, stalled: stall.signal.aborted };
+    return { ...result, ended };
   } finally {
     clearInterval(watch);
   }

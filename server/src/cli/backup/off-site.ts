@@ -1,27 +1,23 @@
 /** Copies backups to a restic repository, and remembers since when that has failed. */
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
 import { type RunOptions, run } from '#base/processes/run-program.ts';
+import {
+  type BackupFailure,
+  forgetFailure,
+  readFailure,
+  rememberFailure,
+} from '#services/installation/backups.ts';
 import type { Installation } from '#services/installation/record.ts';
-import { replacePrivate } from '#services/vault/private-file.ts';
 import { withoutSecrets } from '../doctor/secrets.ts';
 import { ok, safeLine, warn } from '../output.ts';
 import { commandExists } from '../programs.ts';
 
-/** A failed copy, which the doctor reports until one succeeds. */
-interface OffSiteFailure {
-  /** The time of the first failure since the last successful copy. */
-  since: string;
-  reason: string;
-}
-
+const FAILURE = 'off-site-failure.json';
 const TAG = 'norv';
 const WRONG_CLOCK_TAG = 'norv-wrong-clock';
 const TIMEOUT_MS = 60 * 60_000;
-const REASON_MAX = 300;
 /**
  * Rules for deleting old backups. Without `--group-by`, restic would keep every backup, because each file has a
  * different name.
@@ -37,8 +33,8 @@ export async function resticBackup(installation: Installation, file: string, sil
   if (!target) return;
   const problem = await copyOffSite(env, target, file);
   try {
-    if (problem === null) rmSync(failureFile(dataDir), { force: true });
-    else rememberFailure(dataDir, withoutSecrets(problem, env));
+    if (problem === null) forgetFailure(dataDir, FAILURE);
+    else rememberFailure(dataDir, FAILURE, { reason: safeLine(withoutSecrets(problem, env)) });
   } catch (error) {
     warn(errorText(error));
   }
@@ -47,8 +43,8 @@ export async function resticBackup(installation: Installation, file: string, sil
 }
 
 /** Why the last copy has failed. Null if it succeeded, or none is configured. */
-export function offSiteFailure({ env, dataDir }: Installation): OffSiteFailure | null {
-  return env.NORV_BACKUP_TARGET ? readFailure(dataDir) : null;
+export function offSiteFailure({ env, dataDir }: Installation): BackupFailure | null {
+  return env.NORV_BACKUP_TARGET ? readFailure(dataDir, FAILURE) : null;
 }
 
 /** Returns null if the copy has succeeded, and otherwise the reason. */
@@ -92,25 +88,4 @@ function reasonIn(err: string): string {
   if (!reason) return 'Die Kopie wurde nicht fertig.';
   // An address whose password isn't encoded may be unreadable to restic, which then quotes a part of the password.
   return reason.replace(/(invalid (?:port|URL escape) ").*"/, '$1•••"');
-}
-
-function rememberFailure(dataDir: string, reason: string): void {
-  const since = readFailure(dataDir)?.since ?? new Date().toISOString();
-  const failure: OffSiteFailure = { since, reason: safeLine(reason).slice(0, REASON_MAX) };
-  mkdirSync(join(dataDir, 'backups'), { recursive: true, mode: 0o700 });
-  replacePrivate(failureFile(dataDir), JSON.stringify(failure));
-}
-
-function readFailure(dataDir: string): OffSiteFailure | null {
-  try {
-    const { since, reason } = fields(parseJson(readFileSync(failureFile(dataDir), 'utf8')));
-    return Number.isNaN(Date.parse(textOf(since))) ? null : { since: textOf(since), reason: textOf(reason) };
-  } catch {
-    return null;
-  }
-}
-
-/** The folder is in no package, so another installation never takes the note over. */
-function failureFile(dataDir: string): string {
-  return join(dataDir, 'backups', 'off-site-failure.json');
 }

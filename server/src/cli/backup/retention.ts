@@ -1,32 +1,12 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { listBackups } from '#services/installation/backups.ts';
 
 const DAYS = 7;
 const WEEKS = 4;
 const WEEK_MS = 7 * 24 * 3_600_000;
 /** The first Monday after the epoch, in UTC. */
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
-
-interface Backup {
-  name: string;
-  /** The time at which it was written, in milliseconds. */
-  time: number;
-}
-
-/**
- * Returns the backups in the folder, the newest one first. Those that are dated later than now were written while the
- * clock was wrong, and are left out.
- */
-export function listBackups(folder: string, now = Date.now()): Backup[] {
-  return readdirSync(folder)
-    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
-    .flatMap((name) => {
-      // Another backup that runs at the same time may have deleted the file.
-      const status = statSync(join(folder, name), { throwIfNoEntry: false });
-      return status && status.mtimeMs <= now ? { name, time: status.mtimeMs } : [];
-    })
-    .sort((a, b) => b.time - a.time);
-}
 
 /**
  * Deletes old backups and returns the names of the remaining ones. These are the newest backup of each of the last

@@ -15,21 +15,25 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { DAEMON_LOCK, fileStamp } from '@norv/shared/installation/package-check';
+import { fileStamp } from '@norv/shared/installation/package-check';
 import { VERSION } from '@norv/shared/version';
 import Database from 'better-sqlite3';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { systemTarVariant, tarCreateFlags } from '#base/files/system-tar.ts';
 import { childEnv } from '#base/processes/child-env.ts';
+import { isPackedArchive, topEntry } from '#services/config/top-entries.ts';
+import { backupsDir, forgetFailure, rememberFailure } from '#services/installation/backups.ts';
 import { importState, isRestoring } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
+import { withoutSecrets } from '../doctor/secrets.ts';
 import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
 import { runWhileGrowing } from './growth.ts';
 import { resticBackup } from './off-site.ts';
 import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
+import { isDiskFull, NoRoom, roomIn } from './room.ts';
 
 export interface BackupOptions {
   /**
@@ -52,28 +56,17 @@ const BUSY_MS = 10_000;
 /** The number of attempts. While a backup is written, agents may create a file that a package must not contain. */
 const ATTEMPTS = 2;
 const NAMES_SHOWN = 20;
+/** How much the archiver may write between two looks at the free space, and after the one that ends it. */
+const LOOK_BYTES = 30_000_000;
+const FAILURE = 'backup-failure.json';
 
-/** Top-level entries that are never included. The package contains a snapshot of the database instead of its files. */
-const NEVER_PACKED: ReadonlySet<string> = new Set([
-  'backups',
-  'archive',
-  'archiv',
-  'cli.token',
-  'norv.db',
-  'norv.db-wal',
-  'norv.db-shm',
-  'norv.db-journal',
-  'norvd.log',
-  'norvd-app.log',
-  'import-pending',
-  'import-code.json',
-]);
 const DEVICE_PROJECTS = 'device-projects';
 const MIRROR_STATE = 'mirror.json';
-const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
 /** Messages of the archivers that report no error: files that changed while they were read, and final summaries. */
 const HARMLESS =
   /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
+
+const DISK_FULL = /No space left on device|Disk quota exceeded/;
 
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
@@ -88,7 +81,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     if (importState(dataDir) === importBefore) return;
     throw new CliError('Währenddessen wurde ein Paket eingespielt. Bitte noch einmal versuchen.');
   };
-  const folder = join(dataDir, 'backups');
+  const folder = backupsDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   removeOldTemporaryFolders(folder);
 
@@ -100,12 +93,13 @@ export async function backup(installation: Installation, options: BackupOptions 
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
     : join(temporary, 'package.tar.gz');
   let bytes: number;
+  let failure: CliError | null = null;
   // Without this, the archiver would continue after an interruption, and an incomplete package with all data would
   // remain.
   const interruption = catchInterruption();
   try {
     mkdirSync(temporary, { mode: 0o700 });
-    writeSnapshot(database, join(temporary, 'norv.db'));
+    writeSnapshot(database, join(temporary, 'norv.db'), roomIn(temporary, dataDir));
     const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
     const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
@@ -116,12 +110,16 @@ export async function backup(installation: Installation, options: BackupOptions 
     assertUnchanged();
     renameSync(unfinished, file);
     flushFolder(dirname(file));
+    if (!options.target) forgetFailure(dataDir, FAILURE);
   } catch (error) {
     if (!interruption.signal.aborted) assertUnchanged();
-    throw error instanceof CliError ? error : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
+    failure = explained(error, dataDir);
+    throw failure;
   } finally {
     rmSync(unfinished, { force: true });
     rmSync(temporary, { recursive: true, force: true });
+    // On a full disk, there is room for this only now.
+    if (failure && !options.target && !interruption.signal.aborted) remember(installation, failure);
     interruption.release();
   }
   // A restore that has begun meanwhile may be reading one of the older backups.
@@ -132,6 +130,23 @@ export async function backup(installation: Installation, options: BackupOptions 
   }
   if (!options.target) await resticBackup(installation, file, silent);
   return file;
+}
+
+function explained(error: unknown, dataDir: string): CliError {
+  if (error instanceof CliError) return error;
+  return isDiskFull(error)
+    ? new NoRoom(dataDir)
+    : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
+}
+
+/** Remembers why there is no new backup, until one succeeds. */
+function remember({ dataDir, env }: Installation, failure: CliError): void {
+  try {
+    const reason = safeLine(withoutSecrets(failure.message, env));
+    rememberFailure(dataDir, FAILURE, { reason, noRoom: failure instanceof NoRoom });
+  } catch (error) {
+    warn(errorText(error));
+  }
 }
 
 /** Throws while another command restores a package. */
@@ -151,10 +166,17 @@ interface Archive {
   signal: AbortSignal;
 }
 
-/** Copies the database consistently, even while the daemon writes to it. */
-function writeSnapshot(database: string, copy: string): void {
+/**
+ * Copies the database consistently, even while the daemon writes to it. Throws before that if the copy would not fit into
+ * `room` bytes.
+ */
+function writeSnapshot(database: string, copy: string, room: number): void {
   const db = new Database(database, { fileMustExist: true, timeout: BUSY_MS });
   try {
+    const [pages, unused, bytes] = ['page_count', 'freelist_count', 'page_size'].map((name) =>
+      Number(db.pragma(name, { simple: true })),
+    ) as [number, number, number];
+    if ((pages - unused) * bytes > room) throw new NoRoom(dirname(database));
     db.prepare('VACUUM INTO ?').run(copy);
   } finally {
     db.close();
@@ -173,6 +195,7 @@ async function writeBackup(archive: Archive): Promise<void> {
     } catch (error) {
       // A higher exit code means that the archiver could not write, so another attempt would fail, too.
       if (attempt < ATTEMPTS && code <= 1) continue;
+      if (DISK_FULL.test(err)) throw new NoRoom(archive.dataDir);
       throw new CliError(
         `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
       );
@@ -245,14 +268,16 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
   const limitMs = STALL_MINUTES * 60_000;
-  const { code, err, stalled } = await runWhileGrowing('tar', args, {
+  const { code, err, ended } = await runWhileGrowing('tar', args, {
     env,
     signal,
     file: unfinished,
     limitMs,
+    hasRoom: () => roomIn(dirname(unfinished), dataDir) > LOOK_BYTES,
   });
   signal.throwIfAborted();
-  if (stalled) {
+  if (ended === 'full') throw new NoRoom(dataDir);
+  if (ended === 'stalled') {
     throw new CliError(
       `Das Einpacken kam ${STALL_MINUTES} Minuten lang nicht voran und wurde beendet. Vielleicht antwortet ein Laufwerk nicht.`,
     );
@@ -262,19 +287,23 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
 }
 
 /**
- * The top-level entries that are included in a package. A git repository comes last: an import ignores it, so no other
- * file may be stored as a hard link to one of its files.
+ * The top-level entries that are included in a package, and the paths of the archive's included folders. A git
+ * repository comes last: an import ignores it, so no other file may be stored as a hard link to one of its files.
  */
 function packedNames(dataDir: string, withKey: boolean): string[] {
   return readdirSync(dataDir)
-    .filter(
-      (name) =>
-        !NEVER_PACKED.has(name) &&
-        !TEMPORARY.test(name) &&
-        !name.startsWith(DAEMON_LOCK) &&
-        (withKey || name !== 'master.key'),
-    )
+    .flatMap((name) => {
+      const packed = topEntry(name)?.packed ?? true;
+      if (packed === 'work') return archivedWork(dataDir, name);
+      return packed === true || (packed === 'with-key' && withKey) ? name : [];
+    })
     .sort((a, b) => Number(isRepository(a)) - Number(isRepository(b)) || (a < b ? -1 : 1));
+}
+
+function archivedWork(dataDir: string, archive: string): string[] {
+  return readdirSync(join(dataDir, archive), { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() && isPackedArchive(entry.name) ? join(archive, entry.name) : [],
+  );
 }
 
 /**

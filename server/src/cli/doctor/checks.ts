@@ -9,11 +9,11 @@ import type { RuntimeStatus } from '@norv/shared/records/state';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
 import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
+import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from '#services/installation/backups.ts';
 import { isStack } from '#services/installation/record.ts';
 import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
 import { describeWrongKey } from '../backup/master-key-check.ts';
 import { offSiteFailure } from '../backup/off-site.ts';
-import { listBackups } from '../backup/retention.ts';
 import { exchange } from '../http.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
 import { safeLine } from '../output.ts';
@@ -24,7 +24,6 @@ import { type Check, type Finding, finding, type Severity } from './examination.
 
 const DAY_MS = 86_400_000;
 const STALE_DEVICE_MS = 60 * DAY_MS;
-const BACKUP_HOURS = 36;
 const RELAY_POLL_MS = 2000;
 
 const checkDocker: Check = async (examination) => {
@@ -184,21 +183,26 @@ const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
 };
 
 const checkBackup: Check = ({ installation, isServer }) => {
-  const folder = join(installation.dataDir, 'backups');
-  const latest = existsSync(folder) ? listBackups(folder)[0] : undefined;
+  const { dataDir } = installation;
+  const latest = listBackups(backupsDir(dataDir))[0];
+  const problem = readFailure(dataDir, 'backup-failure.json');
+  const reason = problem && (problem.noRoom ? 'reicht der Platz nicht' : `scheitert es: ${problem.reason}`);
   if (!latest) {
+    if (reason) return finding('D601', 'warning', `noch kein Backup, denn seit dem ersten Versuch ${reason}`);
     return isServer
       ? finding('D601', 'warning', 'noch kein Backup (norvd backup)')
       : finding('D601', 'ok', 'kein Backup eingerichtet');
   }
-  const hours = (Date.now() - latest.time) / 3_600_000;
+  const ageMs = Date.now() - latest.time;
+  const hours = ageMs / 3_600_000;
   const text = `letztes Backup vor ${hours < 1 ? 'weniger als 1 h' : `${Math.round(hours)} h`}`;
+  if (reason) return finding('D601', 'warning', `${text}, seitdem ${reason}`);
   const failure = offSiteFailure(installation);
   if (failure) {
     const day = new Date(failure.since).toLocaleDateString('de-DE', { day: 'numeric', month: 'numeric' });
     return finding('D601', 'warning', `${text}, aber seit ${day} keines außer Haus: ${failure.reason}`);
   }
-  return finding('D601', hours > BACKUP_HOURS ? 'warning' : 'ok', text);
+  return finding('D601', ageMs > BACKUP_OVERDUE_MS ? 'warning' : 'ok', text);
 };
 
 const checkDevices: Check = async ({ api, health }) => {

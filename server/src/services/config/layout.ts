@@ -21,6 +21,8 @@ import {
 /** The folders of active and of archived agents. */
 export const AGENTS = 'agents';
 export const ARCHIVE = 'archive';
+/** The subfolder of the archive for projects. */
+export const ARCHIVED_PROJECTS = 'projects';
 
 /** The areas for the owner's work, for each member's and for that of each round with other people. */
 type WorkArea = 'work' | 'members' | 'rounds';

@@ -194,7 +194,7 @@ export const ERROR_CODES = [
       'Agent-Container, Browser-Profile, Backups und Projekte brauchen Platz. Unter 5 GB wird es kritisch.',
     solution: [
       'Alte Backups in <daten>/backups prüfen.',
-      '`docker system prune` räumt ungenutzte Images auf.',
+      '`docker image prune -a` räumt ungenutzte Images auf. Braucht Norvd eines davon wieder, lädt es das neu.',
       'Server vergrößern (Hetzner: Volume anhängen oder Typ wechseln).',
     ],
     check: 'df -h /var/lib/norv',
@@ -246,9 +246,10 @@ export const ERROR_CODES = [
     code: 'D601',
     title: 'Kein aktuelles Backup',
     cause:
-      'Das letzte Backup ist älter als 36 Stunden, es gibt noch keins, oder die Kopie außer Haus ist gescheitert.',
+      'Das letzte Backup ist älter als 36 Stunden, es gibt noch keins, der Platz reicht nicht, oder die Kopie außer Haus ist gescheitert.',
     solution: [
       '`sudo norvd backup` jetzt ausführen.',
+      'Reicht der Platz nicht, alte Backups in <daten>/backups löschen oder die Platte vergrößern. Norvd lässt immer 500 MB frei.',
       'Scheitert die Kopie außer Haus, `NORV_BACKUP_TARGET` und `NORV_BACKUP_PASSWORD` in /opt/norv/norv.env prüfen.',
       'Server: Timer prüfen mit `systemctl list-timers norv-backup.timer`.',
     ],

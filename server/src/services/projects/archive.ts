@@ -11,7 +11,7 @@ import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
 import { guardFileWrite } from '#db/outage.ts';
-import { ARCHIVE } from '#services/config/layout.ts';
+import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
 import { hasEntry, repositoryPlace } from './paths.ts';
 import type { ArchiveOptions } from './types.ts';
@@ -92,7 +92,7 @@ function assertNoBusyTask({ engine }: Projects, tree: readonly Project[]): void 
 }
 
 function freeArchivePath({ dataDir, engine }: Projects, slug: string): string {
-  const folder = join(dataDir, ARCHIVE, 'projects');
+  const folder = join(dataDir, ARCHIVE, ARCHIVED_PROJECTS);
   guardFileWrite(() => mkdirSync(folder, { recursive: true }));
   const time = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
   return firstFree(join(folder, `${slug}-${time}`), hasEntry);

@@ -21,7 +21,7 @@ import {
 import { assertSpaceForUnpack, stagedPackageFile } from './receive.ts';
 import { registerImportingDevice } from './register-device.ts';
 import { keepRevocations } from './revocations.ts';
-import { MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
+import { addArchive, MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
 
 /**
  * - `none`: no import was waiting
@@ -196,8 +196,9 @@ class Application {
     return swap;
   }
 
-  finish({ archive, skippedLinks = [], ignoredNote }: SwapState): ImportOutcome {
+  finish({ archive, staging, skippedLinks = [], ignoredNote }: SwapState): ImportOutcome {
     const { id } = this.#marker;
+    addArchive(this.#dataDir, staging);
     this.#writeLast({ error: null, archive, warnings: skippedLinks });
     rmSync(markerFile(this.#dataDir), { force: true });
     removePackage(this.#dataDir);

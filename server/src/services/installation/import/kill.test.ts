@@ -1,6 +1,6 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { applyPendingImport, lastImport } from './index.ts';
 import { readMarker, writeMarker } from './marker.ts';
@@ -42,6 +42,16 @@ const OLD = {
   'norv.env': 'NORV_PORT=1',
   'relay/.secret': 'relay key',
 };
+/** Archived work, in the data folder and in the package. */
+const OWN_ARCHIVE = { 'archive/ben-1/work/a': 'own', 'archive/projects/house-1/b': 'own' };
+const PACKED_ARCHIVE = {
+  'archive/ada-1/work/contract.pdf': 'packed',
+  'archive/ben-1/work/a': 'packed',
+  'archive/projects/house-1/b': 'packed',
+  'archive/projects/roof-1/invoice.pdf': 'packed',
+  'archive/before-import-1/master.key': 'packed',
+  'archive/norv.env': 'packed',
+};
 const NEW = {
   'norv.db': newDatabase(),
   'master.key': newMasterKey(),
@@ -52,7 +62,7 @@ const KEPT = ['norv.env', 'relay/.secret'];
 const WORK_FOLDERS = ['archive', 'import-pending'];
 
 const template = join(folder, 'template');
-writeFiles(template, OLD);
+writeFiles(template, { ...OLD, ...OWN_ARCHIVE });
 writeMarker(template, {
   id: 'imp_1',
   at: '2026-03-01T08:00:00.000Z',
@@ -63,8 +73,9 @@ writeMarker(template, {
   by: 'dev_1',
   state: 'staged',
 });
-packageWith(join(template, 'import-pending/package.tar.gz'), NEW);
+packageWith(join(template, 'import-pending/package.tar.gz'), { ...NEW, ...PACKED_ARCHIVE });
 const old = filesIn(template, WORK_FOLDERS);
+const ownArchive = filesIn(join(template, 'archive'));
 
 function copyOfTemplate(): string {
   const dataDir = mkdtempSync(join(folder, 'data-'));
@@ -89,8 +100,8 @@ async function expectWhole(dataDir: string): Promise<void> {
   if (lastImport(dataDir)?.error) {
     expect(found).toEqual(old);
     expect(left).toEqual(['last.json', 'marker.json']);
-    const archive = join(dataDir, 'archive');
-    expect(existsSync(archive) ? readdirSync(archive) : []).toEqual([]);
+    expect(filesIn(join(dataDir, 'archive'))).toEqual(ownArchive);
+    expect(readdirSync(join(dataDir, 'archive'))).toEqual(['ben-1', 'projects']);
     return;
   }
   expect(left).toEqual(['last.json']);
@@ -99,6 +110,12 @@ async function expectWhole(dataDir: string): Promise<void> {
   const archive = lastImport(dataDir)?.archive ?? '';
   const { 'norv.env': _env, 'relay/.secret': _relay, ...archived } = old;
   expect(filesIn(archive)).toEqual(archived);
+  // What both have stays as it was here, and the rest is added once.
+  expect(filesIn(join(dataDir, 'archive'), [basename(archive)])).toEqual({
+    ...ownArchive,
+    'ada-1/work/contract.pdf': expect.any(String),
+    'projects/roof-1/invoice.pdf': expect.any(String),
+  });
 }
 
 test('wherever a start is killed, the next one leaves either all old or all new data', async () => {

@@ -25,6 +25,8 @@ import {
   nameKey,
 } from '@norv/shared/installation/package-check';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';
+import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
+import { isPackedArchive } from '#services/config/top-entries.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
 import { importDir, type SwapState } from './marker.ts';
 
@@ -45,7 +47,8 @@ const DATABASE = 'norv.db';
 
 /**
  * Unpacks the package, moves the previous state into an archive folder and the new one in. After a failure the previous
- * state is back, unless the rollback has failed too.
+ * state is back, unless the rollback has failed too. The package's archive stays in the staging folder, for
+ * `addArchive`.
  */
 export async function swapInPackage(
   dataDir: string,
@@ -56,7 +59,7 @@ export async function swapInPackage(
   const staging = join(importDir(dataDir), `unpacked-${stamp}`);
   const { skippedLinks, ignoredNote } = await unpack(file, staging, limits);
   const swap: SwapState = {
-    archive: join(dataDir, 'archive', `before-import-${stamp}`),
+    archive: join(dataDir, ARCHIVE, `before-import-${stamp}`),
     phase: 'out',
     incoming: [],
     staging,
@@ -70,8 +73,29 @@ export async function swapInPackage(
     rollbackSwap(dataDir, swap, onPhase);
     throw error;
   }
-  remove(staging);
   return { ...swap };
+}
+
+/**
+ * Adds the archived work from the unpacked package to the server's own archive, which keeps what it has under the same
+ * names. Call this once nothing can roll the import back any more. It may be repeated after a kill.
+ */
+export function addArchive(dataDir: string, staging: string): void {
+  const from = join(staging, ARCHIVE);
+  const to = join(dataDir, ARCHIVE);
+  if (!exists(from)) return;
+  mkdirSync(to, { recursive: true, mode: 0o700 });
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    const { name } = entry;
+    if (!entry.isDirectory() || !isPackedArchive(name)) continue;
+    const isShared = name === ARCHIVED_PROJECTS && exists(join(to, name));
+    for (const path of isShared
+      ? readdirSync(join(from, name)).map((project) => join(name, project))
+      : [name]) {
+      moveUnlessThere(join(from, path), join(to, path));
+    }
+  }
+  flushFolder(to);
 }
 
 /** Restores the previous state, beginning with the recorded step. */

@@ -1,0 +1,35 @@
+import { statSync } from 'node:fs';
+import { errorCode } from '@norv/shared/errors';
+import { backupsDir } from '#services/installation/backups.ts';
+import { freeBytes } from '#services/installation/import/index.ts';
+import { CliError } from '../output.ts';
+
+/** How much of the data folder's disk packages leave free, so that the daemon can still store messages. */
+const RESERVED_BYTES = 500_000_000;
+
+/** Thrown when a package would take more room than there is. */
+export class NoRoom extends CliError {
+  constructor(dataDir: string) {
+    super(
+      `Kein Backup geschrieben: Der Platz reicht nicht. Lösch alte Backups in ${backupsDir(dataDir)}, oder vergrößere die Platte.`,
+    );
+  }
+}
+
+/**
+ * How many bytes a package may still take in this folder. Infinite on another disk than the data folder's, where nothing
+ * else suffers, and if the system can't tell.
+ */
+export function roomIn(folder: string, dataDir: string): number {
+  try {
+    if (statSync(folder).dev !== statSync(dataDir).dev) return Number.POSITIVE_INFINITY;
+    return freeBytes(folder) - RESERVED_BYTES;
+  } catch {
+    return Number.POSITIVE_INFINITY;
+  }
+}
+
+/** Whether an error of the file system or the database says that the disk is full. */
+export function isDiskFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(errorCode(error) ?? '');
+}

@@ -1,0 +1,50 @@
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, test } from 'vitest';
+import { testEngine } from '#engine/testing.ts';
+import { warnOfMissingBackups } from './backup-warning.ts';
+import { backupsDir, forgetFailure, rememberFailure } from './backups.ts';
+
+const FAILURE = 'backup-failure.json';
+const HOUR_MS = 3_600_000;
+
+test('the owner reads once per series of failures that there are no new backups', () => {
+  const { engine, clock } = testEngine();
+  const { store, cfg } = engine;
+  const chat = store.norvChat(null, OWNER_ID);
+  const texts = () => store.messages(chat?.id ?? '').map(({ text }) => text);
+  clock.now = new Date('2026-12-22T12:00:00Z');
+  const folder = backupsDir(cfg.dataDir);
+  mkdirSync(folder, { recursive: true });
+  const backupOf = (name: string, ageHours: number) => {
+    writeFileSync(join(folder, name), '');
+    utimesSync(join(folder, name), clock.now, new Date(clock.now.getTime() - ageHours * HOUR_MS));
+  };
+  const look = () => warnOfMissingBackups(engine);
+
+  // Somebody who never makes backups isn't told to.
+  backupOf('norv-2026-12-20T02-30-00.tar.gz', 57);
+  look();
+  rememberFailure(cfg.dataDir, FAILURE, { reason: 'voll', noRoom: true });
+  backupOf('norv-2026-12-21T02-30-00.tar.gz', 35);
+  look();
+  expect(texts()).toEqual([]);
+
+  // An export is no backup.
+  backupOf('norv-export-2026-12-22.tar.gz', 1);
+  backupOf('norv-2026-12-21T02-30-00.tar.gz', 37);
+  look();
+  look();
+  const noRoom =
+    'Seit dem 21.12. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.';
+  expect(texts()).toEqual([noRoom]);
+
+  forgetFailure(cfg.dataDir, FAILURE);
+  writeFileSync(join(folder, FAILURE), JSON.stringify({ since: '2026-12-22T11:00:00Z', reason: 'tar' }));
+  look();
+  expect(texts()).toEqual([
+    noRoom,
+    'Seit dem 21.12. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor',
+  ]);
+});

@@ -1,0 +1,37 @@
+import { OWNER_ID } from '@norv/shared/team/people';
+import { berlin } from '#base/time/berlin-time.ts';
+import { tx } from '#db/tx.ts';
+import type { Engine } from '#engine/index.ts';
+import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from './backups.ts';
+
+/** The key under which the database stores the beginning of the failures that the owner knows about. */
+const WARNED_KEY = 'backup-warned';
+
+/**
+ * Tells the owner that there have been no new backups for a day and a half, and why. Once: the next warning comes after a
+ * backup has succeeded and new ones fail again.
+ */
+export function warnOfMissingBackups(
+  engine: Pick<Engine, 'store' | 'cfg' | 'now' | 'emitMessage' | 'push'>,
+): void {
+  const { store, cfg } = engine;
+  const failure = readFailure(cfg.dataDir, 'backup-failure.json');
+  if (!failure || store.readHeartbeat(WARNED_KEY)?.value === failure.since) return;
+  const now = engine.now().getTime();
+  const last = listBackups(backupsDir(cfg.dataDir), now)[0]?.time ?? Date.parse(failure.since);
+  if (now - last <= BACKUP_OVERDUE_MS) return;
+
+  const { day, month } = berlin(last);
+  const text = failure.noRoom
+    ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
+    : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
+  const message = tx(store.db, () => {
+    const chat = store.norvChat(null, OWNER_ID);
+    if (!chat) return null;
+    store.writeHeartbeat(WARNED_KEY, failure.since);
+    return store.addMessage({ chatId: chat.id, author: 'system', text });
+  });
+  if (!message) return;
+  engine.emitMessage(message, true);
+  engine.push?.notice(message);
+}

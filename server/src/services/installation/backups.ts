@@ -1,0 +1,85 @@
+/**
+ * The backups in the data folder, and why new ones have failed. The command line writes both. The daemon reads them, to
+ * tell the owner when there are no new backups.
+ */
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fields, parseJson, textOf } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { replacePrivate } from '#services/vault/private-file.ts';
+
+interface Backup {
+  name: string;
+  /** The time at which it was written, in milliseconds. */
+  time: number;
+}
+
+/** A failure that is remembered until the same thing succeeds. */
+export interface BackupFailure {
+  /** The time of the first failure since the last success. */
+  since: Timestamp;
+  /** A German text without secrets. */
+  reason: string;
+  /** Whether the disk had too little room. */
+  noRoom: boolean;
+}
+
+/**
+ * The files with the failures: of backups, and of their copies off-site. No package contains the folder, so another
+ * installation never takes them over.
+ */
+type Failing = 'backup-failure.json' | 'off-site-failure.json';
+
+/** After this time without a new backup, something is wrong. */
+export const BACKUP_OVERDUE_MS = 36 * 3_600_000;
+const REASON_MAX = 300;
+/** The names that backups get. Exports may lie in the same folder, and are never touched. */
+const BACKUP = /^norv-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.tar\.gz$/;
+
+export function backupsDir(dataDir: string): string {
+  return join(dataDir, 'backups');
+}
+
+/**
+ * Returns the backups in the folder, the newest one first. Those that are dated later than now were written while the
+ * clock was wrong, and are left out.
+ */
+export function listBackups(folder: string, now = Date.now()): Backup[] {
+  // The folder is missing until the first backup.
+  if (!statSync(folder, { throwIfNoEntry: false })) return [];
+  return readdirSync(folder)
+    .filter((name) => BACKUP.test(name))
+    .flatMap((name) => {
+      // Another backup that runs at the same time may have deleted the file.
+      const status = statSync(join(folder, name), { throwIfNoEntry: false });
+      return status && status.mtimeMs <= now ? { name, time: status.mtimeMs } : [];
+    })
+    .sort((a, b) => b.time - a.time);
+}
+
+/** Remembers why something has failed. The reason must not contain secrets. */
+export function rememberFailure(
+  dataDir: string,
+  what: Failing,
+  { reason, noRoom = false }: { reason: string; noRoom?: boolean },
+): void {
+  const since = readFailure(dataDir, what)?.since ?? new Date().toISOString();
+  const failure: BackupFailure = { since, reason: reason.slice(0, REASON_MAX), noRoom };
+  mkdirSync(backupsDir(dataDir), { recursive: true, mode: 0o700 });
+  replacePrivate(join(backupsDir(dataDir), what), JSON.stringify(failure));
+}
+
+export function forgetFailure(dataDir: string, what: Failing): void {
+  rmSync(join(backupsDir(dataDir), what), { force: true });
+}
+
+export function readFailure(dataDir: string, what: Failing): BackupFailure | null {
+  try {
+    const file = join(backupsDir(dataDir), what);
+    const { since, reason, noRoom } = fields(parseJson(readFileSync(file, 'utf8')));
+    if (Number.isNaN(Date.parse(textOf(since)))) return null;
+    return { since: textOf(since), reason: textOf(reason), noRoom: noRoom === true };
+  } catch {
+    return null;
+  }
+}

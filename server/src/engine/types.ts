@@ -11,7 +11,7 @@ import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import type { CallUtterance } from '#services/tasks/types.ts';
+import type { CallUtterance, TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from './index.ts';
 import type { Equipment } from './turn/equipment.ts';
 import type { Turn, TurnProcess } from './turn/turn.ts';
@@ -371,7 +371,7 @@ export interface AskColleagueOptions {
   external: boolean;
   chain: string[];
   fromMessage: string | null;
-  call?: boolean;
+  flags: TaskFlags;
   run: RunCounters;
 }
 

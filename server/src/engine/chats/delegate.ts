@@ -64,7 +64,7 @@ export function delegateTask(
     context: `Vom ${ceo.name} (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\n${excerpt}`,
     origin: (!unasked && engine.delegationOrigin(conversation, context)) || undefined,
     fromMessage: context.fromMessage,
-    call: context.call === true,
+    flags: { call: context.call === true, chain: context.chain },
     promise: (task) => `Ich fasse dir das Ergebnis von ${worker.name} zu „${task.title}“ zusammen.`,
     run: context.run,
   });

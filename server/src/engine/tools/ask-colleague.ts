@@ -19,15 +19,18 @@ import {
   refused,
   workObstacle,
 } from './delegation.ts';
+import { toolFlags } from './turn-flags.ts';
 
 /** The maximum number of unfinished tasks that an agent may have given to colleagues. */
 const AGENT_MAX_ASKS = 3;
 
 export const askColleagueTool: ToolHandler = (engine, turn, args) => {
-  const unasked = turn.unasked() && !turn.userRoutine;
+  const unasked = turn.unasked();
   const { agent, chat, context, external } = turn;
-  const { chain, call, run } = context;
-  const options = { unasked, external, chain, fromMessage: context.fromMessage(), call, run };
+  const { chain, run } = context;
+  const flags = toolFlags(engine, turn, unasked);
+  const isLocked = unasked && !turn.userRoutine;
+  const options = { unasked: isLocked, external, chain, fromMessage: context.fromMessage(), flags, run };
   return engine.askColleague(agent, chat, args, options).message;
 };
 
@@ -72,7 +75,7 @@ export function askColleague(
     context: `Von ${agent.name} als Teilauftrag an dich gegeben. Auszug aus dem Gespräch von ${agent.name} mit dem Nutzer:\n${engine.chatExcerpt(chat.id)}`,
     origin: undefined,
     fromMessage: options.fromMessage,
-    call: options.call === true,
+    flags: options.flags,
     promise: (task) => `Sobald ${colleague.name} „${task.title}“ fertig hat: ${next}`,
     run: options.run,
   });

@@ -138,7 +138,7 @@ describe('a task that the CEO delegates', () => {
         sourceMessage: message,
         origin: { chatId: conversation.id, messageId: message, text: 'Ich brauche ein Logo' },
       },
-      { call: false },
+      { call: false, chain: [] },
     ]);
     expect(texts(ada.chat.id)).toEqual(['Von Chef an Ada gegeben: Logo']);
     expect(texts(conversation.id)).toEqual([' Ich brauche ein Logo ', 'task', 'commitment']);

@@ -1,7 +1,7 @@
 import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
 import { assertBriefFits, limitRefusal } from './delegation.ts';
-import { handBackWake } from './hand-back.ts';
+import { toolFlags } from './turn-flags.ts';
 
 /** The tool `create_task`, with which an agent starts background work of its own. */
 export const createTaskTool: ToolHandler = (engine, turn, args) => {
@@ -26,7 +26,7 @@ export const createTaskTool: ToolHandler = (engine, turn, args) => {
     context.fromMessage(),
     engine.chatExcerpt(chat.id),
     null,
-    { external, call: context.call === true, handBack: handBackWake(engine, agent, wakeCall) },
+    toolFlags(engine, turn, unasked),
   );
   if (context.external) context.external.tasks += 1;
   run.tasks.push(id);

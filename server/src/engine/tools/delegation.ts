@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
-import type { TaskDelegation } from '#services/tasks/types.ts';
+import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
@@ -77,7 +77,8 @@ export interface Delegation {
   origin: TaskDelegation['origin'];
   /** The id of the person's message that the delegator is answering. */
   fromMessage: string | null;
-  call: boolean;
+  /** On whose word the delegator acts. */
+  flags: TaskFlags;
   /** The text of the delegator's commitment: what it will do once the task has ended. */
   promise(task: Task): string;
   run: Pick<RunCounters, 'commitments'> | undefined;
@@ -95,7 +96,7 @@ export function giveTask(engine: Engine, work: Delegation): Task {
     origin?.messageId ?? null,
     work.context,
     { by: delegator.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
-    { call: work.call },
+    work.flags,
   );
   // Post the messages only after creating the task, which may be refused.
   const line = `Von ${delegator.name} an ${worker.name} gegeben: ${task.title}`;

@@ -135,7 +135,7 @@ describe('ask_colleague', () => {
         /^Von Ada als Teilauftrag an dich gegeben\. Auszug aus dem Gespräch von Ada mit dem Nutzer:\n\[.*\] Nutzer: Schick Mia eine Mail mit Bild$/,
       ),
       { by: ada.agent.id, sourceChatId: ada.chat.id, sourceMessage: message },
-      { call: false },
+      { external: false, call: false, handBack: false, chain: [] },
     ]);
     expect(texts(ben.chat.id)).toEqual(['Von Ada an Ben gegeben: Bild']);
     expect(texts(ada.chat.id)).toEqual(['Schick Mia eine Mail mit Bild', 'task', 'commitment']);
@@ -290,8 +290,16 @@ describe('create_task', () => {
       null,
       '',
       null,
-      { external: true, call: false, handBack: false },
+      { external: true, call: false, handBack: false, chain: [] },
     ]);
+  });
+
+  it('remembers who handed the request on, as does a colleague who gets a part of it', async () => {
+    const { call, created } = team();
+    const chain = ['agt_observer'];
+    await call('create_task', wish, { chain });
+    await call('ask_colleague', PART, { chain });
+    expect(created.map((args) => args[6]?.chain)).toEqual([chain, chain]);
   });
 
   it('is refused when the limit is reached, and for the CEO if no person asked', async () => {

@@ -213,6 +213,11 @@ export class Tasks {
 
   // Where a task came from
 
+  /** How the task was created. */
+  flags(taskId: string): TaskFlags {
+    return markers.taskFlags(this.#engine.store, taskId);
+  }
+
   /** Whether the task was created by an external run. */
   externalOrigin(taskId: string): boolean {
     return markers.externalOrigin(this.#engine.store, taskId);

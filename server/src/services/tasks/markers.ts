@@ -3,7 +3,7 @@
  * value.
  */
 
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
 import type { TaskFlags, TaskOrigin } from './types.ts';
 
@@ -16,6 +16,8 @@ export const externalKey = (taskId: string): string => `task:external:${taskId}`
 const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
 export const callKey = (taskId: string): string => `task:call:${taskId}`;
 const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
+/** Unlike the other markers, this one has a value: the ids of the agents that handed the request on. */
+const chainKey = (taskId: string): string => `task:chain:${taskId}`;
 
 /** Exists while the computer of the task's last run was on a node. */
 const nodeKey = (taskId: string): string => `task:node:${taskId}`;
@@ -34,6 +36,22 @@ export function writeMarkers(
   if (flags.external) store.writeHeartbeat(externalKey(taskId), '1');
   if (flags.call) store.writeHeartbeat(callKey(taskId), '1');
   if (flags.handBack) store.writeHeartbeat(handBackKey(taskId), '1');
+  if (flags.chain?.length) store.writeHeartbeat(chainKey(taskId), JSON.stringify(flags.chain));
+}
+
+/** How the task was created. */
+export function taskFlags(store: Store, taskId: string): TaskFlags {
+  return {
+    external: externalOrigin(store, taskId),
+    call: callOrigin(store, taskId),
+    handBack: handBackCapped(store, taskId),
+    chain: taskChain(store, taskId),
+  };
+}
+
+/** The agents that handed the task's request on. */
+export function taskChain(store: Store, taskId: string): string[] {
+  return textsOf(parseJson(store.readHeartbeat(chainKey(taskId))?.value));
 }
 
 export function externalOrigin(store: Store, taskId: string): boolean {

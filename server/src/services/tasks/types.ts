@@ -27,6 +27,8 @@ export interface TaskFlags {
   call?: boolean;
   /** From the wake-up that follows a colleague's finished sub-task. */
   handBack?: boolean;
+  /** The agents that handed the request on. The lowest of their levels counts. */
+  chain?: readonly string[];
 }
 
 /** The person's message to the CEO that led to a delegated task. */

@@ -64,7 +64,7 @@ test("a task's origin can lower the level, and the reason names the level that a
   };
   expect(reason('L3', { call: true }, 'communicate')).toContain('Stufe L2:');
   expect(reason('L3', { call: true }, 'modify-external')).toContain('Stufe L2:');
-  expect(reason('L2', { delegator: 'L1' }, 'modify-external')).toContain('Stufe L1:');
-  expect(reason('L2', { delegator: null }, 'internal')).toContain('Stufe L0 (Beobachter)');
-  expect(reason('L2', { delegator: 'L3' }, 'modify-external')).toBe('allow');
+  expect(reason('L2', { delegators: ['L3', 'L1'] }, 'modify-external')).toContain('Stufe L1:');
+  expect(reason('L2', { delegators: [null] }, 'internal')).toContain('Stufe L0 (Beobachter)');
+  expect(reason('L2', { delegators: ['L3'] }, 'modify-external')).toBe('allow');
 });

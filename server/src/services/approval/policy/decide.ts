@@ -35,8 +35,8 @@ export function decide(
 
 /** The origin of a task, as far as it can lower the agent's level. */
 export interface TaskOccasion {
-  /** The level of the agent that delegated the task; null if that agent no longer exists. */
-  delegator?: Level | null;
+  /** The levels of the agents that delegated the task or handed its request on; null for one that no longer exists. */
+  delegators?: readonly (Level | null)[];
   /** A webhook or a live artifact triggered the task. */
   external?: boolean;
   /** The task was created during a voice call. */
@@ -48,8 +48,7 @@ export interface TaskOccasion {
 /** The level that applies to a task, and whether external effects always ask. */
 export function levelForTask(own: Level, occasion: TaskOccasion): { level: Level; capped: boolean } {
   const capped = Boolean(occasion.external || occasion.call || occasion.handBack);
-  const caps: Level[] = [own];
-  if (occasion.delegator !== undefined) caps.push(occasion.delegator ?? 'L0');
+  const caps = [own, ...(occasion.delegators ?? []).map((level) => level ?? 'L0')];
   if (capped) caps.push('L2');
   return { level: LEVELS.find((level) => caps.includes(level)) ?? 'L0', capped };
 }

@@ -184,7 +184,7 @@ describe('a late approval', () => {
 });
 
 describe('the level', () => {
-  test.each<[TaskFlags & { by?: Level | 'gone' }, 'mail' | 'change', boolean]>([
+  test.each<[TaskFlags & { by?: Level | 'gone'; via?: Level }, 'mail' | 'change', boolean]>([
     [{}, 'mail', false],
     [{ external: true }, 'mail', true],
     [{ call: true }, 'mail', true],
@@ -193,10 +193,14 @@ describe('the level', () => {
     [{ by: 'L1' }, 'mail', true],
     [{ by: 'L2' }, 'change', false],
     [{ by: 'gone' }, 'change', true],
-  ])('of an L3 agent in a task %j, for a %s, asks: %s', async ({ by, ...flags }, action, asks) => {
+    [{ by: 'L3', via: 'L0' }, 'mail', true],
+    [{ via: 'L1' }, 'change', true],
+    [{ via: 'L3' }, 'mail', false],
+  ])('of an L3 agent in a task %j, for a %s, asks: %s', async ({ by, via, ...flags }, action, asks) => {
     const { store, tasks, task } = agentWithTasks({ agent: { level: 'L3' }, cfg: { waitMs: 1 } });
     const colleague = by && testAgent(store, { name: 'Ben', level: by === 'gone' ? 'L3' : by }).agent.id;
-    const { id, check } = task({ ...flags, delegatedBy: colleague });
+    const chain = via && [testAgent(store, { name: 'Cem', level: via }).agent.id];
+    const { id, check } = task({ ...flags, ...(chain && { chain }), delegatedBy: colleague });
     if (by === 'gone') vi.spyOn(store, 'taskDelegator').mockReturnValue('agt_gone');
     const result = await (action === 'mail' ? check(SEND, MAIL) : check(APP_TOOL, {}, change('default')));
     expect([result.behavior, tasks.hasOpenCards(id)]).toEqual(asks ? ['deny', true] : ['allow', false]);

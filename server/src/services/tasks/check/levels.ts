@@ -7,13 +7,13 @@ import type { Engine } from '#engine/index.ts';
 import { ceoMayHandle } from '#services/approval/ceo/cover.ts';
 import { levelForTask } from '#services/approval/policy/decide.ts';
 import { effectiveRule } from '#services/approval/policy/gate-order.ts';
-import { callOrigin, externalOrigin, handBackCapped, taskOrigin } from '../markers.ts';
+import { taskFlags, taskOrigin } from '../markers.ts';
 import { isAccessKey } from './access.ts';
 import type { Call } from './call.ts';
 
 /**
- * The agent's effective level in this task. `capped` means that the task comes from an external run, a call or a
- * hand-back.
+ * The agent's effective level in this task. Whoever delegated the task or handed its request on limits the level.
+ * `capped` means that the task comes from an external run, a call or a hand-back.
  */
 export function levelFor(
   { store }: Pick<Engine, 'store'>,
@@ -21,12 +21,12 @@ export function levelFor(
   taskId: string,
   external: boolean,
 ): { level: Level; capped: boolean } {
-  const delegatedBy = store.taskDelegator(taskId);
+  const flags = taskFlags(store, taskId);
+  const delegators = [store.taskDelegator(taskId), ...(flags.chain ?? [])].filter((id) => id !== null);
   return levelForTask(agent.level, {
-    ...(delegatedBy && { delegator: store.agent(delegatedBy)?.level ?? null }),
-    external: external || externalOrigin(store, taskId),
-    call: callOrigin(store, taskId),
-    handBack: handBackCapped(store, taskId),
+    ...flags,
+    delegators: delegators.map((id) => store.agent(id)?.level ?? null),
+    external: external || flags.external === true,
   });
 }
 

@@ -4,6 +4,7 @@ import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
+import { wholeDay } from '#base/time/iso-time.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
 import { userName } from '#services/people/profile.ts';
@@ -51,14 +52,15 @@ function filterOf(query: LogQuery): ApprovalLogFilter {
     status,
     agentId: query.get('agentId') || null,
     decidedBy: query.get('decidedBy') || null,
-    from: moment(query.get('from'), 'T00:00:00.000Z'),
-    to: moment(query.get('to'), 'T23:59:59.999Z'),
+    from: moment(query.get('from'), 'first'),
+    to: moment(query.get('to'), 'last'),
   };
 }
 
-/** Converts a filter's date to a timestamp, adding the time to a date without one. */
-function moment(value: string | null, timeOfDay: string): string | null {
-  return value && /^\d{4}-\d\d-\d\d$/.test(value) ? value + timeOfDay : value || null;
+/** Converts a filter's date without a time to the first or last moment of that day. Other texts stay as they are. */
+function moment(value: string | null, end: 'first' | 'last'): string | null {
+  if (!value) return null;
+  return wholeDay(value)?.[end].toISOString() ?? value;
 }
 
 /** Returns a parameter as an integer, or 0 if it is missing or invalid. */

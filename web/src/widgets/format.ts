@@ -1,7 +1,12 @@
 import { joinNames } from '@norv/shared/text';
 
 const date = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
-const longDate = new Intl.DateTimeFormat('de-DE', { day: 'numeric', month: 'long', year: 'numeric' });
+const longDate = new Intl.DateTimeFormat('de-DE', {
+  timeZone: 'Europe/Berlin',
+  day: 'numeric',
+  month: 'long',
+  year: 'numeric',
+});
 const whole = new Intl.NumberFormat('de-DE', { maximumFractionDigits: 0, useGrouping: 'always' });
 
 /** Formats a date as "05.03.2026". */
@@ -9,7 +14,7 @@ export function formatDate(time: string | number | Date): string {
   return date.format(new Date(time));
 }
 
-/** Formats a date as "5. März 2026". */
+/** Formats a deadline's day as "5. März 2026". The deadline is the last moment of that day in Berlin. */
 export function formatLongDate(time: string | number | Date): string {
   return longDate.format(new Date(time));
 }

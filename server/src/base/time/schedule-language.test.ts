@@ -78,6 +78,10 @@ test.each([
   ['werktags 08:00, 14:00', true, 1.4],
   ['täglich 08:00', true, 1],
   ['mo 08:00', true, 0.1],
+  ['alle 24h', true, 1],
+  ['alle 20h', true, 1],
+  ['alle 48h', false, 0.5],
+  ['alle 168h', true, 0.1],
   ['aus', true, 0],
 ])('estimates the runs of "%s" (quiet hours: %s) as %s a day', (phrase, quietHours, expected) => {
   expect(runsPerDay(parseSchedule(phrase) ?? off, quietHours)).toBe(expected);

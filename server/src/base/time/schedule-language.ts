@@ -178,7 +178,9 @@ export function runsPerDay(schedule: Schedule, quietHours = true): number {
       return 0;
     case 'interval': {
       const activeHours = quietHours ? QUIET_FROM - QUIET_UNTIL : 24;
-      return Math.floor((activeHours * HOUR) / schedule.ms);
+      const runs = Math.floor((activeHours * HOUR) / schedule.ms);
+      // A longer interval still runs, at the end of the quiet hours if it falls due in them.
+      return runs || Math.min(1, Math.round((24 * HOUR * 10) / schedule.ms) / 10);
     }
     case 'times':
       return Math.round((schedule.times.length * daysPerWeek(schedule.days) * 10) / 7) / 10;

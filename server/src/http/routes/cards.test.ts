@@ -3,6 +3,7 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
+import { berlinDay } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -198,7 +199,7 @@ test('the approval log names who decided, in pages or as a CSV file without form
     offset: 0,
     limit: 200,
   });
-  const [to, , from] = (await log(owner)).rows.map(({ created }) => created.slice(0, 10));
+  const [to, , from] = (await log(owner)).rows.map(({ created }) => berlinDay(new Date(created)));
   expect((await log(owner, `?from=${from}&to=${to}&limit=1`)).total).toBe(3);
   expect((await log(owner, '?to=2024-05-01')).total).toBe(0);
   expect(await log(owner, '?status=open')).toEqual({ error: 'status: approved, rejected oder expired' });

@@ -280,7 +280,7 @@ it('asks about a missed deadline only once, before the next step starts', async 
   });
   const { messageId } = scene.mission();
   scene.engine.missions.decidePlan(messageId ?? '', { decision: 'apply' }, OWNER_ID);
-  scene.clock.now = new Date('2026-12-01T08:00:00Z');
+  scene.clock.now = new Date('2026-12-01T23:00:00Z');
   await scene.engine.idle();
   expect(scene.checks()).toMatchObject([
     { text: 'Die Frist (1.12.2026) ist vorbei; 2 Schritte sind noch offen. Weitermachen?' },

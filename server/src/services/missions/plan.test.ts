@@ -71,7 +71,7 @@ describe('propose_plan', () => {
     [{ goal: ' ' }, 'goal fehlt'],
     [{ criteria: [] }, 'Nenn mindestens ein Fertig-Kriterium.'],
     [{ deadline: '2026-02-30' }, '„2026-02-30“ ist kein gültiges Datum'],
-    [{ deadline: '2026-01-01' }, 'Die Frist 2026-01-01 liegt in der Vergangenheit.'],
+    [{ deadline: '2026-09-22' }, 'Die Frist 2026-09-22 liegt in der Vergangenheit.'],
   ])('changes nothing for %j', async (values, refusal) => {
     const scene = await missionScene();
     expect(await scene.propose({ ...PLAN, ...values })).toContain(refusal);
@@ -80,9 +80,10 @@ describe('propose_plan', () => {
 
   it('replaces the open plan, except during a wake-up', async () => {
     const scene = await missionScene();
-    await scene.propose({ ...PLAN, deadline: '2026-12-01' });
+    // Today's date is the end of today in Berlin.
+    await scene.propose({ ...PLAN, deadline: '2026-09-23' });
     const first = scene.mission();
-    expect(first.deadline).toBe('2026-12-01T00:00:00.000Z');
+    expect(first.deadline).toBe('2026-09-23T21:59:59.999Z');
     expect(await scene.propose(PLAN, true)).toMatch(/^Es liegt schon ein Plan offen/);
     await scene.propose(PLAN);
     expect(scene.mission().id).not.toBe(first.id);

@@ -8,7 +8,7 @@ import type { Principal } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { parseIsoTime } from '#base/time/iso-time.ts';
+import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { sentences } from '#prompts/text.ts';
 import { asText, normalizedName } from '#services/text.ts';
@@ -184,12 +184,11 @@ function postPlan(engine: MissionsEngine, ceo: Agent, missionId: string): void {
   });
 }
 
-/** A date without a time of day is midnight in UTC. */
+/** A date without a time of day means the end of that day. */
 function readDeadline(value: string, now: Date): { at: string | null } | { refusal: string } {
   const written = value.trim();
   if (!written) return { at: null };
-  const midnight = `${written}T00:00Z`;
-  const time = parseIsoTime(written) ?? parseIsoTime(midnight);
+  const time = parseIsoTime(written) ?? wholeDay(written)?.last;
   if (!time) {
     return { refusal: `„${truncate(value, 80)}“ ist kein gültiges Datum — ISO, z. B. 2026-12-01.` };
   }

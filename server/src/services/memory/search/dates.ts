@@ -1,17 +1,17 @@
-/**
- * Converts a day to its first moment in the daemon's time zone, and a time to ISO form. Undefined for an invalid text.
- */
+import { wholeDay } from '#base/time/iso-time.ts';
+
+/** Converts a day to its first moment in Berlin, and a time to ISO form. Undefined for an invalid text. */
 export function dayStart(value: string | null): string | undefined {
-  return moment(value, '00:00:00.000');
+  return moment(value, 'first');
 }
 
 /** Like `dayStart`, but the last moment of the day. */
 export function dayEnd(value: string | null): string | undefined {
-  return moment(value, '23:59:59.999');
+  return moment(value, 'last');
 }
 
-function moment(value: string | null, timeOfDay: string): string | undefined {
+function moment(value: string | null, end: 'first' | 'last'): string | undefined {
   if (!value) return undefined;
-  const time = new Date(/^\d{4}-\d\d-\d\d$/.test(value) ? `${value}T${timeOfDay}` : value);
+  const time = wholeDay(value)?.[end] ?? new Date(value);
   return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
 }

@@ -30,6 +30,15 @@ test('when the daemon ends, its command lines are terminated and their secret fi
   expect(await ended).toBeNull();
 });
 
+test('a command line reads the time in Berlin, whatever the zone of this machine', async () => {
+  const day = 'console.log(new Date("2031-01-30T23:30:00Z").getDate())';
+  const process = hostPlace({ env: { ...globalThis.process.env, TZ: 'UTC' } }).start('node', ['-e', day], {
+    cwd: folder(),
+    env: {},
+  });
+  expect(await text(process.stdout)).toBe('31\n');
+});
+
 test('a process that has ended is closed, even if another process still holds its output', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const process = hostPlace().start('sh', ['-c', 'sleep 20 & exit 3'], { cwd: folder(), env: {} });

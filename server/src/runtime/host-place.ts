@@ -14,6 +14,8 @@ import { hostSecretFile, type SecretFile, withSecretPath } from './secret-file.t
 
 /** How long an interrupted command line may take to end by itself. */
 const ORDERLY_END_MS = 3000;
+/** The command line tells the model the day. The images of the agents' computers set the same zone. */
+const BERLIN_TIME = { TZ: 'Europe/Berlin' };
 /** How long the output of a command line may stay open after its end. */
 const LAST_WORDS_MS = 1000;
 
@@ -37,7 +39,7 @@ export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {
         const secret = secretFile === undefined ? null : hostSecretFile(secretFile);
         try {
           const command = withSecretPath(args, secret?.path ?? null);
-          return launch(bin, command, folder, { ...env, ...ofRun }, secret);
+          return launch(bin, command, folder, { ...env, ...BERLIN_TIME, ...ofRun }, secret);
         } catch (error) {
           secret?.remove();
           throw error;

@@ -172,6 +172,7 @@ export function compose(engine: Engine): void {
   initMemorySplit(engine);
   writable.groups = new Groups(engine);
   engine.groups.init();
+  engine.config.onFactsRemoved = (place, facts) => void engine.memory.factsRemoved(place, facts);
   migrateBudgets(engine);
   void finishInterruptedMerges(engine.projects);
 }

@@ -186,8 +186,10 @@ interface SettingCard extends Proposed {
   rule?: { action: RuleAction; effect?: Effect; target?: string; agentId?: string; note: string };
   /** A note about what the rule doesn't cover. */
   caveat?: string;
-  /** Existing rules that this one replaces. */
+  /** Existing rules that this one replaces, or the fact whose memory line this one corrects. */
   replaces?: { id: string; sentence: string }[];
+  /** The member who proposes a fact for the shared memory, which the owner decides. */
+  proposedBy?: string;
   /** The section of the personal notes. If it is missing, "Sonstiges" is used. */
   section?: string;
   changes?: SettingChange[];

@@ -18,7 +18,7 @@ import {
   mustParseAgentMd,
   rename,
 } from './lifecycle.ts';
-import { assertMemoryFits, readMemory } from './memory-files.ts';
+import { assertMemoryFits, readMemory, watchFacts } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
 
@@ -50,28 +50,37 @@ export function writeFile(
   config.sync();
   const agent = mustAgent(config, agentId);
   assertUtf8(join(config.agentFolder(agent), file));
+  const reportChanges = watchFacts(config, { scope: 'agent', agent });
   if (file === 'AGENT.md') writeAgentMd(config, agent, unixLines(text), options);
   else writeMemory(config, agent, unixLines(text));
   const commit = config.commit(author, `${agent.name}: ${file} bearbeitet`, agentId);
+  if (file === 'MEMORY.md') reportChanges();
   return { agent: mustAgent(config, agentId), commit };
 }
 
-/** Replaces the instructions or the memory that all agents share. */
+/**
+ * Replaces the instructions or the memory that all agents share. With `keepsFacts`, the long-term memory keeps the facts
+ * of removed lines, because these have moved to another file.
+ */
 export function writeNorvFile(
   config: Configuration,
   file: 'NORV.md' | 'MEMORY.md',
   text: string,
   author: string,
+  { keepsFacts = false } = {},
 ): string | null {
   const normalized = unixLines(text);
   if (file === 'MEMORY.md' && normalized.length > MEMORY_FILE_MAX)
     throw new HttpError(400, 'Gedächtnis zu lang.');
   config.sync();
   assertUtf8(join(config.root, file));
+  const reportChanges = watchFacts(config, { scope: 'norv', agent: null });
   writeText(join(config.root, file), normalized.endsWith('\n') ? normalized : `${normalized}\n`);
   const message =
     file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';
-  return config.commit(author, message);
+  const commit = config.commit(author, message);
+  if (file === 'MEMORY.md' && !keepsFacts) reportChanges();
+  return commit;
 }
 
 /**

@@ -46,6 +46,8 @@ export class Configuration {
   /** The parsed voice settings by agent id, each with the file text from which they were read. */
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
   readonly #watcher = new Watcher(this);
+  /** Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. */
+  onFactsRemoved: (place: memory.MemoryPlace, facts: readonly string[]) => void = () => {};
   #git: Git | null | undefined;
 
   constructor(engine: ConfigEngine) {
@@ -224,8 +226,13 @@ export class Configuration {
   }
 
   /** Replaces the instructions or the memory that all agents share. */
-  writeNorvFile(file: 'NORV.md' | 'MEMORY.md', text: string, author: string): string | null {
-    return editing.writeNorvFile(this, file, text, author);
+  writeNorvFile(
+    file: 'NORV.md' | 'MEMORY.md',
+    text: string,
+    author: string,
+    options: { keepsFacts?: boolean } = {},
+  ): string | null {
+    return editing.writeNorvFile(this, file, text, author, options);
   }
 
   /** The agent's voice settings; null if its file has none or is broken. */
@@ -267,9 +274,9 @@ export class Configuration {
     return memory.readMemory(this, { scope, agent, userId });
   }
 
-  /** Throws `HttpError` 409 if the agent's memory file is not valid UTF-8 and therefore must not be rewritten. */
-  assertMemoryEditable(agent: Agent): void {
-    memory.assertMemoryEditable(this, { scope: 'agent', agent });
+  /** Throws `HttpError` 409 if the memory file is not valid UTF-8 and therefore must not be rewritten. */
+  assertMemoryEditable(place: memory.MemoryPlace): void {
+    memory.assertMemoryEditable(this, place);
   }
 
   /** Replaces the memory of a person, or of a round by its chat's id. */
@@ -299,7 +306,12 @@ export class Configuration {
     message: string,
     userId?: string | null,
   ): { ok: boolean; commit: string | null } {
-    return memory.forget(this, { scope, agent, userId }, fact, { author, message });
+    return memory.replaceFact(this, { scope, agent, userId }, fact, null, { author, message });
+  }
+
+  /** Replaces the line that says the same as the fact, or removes it if `next` is null. */
+  replaceFact(place: memory.MemoryPlace, fact: string, next: string | null, message: string): boolean {
+    return memory.replaceFact(this, place, fact, next, { author: 'human', message }).ok;
   }
 
   /** The instructions and memory that every run for this person or round gets. */

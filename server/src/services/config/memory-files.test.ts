@@ -19,14 +19,22 @@ describe('a fact', () => {
     expect(() => config.remember('agent', ada, ' - ', ...BY)).toThrow('Leerer Eintrag');
   });
 
-  it('is removed only if exactly one line matches', () => {
+  it('is removed or corrected without the longer lines that contain it, and reported', () => {
     const { config } = testFolders();
+    const removed: unknown[] = [];
+    config.onFactsRemoved = (place, facts) => removed.push([place.scope, place.userId, ...facts]);
     const text = () => config.memory('person', null, OWNER_ID);
-    config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Tee am Morgen');
+    const place = { scope: 'person', agent: null, userId: OWNER_ID } as const;
+    const full = 'x'.repeat(7_950);
+    config.writePersonMemory(OWNER_ID, `- ${full}\n- Mag Tee nur kalt\n- Mag Tee`);
     expect(config.forget('person', null, 'Tee', ...BY, OWNER_ID).ok).toBe(false);
-    expect(config.forget('person', null, '* mag  TEE!', ...BY, OWNER_ID).ok).toBe(true);
-    expect(config.forget('person', null, 'Tee', ...BY, OWNER_ID).ok).toBe(true);
-    expect(text()).toBe('');
+    expect(config.replaceFact(place, '* mag  TEE!', `Mag Kaffee${'!'.repeat(50)}`, '')).toBe(true);
+    expect(config.replaceFact(place, 'Mag Kaffee', 'Mag Tee nur kalt.', '')).toBe(true);
+    expect(text()).toBe(`- ${full}\n- Mag Tee nur kalt\n`);
+    expect(removed).toEqual([
+      ['person', OWNER_ID, 'Mag Tee'],
+      ['person', OWNER_ID, `Mag Kaffee${'!'.repeat(50)}`],
+    ]);
   });
 
   it('cannot hide other facts from the prompt with a comment mark', () => {

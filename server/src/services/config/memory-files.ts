@@ -4,6 +4,7 @@ import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections
 import { isUserId } from '@norv/shared/team/people';
 import { singleLine, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { announceMemory } from './commits.ts';
 import type { Configuration } from './index.ts';
@@ -45,25 +46,74 @@ export function remember(
   const isSectioned = place.scope === 'person' && isUserId(place.userId);
   const before = text.trimEnd();
   const next = isSectioned ? addToSection(text, line, section) : `${before}${before && '\n'}- ${line}\n`;
-  // `writePersonMemory` checks the length for people and rounds.
-  if (place.scope === 'norv' || place.scope === 'agent') assertMemoryFits(next);
+  assertMemoryFits(next);
   return { written: true, commit: write(config, place, next, by) };
 }
 
 /**
- * Removes the only line that matches the fact. If no line or several lines match, nothing changes and `ok` is false.
+ * Replaces the line that says the same as the fact, or removes it if `next` is null. Lines that only contain the fact
+ * stay. `ok` is false if there is no such line. A full memory takes the correction as well.
  */
-export function forget(
+export function replaceFact(
   config: Configuration,
   place: MemoryPlace,
   fact: string,
+  next: string | null,
   by: { author: string; message: string },
 ): { ok: boolean; commit: string | null } {
   assertMemoryEditable(config, place);
-  const text = readMemory(config, place);
-  const [line, ...others] = findFact(text, fact);
-  if (line === undefined || others.length > 0) return { ok: false, commit: null };
-  return { ok: true, commit: write(config, place, text.split('\n').toSpliced(line, 1).join('\n'), by) };
+  const text = withFact(readMemory(config, place), fact, next);
+  return text === null ? { ok: false, commit: null } : { ok: true, commit: write(config, place, text, by) };
+}
+
+/** The text with `next` in place of the line that says the same as the fact; null if there is no such line. */
+export function withFact(text: string, fact: string, next: string | null): string | null {
+  const [first, ...others] = sameLines(text, fact);
+  if (first === undefined) return null;
+  const line = next === null ? '' : cleanFact(next);
+  const isKnown = line === '' || sameLines(text, line).some((number) => number !== first);
+  return text
+    .split('\n')
+    .flatMap((old, number) => {
+      if (number === first) return isKnown ? [] : [`- ${line}`];
+      return others.includes(number) ? [] : [old];
+    })
+    .join('\n');
+}
+
+/** The numbers of the lines that say the same as the fact, counted from 0. */
+function sameLines(text: string, fact: string): number[] {
+  const lines = text.split('\n');
+  return findFact(text, fact).filter((number) => isSameFact(lines[number] ?? '', fact));
+}
+
+/** Whether a line of the text says the same as the fact. */
+export function hasFact(text: string, fact: string): boolean {
+  return sameLines(text, fact).length > 0;
+}
+
+/** A longer line of the text that contains the fact, without its list mark. */
+export function longerLine(text: string, fact: string): string | null {
+  const lines = text.split('\n');
+  const [first] = findFact(text, fact);
+  const line = first === undefined ? '' : (lines[first] ?? '');
+  return line && !isSameFact(line, fact) ? line.replace(LIST_MARK, '').trim() : null;
+}
+
+/**
+ * Notes what a memory file says. Call the returned function after a change was written and committed: it reports the
+ * facts that are gone, so that the long-term memory ends them as well.
+ */
+export function watchFacts(config: Configuration, place: MemoryPlace): () => void {
+  const before = readMemory(config, place);
+  return () => reportRemoved(config, place, before);
+}
+
+/** Reports the facts of an earlier text that the memory file no longer has. */
+export function reportRemoved(config: Configuration, place: MemoryPlace, before: string): void {
+  const kept = new Set(factsOf(readMemory(config, place)).map(comparable));
+  const removed = factsOf(before).filter((fact) => !kept.has(comparable(fact)));
+  if (removed.length > 0) attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed));
 }
 
 /**
@@ -73,17 +123,28 @@ export function forget(
 export function findFact(text: string, fact: string): number[] {
   const wanted = comparable(fact);
   if (!wanted) return [];
+  const lines = factLines(text).map(({ number, line }) => ({ number, says: comparable(line) }));
+  const exact = lines.filter(({ says }) => says === wanted);
+  return (exact.length > 0 ? exact : lines.filter(({ says }) => says.includes(wanted))).map(
+    ({ number }) => number,
+  );
+}
+
+/** The lines of a memory file that are facts, with their numbers. */
+function factLines(text: string): { number: number; line: string }[] {
   // The hint at the top of a file is no fact. Matching an unclosed comment too keeps the search linear.
   const facts = text.replace(/<!--[\s\S]*?(-->|$)/g, (comment, end) =>
     end ? comment.replace(/./g, '') : comment,
   );
-  const lines = facts.split('\n').flatMap((line, number) => {
+  return facts.split('\n').flatMap((line, number) => {
     const isFact = LIST_MARK.test(line) || /^\s*(?!#|<!--)\S/.test(line);
-    return isFact ? [{ number, says: comparable(line) }] : [];
+    return isFact ? [{ number, line }] : [];
   });
-  const exact = lines.filter(({ says }) => says === wanted);
-  return (exact.length > 0 ? exact : lines.filter(({ says }) => says.includes(wanted))).map(
-    ({ number }) => number,
+}
+
+function factsOf(text: string): string[] {
+  return factLines(text).flatMap(({ line }) =>
+    comparable(line) ? [line.replace(LIST_MARK, '').trim()] : [],
   );
 }
 
@@ -112,10 +173,9 @@ export function readMemory(config: Configuration, place: MemoryPlace): string {
 export function writePersonMemory(config: Configuration, userId: string, text: string): void {
   const normalized = unixLines(text);
   if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');
-  const path = memoryPath(config, { scope: 'person', agent: null, userId });
-  assertUtf8(path);
-  writeText(path, withLineEnd(normalized));
-  announceMemory(config);
+  const place: MemoryPlace = { scope: 'person', agent: null, userId };
+  assertMemoryEditable(config, place);
+  write(config, place, normalized, { author: 'human', message: '' });
 }
 
 const LIST_MARK = /^\s*[-*]\s+/;
@@ -141,12 +201,17 @@ function write(
   text: string,
   { author, message }: { author: string; message: string },
 ): string | null {
+  const reportChanges = watchFacts(config, place);
+  let commit: string | null = null;
   if (place.scope === 'person' || place.scope === 'group') {
-    writePersonMemory(config, place.userId ?? '', text);
-    return null;
+    writeText(memoryPath(config, place), withLineEnd(unixLines(text)));
+    announceMemory(config);
+  } else {
+    writeText(memoryPath(config, place), text);
+    commit = config.commit(author, message, place.scope === 'agent' ? place.agent?.id : null);
   }
-  writeText(memoryPath(config, place), text);
-  return config.commit(author, message, place.scope === 'agent' ? place.agent?.id : null);
+  reportChanges();
+  return commit;
 }
 
 function memoryPath(config: Configuration, { scope, agent, userId }: MemoryPlace): string {

@@ -18,6 +18,7 @@ import type { AgentHeaderData } from './agent-schema.ts';
 import { announce, announceMemory, commitAll, editorMessage, uncommitted } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
+import { type MemoryPlace, reportRemoved } from './memory-files.ts';
 import { agentMemoryTemplate } from './templates.ts';
 
 /*
@@ -281,9 +282,32 @@ function agentFilePath(slug: string): string {
 function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
   if (files.length === 0) return files;
+  const memories = editedMemories(config, files);
   const commit = commitAll(config, author, editorMessage(files));
   if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
+  for (const { place, before } of memories) reportRemoved(config, place, before);
   return files;
+}
+
+/** The memory files among the changed ones, with their last committed text. Files that were deleted are left out. */
+function editedMemories(
+  config: Configuration,
+  files: readonly string[],
+): { place: MemoryPlace; before: string }[] {
+  const { git, engine } = config;
+  const changed = files.filter((file) => file.endsWith('MEMORY.md') && existsSync(join(config.root, file)));
+  if (!git || changed.length === 0) return [];
+  const places = new Map<string, MemoryPlace>([['MEMORY.md', { scope: 'norv', agent: null }]]);
+  for (const agent of engine.store.agents()) {
+    places.set(`${AGENTS}/${agent.slug}/MEMORY.md`, { scope: 'agent', agent });
+  }
+  return changed.flatMap((file) => {
+    const place = places.get(file);
+    if (!place) return [];
+    const [last] = git.log([file], 1);
+    const [before] = last ? git.versions([last.hash], file) : [];
+    return before ? [{ place, before }] : [];
+  });
 }
 
 /**

@@ -43,11 +43,13 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, StorageError, skipDuringOutage } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
+import type { MemoryPlace } from '#services/config/memory-files.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
 import { Archive } from './archive/index.ts';
 import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
+import { factsAt } from './facts/lines.ts';
 import { countRetrievals, markPromoted } from './facts/promotion.ts';
 import { listFacts, readFact } from './facts/rows.ts';
 import { generateGoldset, measure } from './goldset.ts';
@@ -310,7 +312,7 @@ export class Memory {
   }
 
   /** Deletes a chunk, and with a fact's chunk the fact. */
-  forgetChunk(chunkId: string): { ok: true } {
+  forgetChunk(chunkId: string): ReturnType<Facts['forget']> {
     const { store } = this.#engine;
     const chunk = this.#chunk(chunkId);
     if (!chunk) throw new HttpError(404, 'Nicht gefunden');
@@ -362,6 +364,11 @@ export class Memory {
     return listFacts(this.#engine, filter);
   }
 
+  /** The valid facts that a line of this memory file may repeat. */
+  factsAt(place: MemoryPlace): MemoryEntry[] {
+    return factsAt(this.#engine, place);
+  }
+
   /** All versions of the fact, oldest first; with a person only those that they may see. */
   chain(factId: string, userId?: string): MemoryEntry[] {
     return this.#facts.chain(factId, userId);
@@ -373,7 +380,7 @@ export class Memory {
   }
 
   /** Marks a fact as no longer valid. The correction, if there is one, becomes a new fact that supersedes it. */
-  markWrong(factId: string, correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
+  markWrong(factId: string, correction?: string): ReturnType<Facts['markWrong']> {
     return this.#facts.markWrong(factId, correction);
   }
 
@@ -382,8 +389,8 @@ export class Memory {
     return this.#facts.undoLesson(factId);
   }
 
-  /** Deletes a fact for good. */
-  forget(factId: string): { ok: true } {
+  /** Deletes a fact for good. `note` names a longer line of a memory file that still contains it. */
+  forget(factId: string): ReturnType<Facts['forget']> {
     return this.#facts.forget(factId);
   }
 
@@ -413,9 +420,32 @@ export class Memory {
     this.#facts.fromRemember(scope, agent, fact, messageId, owner);
   }
 
-  /** Call when a person has removed a fact from a memory file. Equal facts of this owner become invalid. */
-  fromForget(fact: string, owner: string | null): void {
-    this.#facts.fromForget(fact, owner);
+  /**
+   * Call when lines have left a memory file. Equal facts become invalid, and open proposals to remember them are
+   * withdrawn. Returns whether there was such a fact.
+   */
+  factsRemoved(place: MemoryPlace, removed: readonly string[]): boolean {
+    const ended = this.#facts.endRemoved(place, removed);
+    const { settings } = this.#engine;
+    settings.withdrawLines(place, removed);
+    for (const fact of ended) settings.withdrawFact(fact);
+    return ended.length > 0;
+  }
+
+  /**
+   * Proposes the new sentence for each memory file that still has an earlier version of the fact. Call after a fact was
+   * corrected without a person's decision.
+   */
+  proposeCorrection(fact: MemoryEntry, agent: Agent, chatId: string): void {
+    for (const { fact: before, scope } of this.#facts.outdatedLines(fact.id)) {
+      if (scope === 'project') continue;
+      this.#engine.settings.proposeCorrection(agent, chatId, fact.text, before, scope);
+    }
+  }
+
+  /** Puts an accepted text in place of the lines of an earlier fact. Returns whether there was such a line. */
+  acceptCorrection(factId: string, text: string): boolean {
+    return this.#facts.acceptCorrection(factId, text);
   }
 
   /** Counts the use of facts that a search found, and may propose one for a memory file. */

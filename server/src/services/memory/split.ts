@@ -68,7 +68,7 @@ export function applyMemorySplit(
   for (const line of own) config.remember('person', null, line, 'human', '', OWNER_ID);
   if (own.length > 0) {
     const text = leadingComment(file) + kept.map((line) => `- ${line}`).join('\n');
-    config.writeNorvFile('MEMORY.md', text, 'human');
+    config.writeNorvFile('MEMORY.md', text, 'human', { keepsFacts: true });
   }
 
   return store.transaction(() => {

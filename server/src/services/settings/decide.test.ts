@@ -15,7 +15,10 @@ function withMia(options: TestEngineOptions = {}) {
   const facts: unknown[][] = [];
   const memory: Partial<Memory> = {
     fromRemember: (scope, agent, fact, _messageId, owner) => facts.push([scope, agent?.name, fact, owner]),
-    fromForget: (fact, owner) => facts.push(['forgotten', fact, owner]),
+    factsRemoved: ({ scope, userId }, removed) => {
+      facts.push(['forgotten', scope, userId ?? null, ...removed]);
+      return false;
+    },
     ...options.memory,
   };
   const test = testSettings({ ...options, memory });
@@ -221,12 +224,12 @@ describe('accepting a fact', () => {
     expect(decide(forgotten.id, mia).status).toBe('applied');
     expect(facts.slice(1)).toEqual([
       ['agent', 'Steuer', 'Rundet auf', mia],
-      ['forgotten', 'Rundet auf', mia],
+      ['forgotten', 'agent', mia, 'Rundet auf'],
     ]);
 
     config.remember('agent', ada, 'Rechnet netto', 'human', '');
     const foreign = await call(ada, chat(ada, mia), 'forget', { fact: 'Rechnet netto', ...scope });
-    expect(() => decide(foreign.id, mia)).toThrow(refusal(403));
+    expect(foreign.answer).toBe('Das steht in deinem Gedächtnis, und das ändert nur der Besitzer.');
 
     const late = await proposeFact(ada, OWNER_ID, { fact: 'Rechnet brutto', ...scope });
     await engine.archiveAgent(ada.id);
@@ -240,7 +243,7 @@ describe('accepting a fact', () => {
     config.writePersonMemory(OWNER_ID, '');
     expect(decide(id, OWNER_ID)).toMatchObject({
       status: 'outdated',
-      hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.',
+      hint: 'Der Eintrag ist nicht mehr im Gedächtnis.',
     });
   });
 

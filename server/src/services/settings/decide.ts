@@ -19,7 +19,7 @@ import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/decid
 import { changeCard } from '#services/announce.ts';
 import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange } from '#services/config/fields.ts';
-import { assertMemoryFits, cleanFact } from '#services/config/memory-files.ts';
+import { assertMemoryFits, cleanFact, longerLine, type MemoryPlace } from '#services/config/memory-files.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCardsEngine } from './index.ts';
 import type { SettingCard } from './post.ts';
@@ -169,6 +169,10 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
   const fact = cleanFact(decision.fact ?? card.fact ?? '');
   if (!fact) throw new HttpError(400, 'Leerer Eintrag');
   const changed = fact !== card.fact && { changed: true };
+  const corrected = card.replaces?.filter(({ id }) =>
+    withHttpErrors(() => memory.acceptCorrection(id, fact)),
+  );
+  if (corrected?.length) return close({ status: 'applied', fact, ...changed });
 
   const scope = decision.scope ?? defaultScope(open);
   if (scope === 'person' || (scope === 'agent' && !agent) || !mayWriteMemory(scope, agent, person)) {
@@ -255,14 +259,20 @@ function forget(engine: SettingCardsEngine, open: OpenCard): Message {
   }
   const who = { norv: 'Gemeinsames Gedächtnis', person: 'Gedächtnis', agent: agent?.name }[scope];
   const text = `${who} vergisst: ${fact} (Karte ${message.id})`;
+  const place: MemoryPlace = { scope, agent, userId: principal };
+  // Removing the line also ends the fact. A fact without a line is ended here.
   const { ok, commit } = withHttpErrors(() =>
     engine.config.forget(scope, agent, fact, 'human', text, principal),
   );
-  if (!ok) {
-    return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.' });
+  if (!ok && !engine.memory.factsRemoved(place, [fact])) {
+    return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr im Gedächtnis.' });
   }
-  engine.memory.fromForget(fact, factOwner(scope, open));
-  return close({ status: 'applied', ...(commit && { commit }) });
+  const longer = longerLine(engine.config.memory(scope, agent, principal), fact);
+  return close({
+    status: 'applied',
+    ...(commit && { commit }),
+    ...(longer && { hint: `Vergessen. Eine längere Notiz enthält es noch: „${longer}“` }),
+  });
 }
 
 function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<string, string>): Message {
@@ -342,7 +352,7 @@ function write(
   const memory = changes.find(({ field }) => field === 'memory')?.new;
   if (memory !== undefined) {
     assertMemoryFits(memory);
-    config.assertMemoryEditable(agent);
+    config.assertMemoryEditable({ scope: 'agent', agent });
   }
   checkComputerUse(own);
 

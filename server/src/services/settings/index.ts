@@ -8,10 +8,12 @@
 
 import type { SettingDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
+import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
+import type { MemoryPlace } from '#services/config/memory-files.ts';
 import { type ChangeOptions, proposeChange } from './change.ts';
 import { decide } from './decide.ts';
 import type { SettingCard, SettingLocation } from './post.ts';
@@ -74,6 +76,27 @@ export class Settings {
     rationale: string,
   ): boolean {
     return remember.proposeRemember(this.#engine, agent, chatId, fact, scope, rationale);
+  }
+
+  /** Proposes a corrected sentence for a memory file that still has the line with the earlier one. */
+  proposeCorrection(
+    agent: Agent,
+    chatId: string,
+    text: string,
+    replaces: MemoryEntry,
+    scope: remember.MemoryScope,
+  ): void {
+    remember.proposeCorrection(this.#engine, agent, chatId, text, replaces, scope);
+  }
+
+  /** Closes the open proposals to remember a fact that no longer holds. */
+  withdrawFact(fact: MemoryEntry): void {
+    remember.withdrawFact(this.#engine, fact);
+  }
+
+  /** Closes the open proposals to remember lines that were removed from a memory file. */
+  withdrawLines(place: MemoryPlace, lines: readonly string[]): void {
+    remember.withdrawLines(this.#engine, place, lines);
   }
 
   /** Asks the person on a card whether the agent may learn a lesson. */

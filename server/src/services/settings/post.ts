@@ -56,8 +56,10 @@ export function addCard(
 export function openProposals(
   { store }: Pick<Engine, 'store'>,
   kind: SettingCard['kind'],
-): { chatId: string; card: SettingCard }[] {
-  return store.openCards(null, 'setting').flatMap(({ chatId, card }) => {
-    return card?.type === 'setting' && card.status === 'open' && card.kind === kind ? [{ chatId, card }] : [];
+): { id: string; chatId: string; card: SettingCard }[] {
+  return store.openCards(null, 'setting').flatMap(({ id, chatId, card }) => {
+    return card?.type === 'setting' && card.status === 'open' && card.kind === kind
+      ? [{ id, chatId, card }]
+      : [];
   });
 }

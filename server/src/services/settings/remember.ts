@@ -1,5 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
+import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import {
   DEFAULT_MEMORY_SECTION,
   isMemorySection,
@@ -9,8 +11,10 @@ import {
 } from '@norv/shared/team/memory-sections';
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
+import { mayWriteMemory } from '#db/store/deciders.ts';
 import type { ToolAnswer } from '#engine/types.ts';
-import { cleanFact, findFact, isSameFact } from '#services/config/memory-files.ts';
+import { changeCard } from '#services/announce.ts';
+import { cleanFact, findFact, isSameFact, type MemoryPlace } from '#services/config/memory-files.ts';
 import { seesSharedMemory } from '#services/config/prompt-context.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import { userName } from '#services/people/profile.ts';
@@ -32,6 +36,8 @@ interface Fact {
   rationale: string;
   /** The section of a person's memory. Any unknown value selects the default section. */
   section?: unknown;
+  /** The earlier fact whose line the new one replaces. Its memory may be full. */
+  replaces?: Pick<MemoryEntry, 'id' | 'text'>;
 }
 
 type Outcome = 'posted' | 'empty' | 'long' | 'known' | 'open' | { full: number };
@@ -44,7 +50,7 @@ function rememberCard(
   engine: SettingCardsEngine,
   agent: Agent | null,
   scope: MemoryScope,
-  { text, rationale, section }: Fact,
+  { text, rationale, section, replaces }: Fact,
   location: SettingLocation,
   noted?: Record<string, unknown>,
 ): Outcome {
@@ -57,7 +63,7 @@ function rememberCard(
   const principal = store.principalOf(location.chatId);
   const memory = readableMemory(engine, scope, agent, principal);
   const facts = withoutComments(memory);
-  if (facts.toLowerCase().includes(plain)) return 'known';
+  if (!replaces && facts.toLowerCase().includes(plain)) return 'known';
 
   const isSameMemory = (chatId: string, card: SettingCard): boolean => {
     if (scope === 'agent') return card.agentId === agent?.id;
@@ -71,7 +77,7 @@ function rememberCard(
   const isSectioned = scope === 'person' && isUserId(principal);
   const chosen = isSectioned ? (isMemorySection(section) ? section : DEFAULT_MEMORY_SECTION) : null;
   const used = chosen ? sectionUsed(memory, chosen) : facts.length;
-  if (used + fact.length > (chosen ? MEMORY_SECTION_MAX : MEMORY_MAX)) return { full: used };
+  if (!replaces && used + fact.length > (chosen ? MEMORY_SECTION_MAX : MEMORY_MAX)) return { full: used };
 
   const who = {
     norv: 'Merkt sich für alle',
@@ -89,6 +95,7 @@ function rememberCard(
       fact,
       rationale: sanitize(rationale) ?? '',
       ...(chosen && { section: chosen }),
+      ...(replaces && { replaces: [{ id: replaces.id, sentence: replaces.text }] }),
     },
     noted,
   );
@@ -129,23 +136,51 @@ export function rememberTool(
   }
 }
 
-/** The tool `forget`. */
+const SCOPES: readonly MemoryScope[] = ['person', 'agent', 'norv'];
+
+/** The tool `forget`. Searches the given memory first, and in each the lines before the facts without a line. */
 export function forgetTool(
   engine: SettingCardsEngine,
   agent: Agent,
   location: SettingLocation,
   { scope: wanted, fact, rationale }: Record<string, unknown>,
 ): string {
-  const scope = scopeOf(wanted);
-  const principal = engine.store.principalOf(location.chatId);
-  const memory = readableMemory(engine, scope, agent, principal);
-  const lines = memory.split('\n');
-  const hits = findFact(memory, asText(fact)).map((number) => (lines[number] ?? '').trim());
-  const [hit, ...others] = hits;
-  if (hit === undefined) return 'Nicht im Gedächtnis gefunden.';
-  if (others.length > 0) return `Mehrdeutig — genauer bitte. Treffer:\n${hits.join('\n')}`;
+  const { store } = engine;
+  const principal = store.principalOf(location.chatId);
+  const first = scopeOf(wanted);
+  const scopes = [first, ...SCOPES.filter((scope) => scope !== first)];
+  let refusal: string | null = null;
+  for (const search of [linesWith, factsWith]) {
+    for (const scope of scopes) {
+      const hits = search(engine, scope, agent, principal, asText(fact));
+      const [hit, ...others] = hits;
+      if (hit === undefined) continue;
+      if (!mayForget(engine, scope, agent, location.chatId)) {
+        refusal ??= notYours(engine, scope, agent);
+        continue;
+      }
+      if (others.length > 0)
+        return `Mehrdeutig — genauer bitte. Treffer:\n${hits.map((one) => `- ${one}`).join('\n')}`;
+      return proposeForget(engine, agent, location, scope, hit, asText(rationale));
+    }
+  }
+  return refusal ?? 'Nicht im Gedächtnis gefunden.';
+}
 
-  const line = hit.replace(/^[-*]\s+/, '');
+function proposeForget(
+  engine: SettingCardsEngine,
+  agent: Agent,
+  location: SettingLocation,
+  scope: MemoryScope,
+  fact: string,
+  rationale: string,
+): string {
+  const principal = engine.store.principalOf(location.chatId);
+  const isOpen = openProposals(engine, 'forget').some(
+    ({ chatId, card }) =>
+      chatId === location.chatId && card.scope === scope && isSameFact(card.fact ?? '', fact),
+  );
+  if (isOpen) return 'Liegt dem Nutzer schon als Vorschlag vor.';
   const who = {
     norv: 'Vergisst für alle',
     person: isUserId(principal) ? 'Vergisst für dich' : 'Vergisst für die Runde',
@@ -154,11 +189,107 @@ export function forgetTool(
   addCard(engine, { author: 'agent', agentId: agent.id }, location, {
     kind: 'forget',
     scope,
-    title: `${who}: ${line}`,
-    fact: line,
-    rationale: asText(rationale),
+    title: `${who}: ${fact}`,
+    fact,
+    rationale,
   });
   return 'Vorschlag liegt dem Nutzer als Karte vor.';
+}
+
+type Search = (
+  engine: SettingCardsEngine,
+  scope: MemoryScope,
+  agent: Agent,
+  principal: Principal,
+  fact: string,
+) => string[];
+
+/** The matching lines of a memory file, without list marks. */
+const linesWith: Search = (engine, scope, agent, principal, fact) => {
+  const memory = readableMemory(engine, scope, agent, principal);
+  const lines = memory.split('\n');
+  return findFact(memory, fact).map((number) => (lines[number] ?? '').replace(/^\s*[-*]\s+/, '').trim());
+};
+
+/** The matching facts of the long-term memory. */
+const factsWith: Search = (engine, scope, agent, principal, fact) => {
+  if (scope === 'norv' && !seesSharedMemory(engine.config, principal)) return [];
+  const texts = engine.memory.factsAt({ scope, agent, userId: principal }).map(({ text }) => text);
+  return findFact(texts.map((text) => `- ${text}`).join('\n'), fact).map((number) => texts[number] ?? '');
+};
+
+/** Whether somebody in the chat may accept the card. */
+function mayForget({ store }: SettingCardsEngine, scope: MemoryScope, agent: Agent, chatId: string): boolean {
+  const people = [store.chatOwner(chatId) ?? OWNER_ID, ...store.roundPeople(chatId)];
+  return people.some((person) => mayWriteMemory(scope, agent, person));
+}
+
+function notYours({ store }: SettingCardsEngine, scope: MemoryScope, agent: Agent): string {
+  const where = scope === 'agent' ? 'in deinem Gedächtnis' : 'im gemeinsamen Wissen';
+  const owner = scope === 'agent' ? agentOwner(agent) : OWNER_ID;
+  return `Das steht ${where}, und das ändert nur ${userName(store, owner) ?? 'der Besitzer'}.`;
+}
+
+/** Proposes a corrected sentence for the memory file that still has the line with the earlier one. */
+export function proposeCorrection(
+  engine: SettingCardsEngine,
+  agent: Agent,
+  chatId: string,
+  text: string,
+  replaces: MemoryEntry,
+  scope: MemoryScope,
+): void {
+  const fact = { text: cut(singleLine(text), FACT_MAX), rationale: 'berichtigt im Gespräch', replaces };
+  rememberCard(engine, agent, scope, fact, { chatId, taskId: null });
+}
+
+/** Closes the open proposals to remember a fact that no longer holds. */
+export function withdrawFact(
+  engine: SettingCardsEngine,
+  { text, userId: owner = null, agentId, scope }: MemoryEntry,
+): void {
+  const place = scope === 'agent' && owner === null ? 'agent' : 'norv';
+  withdraw(engine, [text], (chatId, card) =>
+    owner === null ? isSharedIn(card, place, agentId) : isOfPrincipal(engine, owner, chatId, card),
+  );
+}
+
+/** Closes the open proposals to remember lines that were removed from this memory file. */
+export function withdrawLines(
+  engine: SettingCardsEngine,
+  { scope, agent, userId }: MemoryPlace,
+  lines: readonly string[],
+): void {
+  withdraw(engine, lines, (chatId, card) =>
+    scope === 'norv' || scope === 'agent'
+      ? isSharedIn(card, scope, agent?.id ?? null)
+      : isOfPrincipal(engine, userId ?? '', chatId, card),
+  );
+}
+
+function isSharedIn(card: SettingCard, scope: 'norv' | 'agent', agentId: string | null): boolean {
+  return card.scope === scope && (scope === 'norv' || card.agentId === agentId);
+}
+
+function isOfPrincipal(
+  { store }: SettingCardsEngine,
+  principal: string,
+  chatId: string,
+  card: SettingCard,
+): boolean {
+  return card.proposedBy ? card.proposedBy === principal : store.principalOf(chatId) === principal;
+}
+
+function withdraw(
+  engine: SettingCardsEngine,
+  facts: readonly string[],
+  isMeant: (chatId: string, card: SettingCard) => boolean,
+): void {
+  for (const { id, chatId, card } of openProposals(engine, 'remember')) {
+    const isGone = facts.some((fact) => isSameFact(card.fact ?? '', fact));
+    if (!isGone || card.lesson || !isMeant(chatId, card)) continue;
+    changeCard(engine, id, { ...card, status: 'outdated', hint: 'Gilt nicht mehr.' });
+  }
 }
 
 /** Proposes an often used fact of the long-term memory for a memory file. Returns whether a card was posted. */
@@ -241,6 +372,7 @@ export function proposeToOwner(
       title: `${name} schlägt fürs gemeinsame Wissen vor: ${fact}`,
       fact,
       rationale: `Vorschlag von ${name}`,
+      proposedBy: personId,
     },
     { from: personId },
   );

@@ -13,16 +13,23 @@ import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
+import { isSameFact, type MemoryPlace } from '#services/config/memory-files.ts';
 import { heading } from '../archive/heading.ts';
 import type { Archive } from '../archive/index.ts';
 import type { MemoryEngine, NewFact } from '../types.ts';
 import { chainOf, mustFact, unlink } from './chain.ts';
 import { cleanFactText, cleanImportance } from './clean.ts';
 import { exportFacts, importFacts, isFileOutdated, markFileOutdated } from './file.ts';
+import { type FactFile, factsAt, filesWithLine, longerNote, placeOf } from './lines.ts';
 import { markPromoted } from './promotion.ts';
 import { insertFact, readFact, type StoredFact } from './rows.ts';
 
 const EXPORT_DELAY_MS = 1500;
+
+export interface FactEnd {
+  /** Says that a longer note still contains the sentence. */
+  note?: string;
+}
 
 export class Facts {
   readonly #engine: MemoryEngine;
@@ -124,23 +131,88 @@ export class Facts {
     });
   }
 
-  markWrong(factId: string, correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
+  /**
+   * Ends a fact, and with a correction puts a new one in its place. The lines of memory files that say the same are
+   * removed or replaced as well.
+   */
+  markWrong(factId: string, correction?: string): FactEnd & { old: MemoryEntry; added: MemoryEntry | null } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
     if (fact.validUntil) throw new HttpError(409, 'Dieser Fakt ist schon abgelöst.');
     const text = correction?.trim();
-    if (text) {
-      const { scope, agentId, projectId, kind, importance, userId } = fact;
-      const values = { scope, agentId, projectId, kind, importance, userId };
-      const added = this.create({ ...values, text, sourceType: ENTERED_BY_PERSON, replaces: factId });
-      return { old: mustFact(store, factId), added };
-    }
+    // First check the files, and change them last: without its line the fact would end without a successor.
+    const files = filesWithLine(this.#engine, fact);
+    for (const file of files) file.check();
+    const added = store.transaction(() => {
+      const successor = text ? this.#correct(fact, text) : null;
+      if (!successor) {
+        this.#supersede(factId, null);
+        store.audit('human', 'memory.marked_wrong', factId, { text: fact.text });
+      }
+      this.#endEqual(fact, successor?.id ?? null);
+      this.changed();
+      return successor;
+    });
+    for (const file of files) file.replace(fact.text, added?.text ?? null);
+    this.#engine.settings.withdrawFact(fact);
+    return {
+      old: mustFact(store, factId),
+      added,
+      ...this.#leftOver(fact, text ? 'Berichtigt' : 'Vergessen'),
+    };
+  }
+
+  #correct(
+    { id, scope, agentId, projectId, kind, importance, userId }: MemoryEntry,
+    text: string,
+  ): MemoryEntry {
+    const values = { scope, agentId, projectId, kind, importance, userId };
+    return this.create({ ...values, text, sourceType: ENTERED_BY_PERSON, replaces: id });
+  }
+
+  /** Call when facts have left a memory file. Ends the equal ones here, and their lines in other files. */
+  endRemoved(place: MemoryPlace, removed: readonly string[]): MemoryEntry[] {
+    const { store } = this.#engine;
+    const ended = factsAt(this.#engine, place).filter(({ text }) =>
+      removed.some((line) => isSameFact(line, text)),
+    );
+    if (ended.length === 0) return [];
     store.transaction(() => {
-      this.#supersede(factId, null);
-      store.audit('human', 'memory.marked_wrong', factId, { text: fact.text });
+      for (const { id } of ended) this.#supersede(id, null);
       this.changed();
     });
-    return { old: mustFact(store, factId), added: null };
+    for (const fact of ended) {
+      for (const file of filesWithLine(this.#engine, fact)) file.replace(fact.text, null);
+    }
+    return ended;
+  }
+
+  /**
+   * Puts a text that a person has accepted in place of the lines of an earlier fact. Returns whether there was such a
+   * line.
+   */
+  acceptCorrection(factId: string, text: string): boolean {
+    const { store } = this.#engine;
+    const before = readFact(store, factId);
+    if (!before) return false;
+    const newest = chainOf(store, factId).at(-1);
+    if (newest && !newest.validUntil && !isSameFact(newest.text, text)) this.markWrong(newest.id, text);
+    const files = filesWithLine(this.#engine, before);
+    for (const file of files) file.check();
+    for (const file of files) file.replace(before.text, text);
+    return files.length > 0;
+  }
+
+  /** The earlier versions of a fact that still have a line in a memory file, newest first. */
+  outdatedLines(factId: string): { fact: MemoryEntry; scope: FactFile['scope'] }[] {
+    const chain = chainOf(this.#engine.store, factId);
+    return chain
+      .slice(
+        0,
+        chain.findIndex(({ id }) => id === factId),
+      )
+      .reverse()
+      .flatMap((fact) => filesWithLine(this.#engine, fact).map(({ scope }) => ({ fact, scope })));
   }
 
   /** Deletes a lesson. If it was valid, the one that it had superseded holds again and is returned. */
@@ -164,15 +236,21 @@ export class Facts {
     });
   }
 
-  forget(factId: string): { ok: true } {
+  /** Deletes a fact, and the lines of memory files that say the same. */
+  forget(factId: string): FactEnd & { ok: true } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
+    const files = fact.validUntil ? [] : filesWithLine(this.#engine, fact);
+    for (const file of files) file.check();
     store.transaction(() => {
       this.#delete(fact);
+      if (!fact.validUntil) this.#endEqual(fact, null);
       store.audit('human', 'memory.forgotten', factId, {});
       this.changed();
     });
-    return { ok: true };
+    for (const file of files) file.replace(fact.text, null);
+    this.#engine.settings.withdrawFact(fact);
+    return { ok: true, ...this.#leftOver(fact, 'Vergessen') };
   }
 
   /**
@@ -227,20 +305,6 @@ export class Facts {
     } catch (error) {
       console.warn('[norvd] Gedächtnis: merken', errorText(error));
     }
-  }
-
-  /** Call when a person has removed a line from a memory file. Equal facts of the same owner become invalid. */
-  fromForget(text: string, owner: string | null): void {
-    const { store, workspaceId } = this.#engine;
-    store.transaction(() => {
-      const equal = valueStatement<string>(
-        store.db,
-        `SELECT id FROM memory_entries
-         WHERE workspace_id = ? AND valid_until IS NULL AND user_id IS ? AND lower(text) = lower(?)`,
-      ).all(workspaceId, owner, text.trim());
-      for (const id of equal) this.#supersede(id, null);
-      if (equal.length > 0) this.changed();
-    });
   }
 
   /** Announces a change after its commit, and writes the facts file soon. Call it in the transaction of the change. */
@@ -315,6 +379,19 @@ export class Facts {
        ORDER BY rowid LIMIT 1`,
     ).get({ workspaceId, text, scope, projectId, userId: userId ?? null, agentId, kind });
     return id === undefined ? null : readFact(store, id);
+  }
+
+  /** Ends the other facts of the same people that say the same. */
+  #endEqual(fact: MemoryEntry, successor: string | null): void {
+    if (fact.kind === 'lesson') return;
+    for (const { id, text } of factsAt(this.#engine, placeOf(this.#engine, fact))) {
+      if (id !== fact.id && id !== successor && isSameFact(text, fact.text)) this.#supersede(id, successor);
+    }
+  }
+
+  #leftOver(fact: MemoryEntry, done: string): FactEnd {
+    const line = longerNote(this.#engine, fact);
+    return line ? { note: `${done}. Eine längere Notiz enthält es noch: „${line}“` } : {};
   }
 
   #supersede(factId: string, successor: string | null): void {

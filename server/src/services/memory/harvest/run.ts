@@ -103,7 +103,7 @@ function apply(
   const older = isProtected ? undefined : replaced;
   if (older?.text.toLowerCase() === text.toLowerCase()) return false;
 
-  memory.createFact({
+  const added = memory.createFact({
     ...values,
     text,
     agentId: agent.id,
@@ -113,6 +113,7 @@ function apply(
     replaces: older?.id ?? null,
     userId: principal,
   });
+  if (older) memory.proposeCorrection(added, agent, chatId);
   return true;
 }
 

@@ -1,0 +1,161 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { describe, expect, test } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import type { TestEngineOptions } from '#engine/testing.ts';
+import { testSettings } from '#services/settings/testing.ts';
+import { applyMemorySplit } from '../split.ts';
+
+const FEST = 'Das Sommerfest ist im Juni';
+
+/** The owner, a member with a private agent and their round, each with the sentence as a line and as a fact. */
+function withFest(options: TestEngineOptions = {}) {
+  const scene = testSettings(options);
+  const { engine, store, config, agent, chat } = scene;
+  const { memory } = engine;
+  const mia = store.addUser('Mia');
+  const paula = agent('Paula');
+  const steuer = agent('Steuer', { visibility: 'private' }, mia);
+  const round = testRound(store, OWNER_ID, [mia], [paula.id]);
+  const places = {
+    owner: { principal: OWNER_ID, by: paula, chatId: chat(paula, OWNER_ID), person: OWNER_ID },
+    member: { principal: mia, by: paula, chatId: chat(paula, mia), person: mia },
+    round: { principal: round, by: paula, chatId: round, person: mia },
+    'private agent': { principal: mia, by: steuer, chatId: chat(steuer, mia), person: mia },
+  } as const;
+
+  return {
+    ...scene,
+    memory,
+    mia,
+    paula,
+    places,
+    /** Accepts the sentence from a card, and proposes it once more with another agent's words. */
+    async remember(place: keyof typeof places, scope = place === 'private agent' ? 'agent' : 'person') {
+      const { by, chatId, person, principal } = places[place];
+      const { id } = await scene.call(by, chatId, 'remember', { fact: `${FEST}.`, scope });
+      scene.decide(id, person, { scope: scope as 'agent' });
+      const open = await scene.call(by, chatId, 'remember', {
+        fact: FEST,
+        scope: scope === 'agent' ? 'person' : 'agent',
+      });
+      const fact = memory.facts({ owner: principal })[0] as MemoryEntry;
+      return { fact, open: open.id };
+    },
+    prompt: (by: Agent, principal: string) => JSON.stringify(config.promptContext(by, principal)),
+    card: (id: string) => store.message(id)?.card as CardOf<'setting'>,
+  };
+}
+
+describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentence of %s', (place) => {
+  test.each(['page', 'correction', 'deletion', 'editor', 'tool'] as const)(
+    'is taken back by %s',
+    async (way) => {
+      const scene = withFest();
+      const { memory, config, places, call, decide, prompt, card } = scene;
+      const { by, principal, chatId, person } = places[place];
+      const { fact, open } = await scene.remember(place);
+      expect(prompt(by, principal)).toContain(FEST);
+      expect(card(open).status).toBe('open');
+
+      if (way === 'page') memory.markWrong(fact.id);
+      if (way === 'correction') memory.markWrong(fact.id, 'Das Sommerfest ist im Juli');
+      if (way === 'deletion') memory.forget(fact.id);
+      if (way === 'editor' && place === 'private agent') config.writeFile(by.id, 'MEMORY.md', '', 'human');
+      else if (way === 'editor') config.writePersonMemory(principal, '- Mag Tee');
+      if (way === 'tool') {
+        // The agent looks in the wrong memory first.
+        const { id } = await call(by, chatId, 'forget', { fact: 'sommerfest', scope: 'norv' });
+        expect(decide(id, person).status).toBe('applied');
+      }
+
+      expect(prompt(by, principal)).not.toContain(FEST);
+      expect(memory.facts({ owner: principal }).map(({ text }) => text)).toEqual(
+        way === 'correction' ? ['Das Sommerfest ist im Juli'] : [],
+      );
+      expect(prompt(by, principal).includes('im Juli')).toBe(way === 'correction');
+      expect(card(open)).toMatchObject({ status: 'outdated', hint: 'Gilt nicht mehr.' });
+    },
+  );
+});
+
+test('a longer note stays and is named, and so does the same sentence of another person', async () => {
+  const scene = withFest();
+  const { memory, config, mia, paula, prompt } = scene;
+  const { fact } = await scene.remember('owner');
+  await scene.remember('member');
+  config.remember('person', null, `${FEST}, aber nur bei Sonne`, 'human', '', OWNER_ID);
+  expect(memory.forget(fact.id)).toEqual({
+    ok: true,
+    note: `Vergessen. Eine längere Notiz enthält es noch: „${FEST}, aber nur bei Sonne“`,
+  });
+  expect(config.memory('person', null, OWNER_ID)).not.toContain(`${FEST}.\n`);
+  expect(prompt(paula, mia)).toContain(FEST);
+  expect(memory.facts({ owner: mia })).toHaveLength(1);
+});
+
+test('an unreadable file refuses the correction, and nothing has changed', async () => {
+  const scene = withFest();
+  const { fact } = await scene.remember('owner');
+  const file = scene.path('people', OWNER_ID, 'MEMORY.md');
+  writeFileSync(file, Buffer.concat([readFileSync(file), Buffer.of(0xff)]));
+  expect(() => scene.memory.markWrong(fact.id, 'Im Juli')).toThrow(expect.objectContaining({ status: 409 }));
+  expect(scene.memory.facts({ owner: OWNER_ID })).toMatchObject([{ id: fact.id }]);
+});
+
+test('a correction from a conversation proposes the new line, which replaces the old one', async () => {
+  const scene = withFest();
+  const { memory, config, places, paula, cards, decide, prompt } = scene;
+  const { fact } = await scene.remember('owner');
+  const values = { scope: 'norv', kind: 'fact', sourceType: 'pelko', userId: OWNER_ID } as const;
+  const { chatId } = places.owner;
+  for (const [text, replaces] of [['Das Sommerfest ist im Juli', fact.id]] as const) {
+    memory.proposeCorrection(memory.createFact({ ...values, text, replaces }), paula, chatId);
+  }
+  const { id, card } = cards(chatId).at(-1)!;
+  expect(card).toMatchObject({
+    kind: 'remember',
+    fact: 'Das Sommerfest ist im Juli',
+    replaces: [{ id: fact.id, sentence: `${FEST}.` }],
+  });
+  expect(prompt(paula, OWNER_ID)).toContain(FEST);
+  decide(id, OWNER_ID, { fact: 'Das Sommerfest ist im Juli in Köln' });
+  expect(config.memory('person', null, OWNER_ID)).toBe(
+    '## Sonstiges\n- Das Sommerfest ist im Juli in Köln\n',
+  );
+  expect(memory.facts({ owner: OWNER_ID }).map(({ text }) => text)).toEqual([
+    'Das Sommerfest ist im Juli in Köln',
+  ]);
+});
+
+test('lines of the shared memory end with their facts, but not when the memory is split', async () => {
+  const { config, engine, memory, mia, paula, call, chat, edit } = withFest({ git: true });
+  const share = (text: string) => {
+    config.remember('norv', null, text, 'human', 'Gemerkt');
+    memory.fromRemember('norv', null, text, 'msg_1', null);
+  };
+  const shared = () => memory.facts({ userId: mia }).map(({ text }) => text);
+  share(FEST);
+  share('Mag Tee');
+  const refused = await call(paula, chat(paula, mia), 'forget', { fact: FEST });
+  expect(refused.answer).toBe('Das steht im gemeinsamen Wissen, und das ändert nur der Besitzer.');
+
+  applyMemorySplit(engine, []);
+  expect(shared().sort()).toEqual([FEST, 'Mag Tee']);
+  share('Firma in Kiel');
+  config.writeNorvFile('MEMORY.md', '', 'human');
+  expect(shared().sort()).toEqual([FEST, 'Mag Tee']);
+
+  // The same holds for edits with another program, and for going back to an earlier state.
+  share('Firma in Mainz');
+  edit('MEMORY.md', (text) => text.replace('Mainz', 'Trier'));
+  config.sync();
+  share('Firma in Köln');
+  const [{ hash } = { hash: '' }] = config.history(null);
+  share('Firma in Bonn');
+  config.reset(null, hash);
+  expect(shared().sort()).toEqual([FEST, 'Firma in Köln', 'Mag Tee']);
+});

@@ -129,6 +129,23 @@ export const steps = {
     ).all(task, keep);
   },
 
+  /**
+   * The tasks with screenshots that nobody may see any more, because they belong to the chats of removed people. Rounds
+   * that others are in have got a new owner.
+   */
+  orphanedScreenTasks(this: Store): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT DISTINCT t.id FROM users u JOIN chats c ON c.user_id = u.id JOIN tasks t ON t.chat_id = c.id
+       JOIN screens s ON s.task_id = t.id WHERE u.removed IS NOT NULL`,
+    ).all();
+  },
+
+  /** Deletes the rows of a task. The caller deletes the files. */
+  deleteScreensOf(this: Store, task: string): void {
+    statement(this.db, 'DELETE FROM screens WHERE task_id = ?').run(task);
+  },
+
   /** Deletes only the row. The caller deletes the file. */
   deleteScreen(this: Store, screen: string): void {
     statement(this.db, 'DELETE FROM screens WHERE id = ?').run(screen);

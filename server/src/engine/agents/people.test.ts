@@ -6,7 +6,9 @@ import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
+import type { RunContext } from '#services/tasks/state.ts';
 import { heldRuntime } from '../turn/testing.ts';
+import { finishRemovals } from './people.ts';
 
 it('gives a new person a chat with every shared agent', () => {
   const test = testFolders();
@@ -128,4 +130,28 @@ it('ends the work in the removed chats, but not what other people have requested
   expect(() => engine.removeUser(OWNER_ID)).toThrow(
     new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.'),
   );
+});
+
+it('deletes the pictures from the chats of a removed person, also one that comes afterwards', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const jon = store.addUser('Jon');
+  const agent = test.agent('Mia');
+  const round = testRound(store, OWNER_ID, [jon], [agent.id]);
+  const runIn = (chatId: string) =>
+    ({ taskId: testTask(store, agent.id, chatId), agentId: agent.id }) as RunContext;
+  const [own, shared] = [runIn(store.chatForAgent(agent.id, jon)!.id), runIn(round)];
+  const save = (run: RunContext) => engine.tasks.saveScreen(run, Buffer.from('x'), 'Online-Banking');
+  await Promise.all([save(own), save(shared)]);
+  const pictures = () => readdirSync(test.path('screens'));
+  expect(pictures().sort()).toEqual([own.taskId, shared.taskId].sort());
+
+  const late = save(own);
+  engine.removeUser(jon);
+  await vi.waitUntil(() => store.screens({ taskId: own.taskId }, 10).length === 0);
+  expect([await late, await save(own)]).toEqual([null, null]);
+  await finishRemovals(engine);
+  await vi.waitUntil(() => pictures().length === 1);
+  expect(pictures()).toEqual([shared.taskId]);
+  expect(store.screens({ taskId: shared.taskId }, 10)).toHaveLength(1);
 });

@@ -5,6 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { removeOrphanedPictures } from '#services/tasks/screen.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
@@ -80,6 +81,7 @@ export function removeUser(engine: Engine, userId: string): void {
     console.error('[norvd] Verbindungen abmelden', error);
   });
   store.removeUser(userId);
+  afterAll([...closing, ...archived, ...removals], () => removePictures(engine), 'Bildschirmfotos löschen');
   store.audit('human', 'user.removed', userId, {});
   engine.emit({ type: 'users.updated' });
   for (const chatId of rounds) {
@@ -94,6 +96,7 @@ export async function finishRemovals(engine: Engine): Promise<void> {
   // A person's folders can go only after the person's private agents.
   await finishArchiving(engine);
   await finishRemovingPeople(engine);
+  removePictures(engine);
 }
 
 async function finishRemovingPeople(engine: Engine): Promise<void> {
@@ -109,6 +112,11 @@ async function finishRemovingPeople(engine: Engine): Promise<void> {
       removeFolders(engine, userId);
     }
   }
+}
+
+/** Deletes the pictures of removed people's browsers. What fails is repeated at the next start. */
+function removePictures(engine: Engine): void {
+  removeOrphanedPictures(engine).catch((error) => console.warn('[norvd] Bildschirmfotos löschen', error));
 }
 
 function removeFolders({ store, config }: Engine, userId: string): void {

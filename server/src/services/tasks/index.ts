@@ -551,8 +551,8 @@ export class Tasks {
     return screen.screenFor(this.#engine, run, spot);
   }
 
-  /** Adds a picture to the task's timeline. */
-  saveScreen(run: RunContext, jpeg: Uint8Array, title: string): Promise<Screen> {
+  /** Adds a picture to the task's timeline. Null if the person has been removed. */
+  saveScreen(run: RunContext, jpeg: Uint8Array, title: string): Promise<Screen | null> {
     return screen.saveScreen(this.#engine, run, jpeg, title);
   }
 

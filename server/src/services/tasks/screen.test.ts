@@ -219,7 +219,11 @@ describe('pictures', () => {
     const saved = await Promise.all(
       ['a', 'b', 'c'].map((text) => tasks.saveScreen(run, Buffer.from(text), text)),
     );
-    expect(saved.map(({ id }) => readFileSync(store.screenPath(id)!, 'utf8'))).toEqual(['a', 'b', 'c']);
+    expect(saved.map((screen) => readFileSync(store.screenPath(screen!.id)!, 'utf8'))).toEqual([
+      'a',
+      'b',
+      'c',
+    ]);
     expect(files().sort()).toEqual(['1000-2.jpg', '1000-3.jpg', '1000.jpg']);
     expect(eventsOf('screen.new')).toHaveLength(3);
   });
@@ -245,7 +249,7 @@ describe('pictures', () => {
   test('beyond 300 are removed, except those of questions', async () => {
     const { tasks, store, run } = withPictures();
     const question = await tasks.screenFor(run, {});
-    const oldest = await tasks.saveScreen(run, Buffer.from('x'), 'Klickt');
+    const oldest = (await tasks.saveScreen(run, Buffer.from('x'), 'Klickt'))!;
     const oldestPath = store.screenPath(oldest.id)!;
     for (let more = 0; more < 299; more++)
       store.addScreen({ taskId: run.taskId, agentId: run.agentId, title: 'Klickt', path: '/nonexistent' });

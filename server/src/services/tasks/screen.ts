@@ -9,7 +9,7 @@ import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import type { Computer } from '@norv/shared/records/computer';
 import type { Screen } from '@norv/shared/records/task';
-import { isOwner } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
@@ -80,23 +80,48 @@ export async function screenFor(
   const { text } = fields(screen);
   const spot = typeof text === 'string' && text.trim() ? { text } : {};
   const jpeg = await engine.computer?.snapshot(run.computerKey, spot);
-  return jpeg ? (await saveScreen(engine, run, jpeg, QUESTION_SCREEN)).id : null;
+  const saved = jpeg && (await saveScreen(engine, run, jpeg, QUESTION_SCREEN));
+  return saved ? saved.id : null;
 }
 
+/**
+ * Stores a picture of a run. Null if the run's person has been removed meanwhile: a picture can come a minute after a run
+ * was stopped.
+ */
 export async function saveScreen(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit'>,
   { taskId, agentId }: RunContext,
   jpeg: Uint8Array,
   title: string,
-): Promise<Screen> {
-  const path = await writePicture(join(engine.cfg.dataDir, 'screens', taskId), jpeg);
+): Promise<Screen | null> {
+  const { store } = engine;
+  const hasPerson = () => store.user(store.chatOwner(store.taskChat(taskId)) ?? OWNER_ID) !== null;
+  const folder = join(screensDir(engine), taskId);
+  if (!hasPerson()) return null;
+  let path: string | null = null;
   try {
-    const screen = engine.store.addScreen({ taskId, agentId, title, path });
-    engine.emit({ type: 'screen.new', screen });
-    return screen;
+    path = await writePicture(folder, jpeg);
+    if (hasPerson()) {
+      const screen = store.addScreen({ taskId, agentId, title, path });
+      engine.emit({ type: 'screen.new', screen });
+      return screen;
+    }
   } catch (error) {
-    await removePicture(path);
-    throw error;
+    if (path) await removePicture(path);
+    // Otherwise, the folder was deleted meanwhile.
+    if (hasPerson()) throw error;
+  }
+  await rm(folder, { recursive: true, force: true });
+  return null;
+}
+
+/**
+ * Deletes all pictures from the chats of removed people. Nobody could open them any more, and so nobody could delete them.
+ */
+export async function removeOrphanedPictures(engine: Pick<Engine, 'store' | 'cfg'>): Promise<void> {
+  for (const taskId of engine.store.orphanedScreenTasks()) {
+    await rm(join(screensDir(engine), taskId), { recursive: true, force: true });
+    engine.store.deleteScreensOf(taskId);
   }
 }
 
@@ -215,6 +240,10 @@ async function writePicture(folder: string, jpeg: Uint8Array): Promise<string> {
       throw error;
     }
   }
+}
+
+function screensDir({ cfg }: Pick<Engine, 'cfg'>): string {
+  return join(cfg.dataDir, 'screens');
 }
 
 function removePicture(path: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
@@ -199,4 +199,40 @@ it('archives neither the CEO nor an agent whose folder cannot be moved', async (
   await expect(engine.archiveAgent(CEO_ID)).rejects.toEqual(
     new HttpError(409, 'Chef ist der CEO und lässt sich nicht löschen — umbenennen und einstellen geht.'),
   );
+});
+
+it('leaves the files of other people where they are, and tells these what was cancelled', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  test.agent('Chef', { id: CEO_ID });
+  const mia = engine.inviteUser('Mia');
+  const ada = test.agent('Ada');
+  const chat = store.chatForAgent(ada.id, mia)!;
+  const done = testTask(store, ada.id, chat.id, { status: 'done', requestedBy: mia });
+  for (const title of ['Angebot Maier', 'Reise']) {
+    const task = testTask(store, ada.id, chat.id, { status: 'waiting', requestedBy: mia });
+    store.updateTask(task, { title });
+  }
+  testTask(store, ada.id, store.chatForAgent(ada.id, OWNER_ID)!.id, { status: 'waiting' });
+  const folder = config.keyWorkDir(`${ada.id}.${mia}`);
+  const round = testRound(store, mia, [OWNER_ID], [ada.id]);
+  const ofRound = config.keyWorkDir(`${ada.id}.round:${round}`);
+  for (const place of [join(folder, 'tasks', done), ofRound]) {
+    mkdirSync(place, { recursive: true });
+    writeFileSync(join(place, 'angebot.txt'), 'Angebot');
+  }
+
+  const { archive } = await engine.archiveAgent(ada.id);
+  closeSync(engine.tasks.openFile(done, 'angebot.txt', mia).fd);
+  expect([existsSync(join(ofRound, 'angebot.txt')), existsSync(join(archive, 'members'))]).toEqual([
+    true,
+    false,
+  ]);
+  const { entries } = await engine.files.list(`members/${mia}`, mia);
+  expect(entries).toMatchObject([{ label: 'Ada', protected: false }]);
+  const said = (person: string) => store.messages(store.norvChat(null, person)!.id).map(({ text }) => text);
+  expect(said(mia)).toEqual([
+    'Ada wurde gelöscht. Abgebrochen: „Angebot Maier“, „Reise“. Deine Dateien von Ada liegen weiter unter „Dateien“.',
+  ]);
+  expect(said(OWNER_ID)).toEqual([]);
 });

@@ -1,8 +1,12 @@
-/** Archives an agent: stops its work at once and moves its folders to the archive. Chats, tasks and costs are kept. */
+/**
+ * Archives an agent: stops its work at once and moves its folders to the archive. Chats, tasks and costs are kept, and so
+ * are the files that it has delivered to other people.
+ */
 
+import { existsSync } from 'node:fs';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { isCeo, OWNER_ID } from '@norv/shared/team/people';
+import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { changeCard } from '#services/announce.ts';
@@ -20,7 +24,8 @@ interface Archiving {
 
 /**
  * Archives an agent. Everything up to marking it as archived runs synchronously, so no new work can start for it. Its
- * work folder is archived after its computers have been removed, because they write to that folder until then.
+ * work folder is archived after its computers have been removed, because they write to that folder until then. Other
+ * people read in their conversation with the CEO which of their tasks have ended.
  */
 export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
   const { store } = engine;
@@ -33,10 +38,14 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
   const stoppedChats = stopTurns(engine, agentId);
+  const lost = store.unfinishedTasks(agentId);
   const ended = endWork(engine, agent);
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
+  if (agent.visibility !== 'private') {
+    attempt('Abgebrochene Aufträge melden', () => reportLostTasks(engine, agent, lost));
+  }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
   attempt('Web-Logins entziehen', () => engine.webLogins.forgetAgent(agentId));
@@ -50,6 +59,25 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   ]);
   await archiveWork(engine, agent, archive);
   return { ok: true, archive };
+}
+
+/** Tells the people who did not delete the agent which of their tasks have ended with it. */
+function reportLostTasks(engine: Engine, { id, name }: Agent, taskIds: readonly string[]): void {
+  const { store, config } = engine;
+  const titles = new Map<string, string[]>();
+  for (const taskId of taskIds) {
+    const person = store.taskOwner(taskId);
+    if (isOwner(person)) continue;
+    titles.set(person, [...(titles.get(person) ?? []), `„${store.task(taskId)?.title}“`]);
+  }
+  for (const [person, lost] of titles) {
+    const chat = store.norvChat(null, person);
+    if (!chat) continue;
+    const hasFiles = existsSync(config.keyWorkDir(computerKey(id, person)));
+    const files = hasFiles ? ` Deine Dateien von ${name} liegen weiter unter „Dateien“.` : '';
+    const text = `${name} wurde gelöscht. Abgebrochen: ${lost.join(', ')}.${files}`;
+    engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
+  }
 }
 
 /** Archives the work of agents that were being deleted when the daemon ended. */

@@ -42,17 +42,29 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
   const { root } = config;
   archiveWorkFolder(config, config.workDir(agent.id), join(archive, 'work'));
   for (const area of ['members', 'rounds']) {
-    for (const holder of namesIn(join(root, area))) {
+    for (const holder of namesIn(join(root, area)).filter((name) => !isOfOthers(config, agent, name))) {
       archiveWorkFolder(config, join(root, area, holder, agent.id), join(archive, area, holder));
     }
   }
   const isOwn = (name: string) => name === agent.id || name.startsWith(`${agent.id}.`);
   for (const name of namesIn(config.outsideRoot()).filter(isOwn)) {
+    const holder = name.slice(agent.id.length + 1).replace(/^round-/, '');
+    if (isOfOthers(config, agent, holder)) continue;
     move(config, join(config.outsideRoot(), name), join(archive, 'outside', name));
   }
   // These folders hold only run tokens, which are not worth keeping.
   removeMatching(config, join(root, 'private'), isOwn);
   writeReadme(config, agent, archive);
+}
+
+/**
+ * Whether a work folder belongs to somebody who did not delete the agent: to another person, or to a round. What the agent
+ * has delivered to them stays where it is.
+ */
+function isOfOthers({ engine: { store } }: Configuration, agent: Agent, holder: string): boolean {
+  if (store.isRound(holder)) return !store.chatDeleted(holder);
+  const isPrivateTo = agent.visibility === 'private' && agent.ownerUserId === holder;
+  return !isPrivateTo && store.user(holder) !== null;
 }
 
 /**
@@ -144,6 +156,6 @@ ${list}
 
 ## Zurückholen
 
-Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
+Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Gibt es dort schon einen Ordner mit diesem Namen, nimm einen anderen, z. B. \`${agent.slug}-alt\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
 ${work.length > 0 ? workBack : ''}`;
 }

@@ -9,7 +9,7 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
 import type { TaskHead } from '#db/store/tasks.ts';
 import { workParts } from '#services/config/layout.ts';
-import { taskInPath, type Viewer } from './viewer.ts';
+import { splitKeyFolder, taskInPath, type Viewer } from './viewer.ts';
 
 const PROJECT_NAMES = ['project.md', 'memory.md', '.gitignore', 'files', 'results', '.norv'];
 const STILL_RUNNING = 'Auftrag läuft noch';
@@ -54,10 +54,14 @@ export class Protection {
     const names = rel.split('/');
     const [root = ''] = names;
     if (names.length === 1) return 'Hauptordner';
+    const { store } = this.#viewer.engine;
+    // Nobody but its person deletes the folder of an agent that is no longer there.
+    const isLeftBehind = (agentId: string) => store.archived(agentId) !== null;
     const holderReason = names.length === 2 && HOLDER_REASONS.get(root);
-    if (holderReason) return holderReason;
+    if (holderReason && !(root === 'outside' && isLeftBehind(splitKeyFolder(names[1] ?? '').agentId)))
+      return holderReason;
     const work = workParts(rel);
-    if (work?.agentId && work.rest.length === 0)
+    if (work?.agentId && work.rest.length === 0 && !isLeftBehind(work.agentId))
       return 'Arbeitsordner des Agenten — wird mit dem Agenten gelöscht';
     return root === 'projects' ? this.#projectReason(rel) : this.#taskReason(rel);
   }

@@ -19,7 +19,7 @@ import type { Done } from './answers.ts';
 export interface MemoryRoutes {
   'GET /api/memory/search': { query: MemoryQuery; answer: MemoryHit[] };
   /** Deletes a piece of text from the archive, and the fact if the text is one. */
-  'DELETE /api/memory/chunks/:id': { answer: Done };
+  'DELETE /api/memory/chunks/:id': { answer: Done & FactEnd };
 
   'GET /api/memory/status': { answer: MemoryStatus };
   'PUT /api/memory/settings': { body: MemorySettings; answer: MemoryStatus };
@@ -60,11 +60,17 @@ export interface MemoryRoutes {
   /** Ends a fact's validity. `text` is the correction, which becomes a new fact. */
   'POST /api/memory/facts/:id/mark-wrong': {
     body: { text?: string };
-    answer: { old: MemoryEntry; added: MemoryEntry | null };
+    answer: { old: MemoryEntry; added: MemoryEntry | null } & FactEnd;
   };
   /** Adds the fact to a memory file. */
   'POST /api/memory/facts/:id/memory': { answer: { commit: string | null } };
-  'DELETE /api/memory/facts/:id': { answer: Done };
+  'DELETE /api/memory/facts/:id': { answer: Done & FactEnd };
+}
+
+/** The end of a fact, which also removes the line of a memory file that says the same. */
+export interface FactEnd {
+  /** Tells the person that a longer line still contains the sentence. */
+  note?: string;
 }
 
 export interface FactQuery {

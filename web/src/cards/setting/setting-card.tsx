@@ -58,7 +58,8 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
 
   const { kind } = card;
   const open = card.status === 'open';
-  const choosesTarget = kind === 'remember' && !card.lesson;
+  // A corrected line stays in its memory.
+  const choosesTarget = kind === 'remember' && !card.lesson && !card.replaces;
   const heading = settingHeading(card, place);
   const badge = settingBadge(card);
 
@@ -120,6 +121,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
             <p className="text-text-3">{memoryStatus(card, place)}</p>
           )}
           <Fact card={card} editing={open && editing} fact={fact} onFact={setFact} />
+          <Replaced card={card} />
         </>
       )}
       {kind === 'rule' && <Rule card={card} />}
@@ -175,24 +177,31 @@ function Fact({ card, editing, fact, onFact }: FactProps) {
 
 const FACT = 'rounded-control py-2';
 
-function Rule({ card: { title, caveat, replaces, status } }: { card: SettingCardRecord }) {
+function Rule({ card }: { card: SettingCardRecord }) {
+  const { title, caveat, status } = card;
   return (
     <>
       <p className="rounded-control bg-done-ground px-3 py-2 text-head font-medium text-pretty">{title}</p>
       {caveat && <p className="text-pretty text-text-3">{caveat}</p>}
-      {status === 'open' && replaces && replaces.length > 0 && (
-        <div className="text-text-3">
-          Das ersetzt:
-          <ul>
-            {replaces.map(({ id, sentence }) => (
-              <li key={id} className="line-through">
-                {sentence}
-              </li>
-            ))}
-          </ul>
-        </div>
-      )}
+      <Replaced card={card} />
       {status === 'applied' && <p>Gilt ab jetzt. Du findest sie unter Einstellungen › Regeln.</p>}
     </>
+  );
+}
+
+/** The rules or the memory line that an open card replaces. */
+function Replaced({ card: { replaces, status } }: { card: SettingCardRecord }) {
+  if (status !== 'open' || !replaces?.length) return null;
+  return (
+    <div className="text-text-3">
+      Das ersetzt:
+      <ul>
+        {replaces.map(({ id, sentence }) => (
+          <li key={id} className="line-through">
+            {sentence}
+          </li>
+        ))}
+      </ul>
+    </div>
   );
 }

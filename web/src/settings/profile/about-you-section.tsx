@@ -5,6 +5,7 @@ import { openSettings } from '../../shell/settings-page.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { Trash2Icon, UploadIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/layers/toast.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
@@ -52,16 +53,18 @@ function RememberedFacts() {
       {facts && facts.length > 0 && (
         <SettingsList>
           {facts.map(({ id, text }) => (
-            <div key={id} className="flex items-start gap-3 py-1.5 pr-2 pl-4">
-              <span className="min-w-0 flex-1 self-center py-1 wrap-anywhere">{text}</span>
+            <div key={id} className="ui-row items-start gap-x-3 py-1.5 pr-2 pl-4">
+              <span className="ui-row-text self-center py-1 wrap-anywhere">{text}</span>
               <IconButton
                 size="sm"
                 label="Vergessen"
                 of={text}
                 {...actions.button(id)}
+                className="ml-auto"
                 onClick={() =>
                   void actions.run(id, async () => {
-                    await api.forgetFact(id);
+                    const { note } = await api.forgetFact(id);
+                    if (note) toast.success(note);
                     replace(facts.filter((fact) => fact.id !== id));
                     // Other entries may have been added meanwhile.
                     reload();

@@ -44,8 +44,8 @@ export function FactDialogs({ onChanged, children }: FactDialogsProps) {
 
   async function forget({ id }: MemoryEntry): Promise<void> {
     try {
-      await api.forgetFact(id);
-      toast.success('Vergessen');
+      const { note } = await api.forgetFact(id);
+      toast.success(note ?? 'Vergessen');
       onChanged();
     } catch (error) {
       toastError(error);
@@ -93,8 +93,8 @@ function CorrectionDialog({ fact, onChanged, onClose }: CorrectionDialogProps) {
 
   async function confirm(): Promise<void> {
     await run('correct', async () => {
-      await api.markFactWrong(fact.id, hasReplacement ? correction : undefined);
-      toast.success(hasReplacement ? 'Korrigiert' : 'Abgelöst');
+      const { note } = await api.markFactWrong(fact.id, hasReplacement ? correction : undefined);
+      toast.success(note ?? (hasReplacement ? 'Korrigiert' : 'Abgelöst'));
       onClose();
       onChanged();
     });

@@ -11,6 +11,7 @@ import { isSafeLink } from '../../widgets/links.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
 import { MemorySourceIcon } from '../../widgets/records/memory.tsx';
+import { showMessage } from '../../widgets/show-message.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 import { formatDay, MemoryFactRow } from './fact-row.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
@@ -76,12 +77,12 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
 }
 
 function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
-  const { chunkId, sourceType, heading, reasons, link } = hit;
+  const { chunkId, sourceType, sourceId, chatId, heading, reasons, link } = hit;
 
   async function forget(): Promise<void> {
     try {
-      await api.forgetChunk(chunkId);
-      toast.success('Aus dem Gedächtnis entfernt');
+      const { note } = await api.forgetChunk(chunkId);
+      toast.success(note ?? 'Aus dem Gedächtnis entfernt');
       onChanged();
     } catch (error) {
       toastError(error);
@@ -102,6 +103,9 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
         {isSafeLink(link) && (
           <a
             href={link}
+            onClick={() => {
+              if (sourceType === 'message' && chatId) showMessage({ id: sourceId, chatId });
+            }}
             className="w-fit text-label font-medium text-text-2 underline underline-offset-4 hover:text-text"
           >
             Öffnen

@@ -6,6 +6,7 @@
  * announced, and written to the facts file (`file.ts`) a moment later.
  */
 
+import type { FactEnd } from '@norv/shared/api/memory';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
@@ -25,11 +26,6 @@ import { markPromoted } from './promotion.ts';
 import { insertFact, readFact, type StoredFact } from './rows.ts';
 
 const EXPORT_DELAY_MS = 1500;
-
-export interface FactEnd {
-  /** Says that a longer note still contains the sentence. */
-  note?: string;
-}
 
 export class Facts {
   readonly #engine: MemoryEngine;

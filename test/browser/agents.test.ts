@@ -72,7 +72,7 @@ test('role, level and look reach the file, a second window and the history, whic
   expect(log).toMatch(/zurück auf Stand/);
 
   const intact = read('AGENT.md');
-  writeFileSync(file('AGENT.md'), intact.replace('level: L1', 'level: L9'));
+  writeFileSync(file('AGENT.md'), intact.replace('level: L0', 'level: L9'));
   await page.getByText('Konfiguration fehlerhaft — Ada startet keine Läufe').waitFor();
   await button(page, 'AGENT.md reparieren').click();
   await button(page, 'Öffnen').click();

@@ -25,8 +25,10 @@ export interface FileEdit {
   read?: string;
 }
 
-interface CommitDiff {
+export interface CommitDiff {
   diff: string;
+  /** If the commit changed only the memory: the number of facts in it then and now. */
+  memory?: { earlier: number; now: number };
 }
 
 /** The result of restoring an earlier version. */

@@ -114,7 +114,7 @@ test("neither the person's nor the folder's git settings can start a program", (
   const git = opened(root);
   const first = git.commit('norv', 'Anfang') ?? '';
   write(root, { 'a.md': '2' });
-  git.restore(first, 'a.md');
+  git.run(['checkout', first, '--', 'a.md']);
   expect(readFileSync(join(root, 'a.md'), 'utf8')).toBe('1');
   expect(git.changed()).toEqual([]);
   expect(existsSync(marker)).toBe(false);
@@ -200,7 +200,6 @@ test('ignored paths are found, whatever their names are', () => {
 test.each(['ABCDEF1', 'abcdef', '--help', ''])('„%s“ is not accepted as a commit', (hash) => {
   const git = opened(folder());
   expect(() => git.show(hash, ['a'])).toThrow('Ungültiger Commit');
-  expect(() => git.restore(hash, 'a')).toThrow('Ungültiger Commit');
   expect(git.existsIn(hash, 'a')).toBe(false);
 });
 

@@ -13,13 +13,11 @@ import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { identityOf } from './authors.ts';
 import {
-  checkedHash,
   excluded,
   existsIn,
   ignored,
   LITERAL,
   log,
-  nestedRepositories,
   run,
   runSync,
   type Steps,
@@ -138,18 +136,6 @@ export class Git {
     return changedPaths(await git(this.repository, { args: ['--no-optional-locks', ...STATUS] }));
   }
 
-  /**
-   * The nested repositories below these paths that `restore` of this commit would overwrite. Git records only their
-   * commit, so their files have no version here and `changed` does not list them.
-   */
-  nestedOverwrittenBy(hash: string, paths: readonly string[]): string[] {
-    const list = (...args: string[]) => splitNul(this.git({ args: [LITERAL, ...args] }));
-    const nested = nestedRepositories(list('ls-files', '--stage', '-z', '--', ...paths));
-    if (nested.length === 0) return [];
-    const files = list('ls-tree', '-r', '-z', '--name-only', checkedHash(hash), '--', ...nested);
-    return nested.filter((folder) => files.some((file) => file.startsWith(`${folder}/`)));
-  }
-
   /** The untracked paths below a folder that are ignored. A folder's path ends in "/". */
   ignored(path: string): string[] {
     return this.all(ignored(path));
@@ -195,13 +181,6 @@ export class Git {
   /** The patch of one commit, limited to the paths. */
   show(hash: string, paths: readonly string[]): string {
     return this.all(show(hash, paths));
-  }
-
-  /** Restores a path from a commit without committing the change. Files that were added since then stay. */
-  restore(hash: string, path: string): void {
-    checkedHash(hash);
-    this.git({ args: [LITERAL, 'rm', '-r', '-q', '--cached', '--ignore-unmatch', '--', path] });
-    this.git({ args: [LITERAL, 'checkout', hash, '--', path] });
   }
 
   existsIn(hash: string, path: string): boolean {

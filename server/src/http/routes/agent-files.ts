@@ -42,9 +42,7 @@ function registerAgentFiles(route: Route, engine: Engine): void {
 
   route('GET', '/api/agents/:id/history', ({ params }) => config.history(params.id));
 
-  route('GET', '/api/agents/:id/history/:hash', ({ params }) => ({
-    diff: config.diff(params.id, params.hash),
-  }));
+  route('GET', '/api/agents/:id/history/:hash', ({ params }) => config.diff(params.id, params.hash));
 
   route('POST', '/api/agents/:id/reset', ({ params, body, user }) => {
     agentOwnerOnly(engine, params.id, user);
@@ -70,7 +68,7 @@ function registerSharedFiles(route: Route, engine: Engine): void {
 
   route('GET', '/api/norv/history/:hash', ({ params, user }) => {
     ownerOnly(user);
-    return { diff: config.diff(null, params.hash) };
+    return config.diff(null, params.hash);
   });
 
   route('POST', '/api/norv/reset', ({ body, user }) => {

@@ -17,7 +17,7 @@ describe('a folder name that is reused for another agent', () => {
     config.remember('agent', second, 'Mag Tee', 'human', 'Gemerkt');
     const entries = config.history(second.id);
     expect(entries.map(({ message }) => message)).toEqual(['Gemerkt', 'Steuer angelegt']);
-    expect(entries.map(({ hash }) => config.diff(second.id, hash)).join('\n')).not.toContain('Schulden');
+    expect(entries.map(({ hash }) => config.diff(second.id, hash).diff).join('\n')).not.toContain('Schulden');
     const departure = config.history(first.id)[0];
     for (const { hash } of [...secrets, departure!]) {
       expect(() => config.diff(second.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
@@ -34,39 +34,59 @@ describe('a folder name that is reused for another agent', () => {
     renameSync(path('agents/ben'), path('agents/ada'));
     renameSync(path('agents/x'), path('agents/ben'));
     config.sync();
-    const [swap, ...older] = config.history(ben.id);
-    expect(older).toEqual([]);
-    const patch = config.diff(ben.id, swap!.hash.slice(0, 7));
-    expect(patch).toContain(`+id: ${ben.id}`);
-    expect(patch).not.toMatch(/^-(?!--)/m);
-    expect(patch).not.toContain('Geheim');
-    expect(config.history(ada.id)).toHaveLength(1);
+    for (const { id } of [ada, ben]) expect(config.history(id)).toHaveLength(2);
+    const patches = config.history(ben.id).map(({ hash }) => config.diff(ben.id, hash.slice(0, 7)).diff);
+    expect(patches).toEqual(['', expect.stringContaining(`+id: ${ben.id}`)]);
+    expect(patches.join()).not.toContain('Geheim');
   });
 });
 
 describe('an earlier state', () => {
-  it("is restored as a new commit, together with the agent's record and memory", () => {
-    const { config, store, agent, eventsOf } = testFolders({ git: true });
-    const ada = agent('Ada');
+  it('brings back what its entry is about, from the folder of its time, and never a right', () => {
+    const { config, store, agent, edit, read } = testFolders({ git: true });
+    const ada = agent('Ada', { description: 'Eins', level: 'L3' });
+    config.change(ada.id, { connectors: ['Gmail'], description: 'Zwei', role: 'Rät' }, 'human');
     config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
-    const hash = config.history(ada.id)[0]!.hash;
-    config.change(ada.id, { level: 'L3', role: 'Rät' }, 'human');
-    config.forget('agent', store.agent(ada.id), 'Tee', 'human', 'Vergessen');
+    config.change(ada.id, { name: 'Bea', description: 'Drei' }, 'human');
+    config.setVoice(ada.id, { voice: 'iris' }, 'human');
+    config.remember('agent', store.agent(ada.id), 'Mag Kuchen', 'human', 'Noch etwas');
+    config.change(ada.id, { level: 'L0', connectors: [] }, 'human');
+    const rights = { name: 'Bea', slug: 'bea', level: 'L0', connectors: [], configError: null };
+    const voice = config.voice(ada.id);
+    const states = config.history(ada.id).reverse();
+    expect(states.map(({ message }) => message)).toEqual(
+      [
+        ...['Ada angelegt', 'Ada: Rolle, Stellenbeschreibung, Connectoren geändert', 'Gemerkt'],
+        ...['Ada: Name, Stellenbeschreibung geändert', 'Bea: Stimme geändert', 'Noch etwas'],
+        'Bea: Stufe, Connectoren geändert',
+      ].map((message) => expect.stringContaining(message.split(':')[0]!)),
+    );
 
-    const seen = eventsOf('agent.updated').length;
-    const { commit } = config.reset(ada.id, hash);
-    expect(store.agent(ada.id)).toMatchObject({ level: 'L1', role: 'Rechnet' });
-    expect(config.memory('agent', ada)).toContain('- Mag Tee');
-    expect(config.history(ada.id)[0]).toMatchObject({
-      hash: commit,
-      author: 'Du',
-      message: `Ada: zurück auf Stand ${hash.slice(0, 7)}`,
-    });
-    expect(eventsOf('agent.updated').length).toBeGreaterThan(seen);
+    const texts = ['Eins', 'Zwei', null, 'Drei', 'Drei', null, 'Drei'];
+    for (const [at, { hash }] of states.entries()) {
+      const before = store.agent(ada.id)!;
+      const memory = config.memory('agent', before);
+      // Every other time, the file is broken, and going back repairs it.
+      if (at % 2 === 1 && texts[at])
+        edit('agents/bea/AGENT.md', (text) => text.replace('level:', 'level: ['));
+      const { memory: facts } = config.diff(ada.id, hash);
+      expect(facts !== undefined, hash).toBe(texts[at] === null);
+      try {
+        config.reset(ada.id, hash);
+      } catch (error) {
+        expect(error).toMatchObject({ message: 'Die Texte sind schon auf diesem Stand.' });
+      }
+      const after = store.agent(ada.id)!;
+      expect(after).toMatchObject({ ...rights, description: texts[at] ?? before.description });
+      expect(config.voice(ada.id)).toEqual(voice);
+      const kept = config.memory('agent', after);
+      if (facts) expect(kept.match(/^- /gm)).toHaveLength(facts.earlier);
+      else expect(kept).toBe(memory);
+    }
+    expect(read('agents/bea/AGENT.md')).toContain('level: L0');
   });
 
   it.each<[string, (config: Configuration, agentId: string, hash: string) => unknown]>([
-    ['an earlier state', (config, agentId, hash) => config.reset(agentId, hash)],
     ['a whole new text', (config, agentId) => config.writeFile(agentId, 'MEMORY.md', 'Neu', 'human')],
   ])('%s first commits what was just written with another program', (_, replace) => {
     const { config, edit, agent } = testFolders({ git: true });
@@ -76,7 +96,7 @@ describe('an earlier state', () => {
     replace(config, ada.id, first!.hash);
     const [, byHand] = config.history(ada.id);
     expect(byHand?.author).toBe('Editor');
-    expect(config.diff(ada.id, byHand!.hash)).toContain('+- Von Hand');
+    expect(config.diff(ada.id, byHand!.hash).diff).toContain('+- Von Hand');
   });
 
   it('of the shared files is restored from their own history', () => {
@@ -89,14 +109,14 @@ describe('an earlier state', () => {
       'Anweisungen für alle bearbeitet',
       'Norvd-Konfiguration',
     ]);
-    expect(config.diff(null, before ?? '')).toContain('+Duzt alle');
+    expect(config.diff(null, before ?? '').diff).toContain('+Duzt alle');
     config.reset(null, before ?? '');
     expect(read('NORV.md')).toBe('Duzt alle\n');
   });
 
   it.each([
     ['--all', 400, 'Ungültiger Commit'],
-    ['abcdef0', 409, 'Zu diesem Stand gibt es den Ordner unter diesem Namen noch nicht.'],
+    ['abcdef0', 409, 'Diesen Stand gibt es im Verlauf nicht.'],
   ])('named %s is refused', (hash, status, message) => {
     const { config, agent } = testFolders({ git: true });
     const ada = agent('Ada');
@@ -152,40 +172,30 @@ describe('changes that git does not commit', () => {
   }
 
   it('in the repository of a new skill do not prevent other commits or resets', () => {
-    const { config, agent, ada, newest, writeSkill, gitInSkill } = start();
+    const { config, agent, ada, newest, writeSkill, gitInSkill, read } = start();
     const ben = agent('Ben');
     const [before] = config.history(ben.id);
     writeSkill('Neu');
     gitInSkill('init');
     const { commit } = config.change(ben.id, { role: 'Rät' }, 'human');
-    expect(config.diff(ben.id, commit ?? '')).toContain('+role: Rät');
+    expect(config.diff(ben.id, commit ?? '').diff).toContain('+role: Rät');
     expect(config.reset(ben.id, before?.hash ?? '').commit).not.toBeNull();
-    expect(() => config.reset(ada.id, newest())).toThrow(refused);
+    const hash = newest();
+    config.change(ada.id, { role: 'Rät' }, 'human');
+    expect(config.reset(ada.id, hash).commit).not.toBeNull();
+    expect(read('agents/ada/skills/mail/SKILL.md')).toBe('Neu');
   });
 
   it.each(['index.lock', 'index'])('are not overwritten by a reset when .git/%s is damaged', (name) => {
     const { config, path, read, edit, ada, newest } = start();
     const hash = newest();
+    const [shared] = config.history(null);
     writeFileSync(path('.git', name), 'kaputt');
-    config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
+    config.change(ada.id, { role: 'Rät' }, 'human');
     edit('NORV.md', () => 'Von Hand');
     expect(() => config.reset(ada.id, hash)).toThrow(refused);
-    expect(() => config.reset(null, hash)).toThrow(refused);
-    expect(read('agents/ada/MEMORY.md')).toContain('Mag Tee');
+    expect(() => config.reset(null, shared?.hash ?? '')).toThrow(refused);
+    expect(read('agents/ada/AGENT.md')).toContain('Rät');
     expect(read('NORV.md')).toBe('Von Hand');
-  });
-
-  it('in a cloned skill are not overwritten by an earlier version of its files', () => {
-    const { config, path, read, ada, newest, writeSkill, gitInSkill } = start();
-    writeSkill('Alt');
-    config.sync();
-    const hash = newest();
-    renameSync(path('agents/ada/skills'), path('weg'));
-    config.sync();
-    writeSkill('Neu');
-    gitInSkill('init');
-    gitInSkill('commit', '--allow-empty', '-m', 'Anfang');
-    expect(() => config.reset(ada.id, hash)).toThrow(refused);
-    expect(read('agents/ada/skills/mail/SKILL.md')).toBe('Neu');
   });
 });

@@ -1,14 +1,20 @@
+import { isUtf8 } from 'node:buffer';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CommitDiff } from '@norv/shared/api/agent-files';
 import { errorText } from '@norv/shared/errors';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type { Git } from '#base/git/index.ts';
 import { COMMIT_HASH } from '#base/git/operations.ts';
 import { HttpError } from '#base/http-error.ts';
-import { parseAgentMd } from './agent-file.ts';
+import { readText, writeText } from '#db/text-files.ts';
+import { headerFrom, type ParsedAgentMd, parseAgentMd, patchHeader, serializeAgentMd } from './agent-file.ts';
 import { agentIdOf } from './agent-folders.ts';
 import { EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
-import { mustAgent } from './lifecycle.ts';
+import { agentMd, mustAgent } from './lifecycle.ts';
+import { type MemoryPlace, readMemory, watchFacts } from './memory-files.ts';
 
 /** The versioned files that all agents share. */
 const SHARED = ['NORV.md', 'MEMORY.md'];
@@ -19,87 +25,170 @@ const MAX_DEPTH = 1_000;
 /** Git's hash of an empty tree. A comparison with it shows every file as new. */
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 
-/** Returns the newest commits of an agent's folder, or of the shared files if there is no agent. */
+/** An entry of an agent's history, with the folder that the agent had at that time. */
+interface AgentEntry extends HistoryEntry {
+  folder: string;
+  /** Whether the agent came to the folder with this commit. Others may have had it before. */
+  isArrival: boolean;
+}
+
+/**
+ * Returns the newest commits of an agent's files, or of the shared files if there is no agent. The history goes on under
+ * the names that the agent had before.
+ */
 export function history(config: Configuration, agentId: string | null, n: number): HistoryEntry[] {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   if (!config.git) return [];
-  const entries = agent ? ownHistory(config.git, agent, n) : config.git.log(SHARED, n);
+  const entries = agent ? ownHistory(config, config.git, agent, n) : config.git.log(SHARED, n);
   // The stored message of an editor's commit also names the folders of other people's private agents.
-  return entries.map((entry) =>
-    entry.message.startsWith(EDITOR_MESSAGE_PREFIX)
-      ? { ...entry, message: editorMessage(entry.files) }
-      : entry,
-  );
+  return entries.map(({ hash, author, human, time, message, files }) => ({
+    ...{ hash, author, human, time, files },
+    message: message.startsWith(EDITOR_MESSAGE_PREFIX) ? editorMessage(files) : message,
+  }));
 }
 
 /** Returns the patch of a commit from the agent's history, or from that of the shared files. */
-export function diff(config: Configuration, agentId: string | null, hash: string): string {
+export function diff(config: Configuration, agentId: string | null, hash: string): CommitDiff {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
   return orBadRequest(() => {
-    if (!agent) return git.show(hash, SHARED);
-    const entries = ownHistory(git, agent, MAX_DEPTH);
-    const entry = entries.find((candidate) => candidate.hash.startsWith(hash));
-    if (!entry) throw new Error('Ungültiger Commit');
-    if (entry !== entries.at(-1)) return git.show(entry.hash, [folderOf(agent)]);
-    // The agent's first commit may also remove another agent from this folder, so show only the new content.
-    const options = ['-p', '--no-color', '--no-ext-diff', '--no-textconv'];
-    return git.run([
-      '--literal-pathspecs',
-      'diff-tree',
-      ...options,
-      EMPTY_TREE,
-      entry.hash,
-      '--',
-      folderOf(agent),
-    ]);
+    const found = find(config, git, agent, hash);
+    if (!found) throw new Error('Ungültiger Commit');
+    const { entry, before } = found;
+    const patch = agent ? agentPatch(git, entry, before) : git.show(hash, SHARED);
+    const memory = memoryFileOf(entry);
+    if (memory === null) return { diff: patch };
+    const [earlier] = git.versions([entry.hash], memory);
+    const now = readMemory(config, placeOf(agent));
+    return { diff: patch, memory: { earlier: countFacts(earlier ?? ''), now: countFacts(now) } };
   });
 }
 
-/** Restores an earlier version of an agent's folder or of the shared files, as a new commit. */
+/** The changes of the agent's own files. Content that another agent had in the folder before is never shown. */
+function agentPatch(git: Git, { hash, folder, isArrival }: AgentEntry, before: AgentEntry | null): string {
+  if (!isArrival) return git.show(hash, [folder]);
+  const earlier = before ? `${before.hash}:${before.folder}` : EMPTY_TREE;
+  return git.run(['diff', '--no-color', '--no-ext-diff', '--no-textconv', earlier, `${hash}:${folder}`]);
+}
+
+/**
+ * Goes back to an entry of the history, as a new commit. An entry that changed only the memory brings the memory back.
+ * Every other one brings back the texts: role and job description, or the shared instructions. Nothing else changes, above
+ * all no right.
+ */
 export function reset(
   config: Configuration,
   agentId: string | null,
   hash: string,
   author: string,
 ): { commit: string | null } {
-  // Commit edits by other programs first. The reset would otherwise overwrite them for good.
+  // Commit edits by other programs first. Going back would otherwise overwrite them for good.
   config.sync();
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
-  const paths = (agent ? [folderOf(agent)] : SHARED).filter((path) => git.existsIn(hash, path));
-  if (paths.length === 0) {
-    throw new HttpError(409, 'Zu diesem Stand gibt es den Ordner unter diesem Namen noch nicht.');
+  const entry = find(config, git, agent, hash)?.entry;
+  if (!entry) {
+    const isForeign = agent !== null && git.existsIn(hash, folderOf(agent));
+    throw new HttpError(
+      409,
+      isForeign ? 'Dieser Stand gehört zu einem anderen Agenten.' : 'Diesen Stand gibt es im Verlauf nicht.',
+    );
   }
-  if (agent) {
-    const [text] = git.versions([hash], `${folderOf(agent)}/AGENT.md`);
-    // Without an `AGENT.md`, the commit does not show whose memory the folder held.
-    if (typeof text !== 'string')
-      throw new HttpError(409, 'Zu diesem Stand fehlt in dem Ordner die AGENT.md.');
-    const owner = agentIdOf(parseAgentMd(text));
-    // A broken file may have no readable id. The commit must then be in the agent's own history.
-    const isOwn =
-      owner === null
-        ? ownHistory(git, agent, MAX_DEPTH).some((entry) => entry.hash.startsWith(hash))
-        : owner === agent.id;
-    if (!isOwn) throw new HttpError(409, 'Dieser Stand gehört zu einem anderen Agenten.');
+  const memory = memoryFileOf(entry);
+  const source = memory ?? (agent ? `${entry.folder}/AGENT.md` : 'NORV.md');
+  const [then = null] = git.versions([entry.hash], source);
+  if (then === null) {
+    throw new HttpError(409, `Zu diesem Stand gibt es noch keine ${source.split('/').at(-1)}.`);
   }
-  assertAllVersioned(git, hash, paths);
-  orBadRequest(() => {
-    for (const path of paths) git.restore(hash, path);
-  });
-  config.sync({ commitAs: null });
-  const name = agent ? (config.engine.store.agent(agent.id)?.name ?? 'Agent') : 'Norvd';
-  return { commit: config.commit(author, `${name}: zurück auf Stand ${hash.slice(0, 7)}`, agentId) };
+  const target = memory ? memoryTarget(agent) : agent ? `${folderOf(agent)}/AGENT.md` : 'NORV.md';
+  const path = join(config.root, target);
+  const current = existsSync(path) ? readText(path) : null;
+  const next = agent && !memory ? withTexts(config, git, agent, then, current) : then;
+  if (next === current) throw new HttpError(409, 'Die Texte sind schon auf diesem Stand.');
+  assertVersioned(git, target);
+
+  const reportChanges = memory ? watchFacts(config, placeOf(agent)) : () => {};
+  writeText(path, next);
+  const name = agent?.name ?? 'Norvd';
+  const commit = config.commit(author, `${name}: zurück auf Stand ${entry.hash.slice(0, 7)}`, agentId);
+  reportChanges();
+  return { commit };
 }
 
-/** Refuses a reset that would overwrite uncommitted changes. There are some if commits fail, for example. */
-function assertAllVersioned(git: Git, hash: string, paths: readonly string[]): void {
+/**
+ * The agent's current file with the role and the job description of an earlier one. If the current file is broken, its
+ * settings come from the agent's record, and the voice, which the record lacks, from the last valid version.
+ */
+function withTexts(
+  config: Configuration,
+  git: Git,
+  agent: Agent,
+  earlier: string,
+  current: string | null,
+): string {
+  const then = parseAgentMd(earlier);
+  if (!then.ok) {
+    throw new HttpError(409, 'In diesem Stand ist die AGENT.md fehlerhaft. Wähl einen anderen.');
+  }
+  const now = current === null ? null : parseAgentMd(current);
+  if (now?.ok && isUtf8(readFileSync(agentMd(config, agent)))) {
+    const isSame = now.header.role === then.header.role && now.body === then.body;
+    return isSame ? now.raw : patchHeader(now.raw, { role: then.header.role }, then.body);
+  }
+  const voice = lastValidFile(config, git, agent)?.header.voice;
+  return serializeAgentMd({ ...headerFrom(agent), role: then.header.role, voice }, then.body);
+}
+
+function lastValidFile(config: Configuration, git: Git, agent: Agent): (ParsedAgentMd & { ok: true }) | null {
+  for (const { hash, folder } of ownHistory(config, git, agent, MAX_DEPTH)) {
+    const [text] = git.versions([hash], `${folder}/AGENT.md`);
+    const file = typeof text === 'string' ? parseAgentMd(text) : null;
+    if (file?.ok) return file;
+  }
+  return null;
+}
+
+/** Finds an entry by the beginning of its hash, and the entry before it. Null if the history does not have it. */
+function find(
+  config: Configuration,
+  git: Git,
+  agent: Agent | null,
+  hash: string,
+): { entry: AgentEntry; before: AgentEntry | null } | null {
+  const entries = agent
+    ? ownHistory(config, git, agent, MAX_DEPTH)
+    : git.log(SHARED, MAX_DEPTH).map((entry) => ({ ...entry, folder: '', isArrival: false }));
+  const at = entries.findIndex((entry) => entry.hash.startsWith(hash));
+  const entry = entries[at];
+  return entry ? { entry, before: entries[at + 1] ?? null } : null;
+}
+
+/** The memory file, if an entry changed nothing else. */
+function memoryFileOf({ folder, files }: AgentEntry): string | null {
+  const memory = folder ? `${folder}/MEMORY.md` : 'MEMORY.md';
+  return files.length > 0 && files.every((file) => file === memory) ? memory : null;
+}
+
+function memoryTarget(agent: Agent | null): string {
+  return agent ? `${folderOf(agent)}/MEMORY.md` : 'MEMORY.md';
+}
+
+function placeOf(agent: Agent | null): MemoryPlace {
+  return { scope: agent ? 'agent' : 'norv', agent };
+}
+
+/** The number of facts, as the page lists them. */
+function countFacts(text: string): number {
+  return text.match(/^[ \t]*[-*][ \t]+\S/gm)?.length ?? 0;
+}
+
+/** Refuses to overwrite a file whose changes are in no version. There are some if commits fail, for example. */
+function assertVersioned(git: Git, file: string): void {
   let unversioned: string[];
   try {
-    unversioned = [...git.changed(paths), ...git.nestedOverwrittenBy(hash, paths)];
+    unversioned = git.changed([file]);
   } catch (error) {
     console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorText(error)}`);
     throw new HttpError(
@@ -110,32 +199,90 @@ function assertAllVersioned(git: Git, hash: string, paths: readonly string[]): v
   if (unversioned.length === 0) return;
   throw new HttpError(
     409,
-    `Nicht zurückgesetzt: „${unversioned[0]}“ hat Änderungen, die in keiner Version gesichert sind. Liegt dort ein eigenes Git-Repo, entferne dessen Ordner .git; sonst steht der Grund im Log.`,
+    `Nicht zurückgesetzt: „${unversioned[0]}“ hat Änderungen, die in keiner Version gesichert sind. Der Grund steht im Log.`,
   );
 }
 
 /**
- * Returns the folder's history from the time when it belonged to this agent. Folder names are reused, and the next
- * agent's person must not read what a former agent stored there.
+ * Returns the agent's history, newest first. Folder names are reused, so each folder counts only for the time when it
+ * belonged to this agent: the next agent's person must not read what a former agent stored there.
  */
-function ownHistory(git: Git, agent: Agent, n: number): HistoryEntry[] {
-  const entries = git.log([folderOf(agent)], n);
+function ownHistory(config: Configuration, git: Git, agent: Agent, n: number): AgentEntry[] {
+  const current = folderOf(agent);
+  const recent = entriesIn(git, agent, current, n);
+  if (recent.length >= n) return recent;
+  const arrival = recent.find(({ isArrival }) => isArrival)?.hash ?? '';
+  const former = formerFolders(config, git, agent, arrival);
+  if (former.length === 0) return recent;
+  const entries = new Map<string, AgentEntry>();
+  for (const folder of [current, ...former]) {
+    for (const entry of entriesIn(git, agent, folder, MAX_DEPTH)) {
+      // The commit of a new name touches both folders. The new one has the state after it.
+      const known = entries.get(entry.hash);
+      if (!known || entry.isArrival) entries.set(entry.hash, entry);
+    }
+  }
+  return git
+    .log([current, ...former], MAX_DEPTH)
+    .flatMap(({ hash }) => entries.get(hash) ?? [])
+    .slice(0, n);
+}
+
+/** The commits of a folder from the times when it belonged to the agent. */
+function entriesIn(git: Git, agent: Agent, folder: string, n: number): AgentEntry[] {
+  const entries = git.log([folder], n);
   const texts = git.versions(
     entries.map(({ hash }) => hash),
-    `${folderOf(agent)}/AGENT.md`,
+    `${folder}/AGENT.md`,
   );
   const known = new Map<string | null, string | null>([[null, null]]);
-  const ids = texts.map((text) => {
+  const owners = texts.map((text) => {
     if (text !== null && !known.has(text)) known.set(text, agentIdOf(parseAgentMd(text)));
     return known.get(text) ?? null;
   });
-  const foreign = ids.findIndex((id) => id !== null && id !== agent.id);
-  // A commit without the file shows what was removed from the folder, so the list ends with the agent's own oldest
-  // commit.
-  return entries.slice(0, ids.slice(0, foreign < 0 ? undefined : foreign).lastIndexOf(agent.id) + 1);
+  const isCurrent = folder === folderOf(agent);
+  const isOwn = owners.map((owner, at) => {
+    if (owner !== null) return owner === agent.id;
+    // A file that is missing or has no readable id belongs to the agent that had the folder before and after it.
+    const after = owners.slice(0, at).findLast((other) => other !== null) ?? (isCurrent ? agent.id : null);
+    return after === agent.id && owners.slice(at).find((other) => other !== null) === agent.id;
+  });
+  return entries.flatMap((entry, at) =>
+    isOwn[at] ? [{ ...entry, folder, isArrival: isOwn[at + 1] !== true }] : [],
+  );
 }
 
-function folderOf({ slug }: Agent): string {
+/** The former folders of each agent, by the commit with which it came to its current one. */
+const formerByArrival = new WeakMap<Configuration, Map<string, string[]>>();
+
+/** The folders in which the agent's `AGENT.md` lay before it came to its current one. */
+function formerFolders(config: Configuration, git: Git, agent: Agent, arrival: string): string[] {
+  const known = formerByArrival.get(config) ?? new Map<string, string[]>();
+  formerByArrival.set(config, known);
+  const key = `${agent.id} ${arrival}`;
+  let folders = known.get(key);
+  if (!folders) {
+    // Git finds the commits that add or remove the id in a file. That takes long in an old data folder.
+    const output = git.run([
+      'log',
+      '--format=',
+      '--name-only',
+      '--no-renames',
+      `-S${agent.id}`,
+      '--',
+      AGENTS,
+    ]);
+    const slugs = output
+      .split('\n')
+      .flatMap((file) => /^agents\/([^/]+)\/AGENT\.md$/.exec(file)?.[1] ?? [])
+      .filter((slug) => slug !== agent.slug);
+    folders = [...new Set(slugs)].map((slug) => folderOf({ slug }));
+    known.set(key, folders);
+  }
+  return folders;
+}
+
+function folderOf({ slug }: Pick<Agent, 'slug'>): string {
   return `${AGENTS}/${slug}`;
 }
 

@@ -7,6 +7,7 @@
  */
 
 import { isAbsolute, join, resolve } from 'node:path';
+import type { CommitDiff } from '@norv/shared/api/agent-files';
 import type { AgentWithChat } from '@norv/shared/api/agents';
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Git } from '#base/git/index.ts';
@@ -45,9 +46,9 @@ export class Configuration {
   readonly folders: AgentFolders;
   /** The parsed voice settings by agent id, each with the file text from which they were read. */
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
-  readonly #watcher = new Watcher(this);
   /** Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. */
   onFactsRemoved: (place: memory.MemoryPlace, facts: readonly string[]) => void = () => {};
+  readonly #watcher = new Watcher(this);
   #git: Git | null | undefined;
 
   constructor(engine: ConfigEngine) {
@@ -259,7 +260,7 @@ export class Configuration {
     return history.history(this, agentId, n);
   }
 
-  diff(agentId: string | null, hash: string): string {
+  diff(agentId: string | null, hash: string): CommitDiff {
     return history.diff(this, agentId, hash);
   }
 
@@ -297,7 +298,7 @@ export class Configuration {
     return memory.remember(this, { scope, agent, userId }, fact, { author, message }, section);
   }
 
-  /** Removes the only line that matches the fact. `ok` is false if no line or several lines match. */
+  /** Removes the line that says the same as the fact, but no longer one. `ok` is false if there is none. */
   forget(
     scope: memory.MemoryFileScope,
     agent: Agent | null,

@@ -1,3 +1,4 @@
+import type { CommitDiff } from '@norv/shared/api/agent-files';
 import { thousands } from '@norv/shared/format';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import { agentOwner } from '@norv/shared/team/agent-owner';
@@ -106,6 +107,7 @@ function History({ agentId, version, mayReset }: HistoryProps) {
               key={entry.hash}
               agentId={agentId}
               entry={entry}
+              version={version}
               isNewest={index === 0}
               isOpen={entry.hash === openHash}
               onToggle={() => setOpenHash(entry.hash === openHash ? null : entry.hash)}
@@ -125,6 +127,8 @@ function History({ agentId, version, mayReset }: HistoryProps) {
 interface HistoryRowProps {
   agentId: string | null;
   entry: HistoryEntry;
+  /** Changes whenever the files may have changed. */
+  version: string;
   isNewest: boolean;
   isOpen: boolean;
   onToggle: () => void;
@@ -132,12 +136,23 @@ interface HistoryRowProps {
   reset: { busy: boolean; disabled: boolean; onConfirm: () => void } | undefined;
 }
 
-function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: HistoryRowProps) {
+/** Says what the daemon will bring back, which depends on what the entry changed. */
+function resetText(agentId: string | null, { memory }: CommitDiff): string {
+  if (memory) {
+    const count = memory.earlier === 1 ? '1 Eintrag' : `${thousands(memory.earlier)} Einträge`;
+    return `Das Gedächtnis kommt aus diesem Stand zurück: ${count} statt ${thousands(memory.now)}. Alles andere bleibt, wie es jetzt ist.`;
+  }
+  return agentId === null
+    ? 'Die Anweisungen für alle kommen aus diesem Stand zurück. Das gemeinsame Gedächtnis bleibt, wie es jetzt ist.'
+    : 'Rolle und Stellenbeschreibung kommen aus diesem Stand zurück. Name, Stufe, Apps, Rechte und Gedächtnis bleiben, wie sie jetzt sind.';
+}
+
+function HistoryRow({ agentId, entry, version, isNewest, isOpen, onToggle, reset }: HistoryRowProps) {
   const { hash, author, human, time, message } = entry;
-  // Load the diff when the row first opens, and keep it: a commit never changes.
+  // Load the diff when the row first opens. After later changes of the files, only the count of the facts is new.
   const [wasOpen, setWasOpen] = useState(isOpen);
   if (isOpen && !wasOpen) setWasOpen(true);
-  const diff = useLoaded(wasOpen ? hash : null, () => api.diff(agentId, hash));
+  const diff = useLoaded(wasOpen ? hash : null, () => api.diff(agentId, hash), version);
 
   return (
     <li>
@@ -145,29 +160,29 @@ function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: Histo
         type="button"
         aria-expanded={isOpen}
         onClick={onToggle}
-        className="flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left hover:bg-quiet"
+        className="ui-row w-full items-center gap-x-3 gap-y-1 rounded-card px-4 py-2.5 text-left hover:bg-quiet"
       >
         <ChevronRightIcon
           aria-hidden
           className={cx('flex-none text-text-3 transition-transform', isOpen && 'rotate-90')}
         />
-        <span className="grid min-w-0 flex-1">
+        <span className="ui-row-text grid">
           <span className="text-ui font-medium text-pretty wrap-anywhere">{message}</span>
           <span className="text-label text-text-3">
             <CommitAuthor author={author} own={human === true} /> · {formatShortDate(time)} ·{' '}
             <span className="font-mono">{hash.slice(0, 7)}</span>
           </span>
         </span>
-        {isNewest && <Badge>aktuell</Badge>}
+        {isNewest && <Badge className="ml-auto">aktuell</Badge>}
       </button>
       {isOpen && (
         <div className="grid gap-3 px-4 pt-1 pb-4">
           <LoadFailure {...diff} />
           {!diff.error && <DiffView text={diff.data?.diff} />}
-          {reset && (
+          {reset && diff.data && (
             <ConfirmButton
               title="Auf diesen Stand zurück?"
-              text="Alles in diesem Ordner wird auf diesen Stand gesetzt. Das Zurücksetzen ist selbst ein neuer Eintrag."
+              text={resetText(agentId, diff.data)}
               confirmLabel="Ja, zurück"
               onConfirm={reset.onConfirm}
             >

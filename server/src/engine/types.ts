@@ -204,8 +204,11 @@ export interface ChatWarm extends WarmEquipment {
   timer: NodeJS.Timeout | null;
 }
 
-/** The part of a process's equipment that is still needed after its start. */
-type WarmEquipment = Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release'>;
+/** What a process still needs of its equipment after its start, and what its spending cap was derived from. */
+interface WarmEquipment extends Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release'> {
+  /** The euros that were left this month when the process was started. */
+  startedWithEur: number;
+}
 
 /** A newly started warm process and the context it was given. */
 export interface SpawnedWarm extends WarmEquipment {

@@ -106,6 +106,8 @@ class Call implements CallEngine {
   async #open(): Promise<CallProcess | null> {
     // The call continues the session that the chat's warm process owns.
     await this.#engine.closeWarm(this.#chat.id);
+      // A turn may have renewed the process since its session was closed above.
+      void callProcess?.session.close();
     const agent = this.#agentNow();
     return this.#ended || !agent ? null : startCallProcess(this.#engine, agent, this.#chat);
   }
@@ -120,7 +122,7 @@ class Call implements CallEngine {
     await this.#engine.runAgent(this.#chat, prompt, {
       call: turn,
       stop,
-      ...(callProcess && { ownProcess: (begun) => callTurnProcess(callProcess, turn, begun) }),
+      ...(callProcess && { ownProcess: (begun) => callTurnProcess(this.#engine, callProcess, turn, begun) }),
     });
   }
 

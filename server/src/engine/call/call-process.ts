@@ -1,13 +1,16 @@
 /** The warm process that serves a whole call. Its turns go through the same steps as all others (`engine/turn/`). */
 
+import { errorText } from '@norv/shared/errors';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { isAborted, limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { withContext } from '#runtime/session-ref.ts';
+import { isCapReached } from '#services/budget/texts.ts';
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
+import { budgetStillFits } from '../turn/costs.ts';
 import type { Turn, TurnProcess } from '../turn/turn.ts';
 import type { CallTurn, RunCounters, SpawnedWarm } from '../types.ts';
 import { callUtterance } from './call-turn.ts';
@@ -64,12 +67,17 @@ export async function startCallProcess(
  * returns null; this turn and all later ones then start their own.
  */
 export async function callTurnProcess(
+  engine: Engine,
   callProcess: CallProcess,
   call: CallTurn,
   turn: Turn,
 ): Promise<TurnProcess | null> {
-  const { session, origin, before, first: isFirstTurn } = callProcess;
   const { agent, runId } = turn;
+  const isReusable = callProcess.session.open && agent.harness === callProcess.harness;
+  if (isReusable && !budgetStillFits(engine, callProcess.startedWithEur)) {
+    await renewCallProcess(engine, callProcess, turn);
+  }
+  const { session, origin, before, first: isFirstTurn } = callProcess;
   if (!session.open || agent.harness !== callProcess.harness) {
     await closeCallProcess(callProcess);
     return null;
@@ -99,6 +107,8 @@ export async function callTurnProcess(
       origin.event(event);
       if (event.type === 'text') hasSpoken = true;
       if (event.type === 'done' || event.type === 'error') end = event;
+      // The process has nothing left to spend, so the next turn renews it.
+      if (event.type === 'error' && isCapReached(event.message)) callProcess.startedWithEur = 0;
     },
     release: () => {
       origin.turnEnded();
@@ -114,6 +124,26 @@ export async function callTurnProcess(
       },
     },
   };
+}
+
+/**
+ * Replaces the process by a new one, which continues its session, because a running process keeps its spending cap. If
+ * none can be started, the call goes on without one.
+ */
+async function renewCallProcess(
+  engine: Engine,
+  callProcess: CallProcess,
+  { agent, chat }: Turn,
+): Promise<void> {
+  const { release } = callProcess;
+  await closeCallProcess(callProcess);
+  release();
+  callProcess.release = () => {};
+  try {
+    Object.assign(callProcess, await startCallProcess(engine, agent, chat));
+  } catch (error) {
+    console.warn('[norvd] Anruf: kein neuer Prozess, weiter pro Turn —', errorText(error));
+  }
 }
 
 function closeCallProcess({ session }: CallProcess): Promise<void> {

@@ -50,7 +50,8 @@ describe('the costs of runs', () => {
 
   it('are capped by the remaining budget, unless there is no limit', () => {
     const { engine } = spending();
-    expect([8.6, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur))).toEqual([10, 0.01, 0.01]);
+    const caps = [8.6, 6.88, 6.87, 0.86, 0.3, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur));
+    expect(caps).toEqual([8, 8, 4, 1, 0.25, 0.01, 0.01]);
     expect(engine.maxBudgetUsd(Number.POSITIVE_INFINITY)).toBeUndefined();
   });
 });

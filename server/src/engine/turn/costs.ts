@@ -24,16 +24,35 @@ export function norvLimitNote(
 
 /**
  * The spending cap in US dollars for one harness process; undefined while the limit is off. The harness counts only
- * the spending of this process, even in a resumed session, so the cap is the whole remaining budget.
+ * the spending of this process, even in a resumed session.
+ *
+ * The cap is the largest power of two within the remaining budget. The harness tells the model its cap, from which a
+ * member could otherwise calculate to the cent what everybody has spent.
  */
 export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, budgetLeftEur: number): number | undefined {
-  return Number.isFinite(budgetLeftEur) ? Math.max(0.01, budgetLeftEur / cfg.usdEur) : undefined;
+  if (!Number.isFinite(budgetLeftEur)) return undefined;
+  const leftUsd = Math.max(MIN_CAP_USD, budgetLeftEur / cfg.usdEur);
+  return Math.max(MIN_CAP_USD, 2 ** Math.floor(Math.log2(leftUsd)));
 }
 
 export function bookCosts(
   engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
   runId: string,
   agentId: string | null,
+const MIN_CAP_USD = 0.01;
+
+/**
+ * Whether a process that was started when `startedWithEur` were left this month can serve another turn. More may be
+ * left in a new month or after a change of the limit, and after much spending the process's own cap is nearly reached.
+ */
+export function budgetStillFits(engine: Pick<Engine, 'norvRemaining'>, startedWithEur: number): boolean {
+  const leftEur = engine.norvRemaining();
+  return leftEur <= startedWithEur && leftEur >= startedWithEur * KEPT_SHARE;
+}
+
+/** A process keeps serving turns as long as this share of what was left at its start is still left. */
+const KEPT_SHARE = 0.75;
+
   end: Pick<RunDone, 'usage' | 'sessionRef'>,
 ): void {
   noteCosts(engine, runId, agentId, end);

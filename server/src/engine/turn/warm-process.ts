@@ -2,6 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { withContext } from '#runtime/session-ref.ts';
+import { isCapReached } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';
@@ -26,6 +27,7 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
   warm.busy = true;
   const isFirstTurn = warm.turns === 0;
   const isCurrent = () => engine.warmChats.get(chat.id) === warm;
+  let isAtCap = false;
   return {
     withoutComputer: warm.withoutComputer,
     bindToTurn: warm.bindToTurn,
@@ -42,10 +44,13 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       const history = warm === previousWarm ? readHistory() : withHistoryHeading(warm.before());
       return warm.session.turn(withContext(input, history));
     },
+    onEvent: (event) => {
+      if (event.type === 'error') isAtCap = isCapReached(event.message);
+    },
     release: () => {
       warm.busy = false;
       if (!isCurrent()) return;
-      if (canServeNextTurn(warm)) touchWarm(engine, chat.id, warm);
+      if (!isAtCap && canServeNextTurn(warm)) touchWarm(engine, chat.id, warm);
       else void engine.closeWarm(chat.id);
     },
     fallback: {

@@ -18,13 +18,33 @@ it('answers the second message in the same process, and replaces the process whe
   expect(engine.warmChats.get(chat.id)?.turns).toBe(1);
 });
 
+it('replaces the process once its spending cap no longer fits what is left this month', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, ask } = await talkingChat({ runtime });
+  let leftEur = 4;
+  engine.norvRemaining = () => leftEur;
+  const startsAt = async (eur: number, text = 'Hallo') => {
+    leftEur = eur;
+    await ask(text);
+    return starts().length;
+  };
+  const steps = [4, 3.1, 2.9, 2.8, 3, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, 10];
+  const seen: number[] = [];
+  for (const eur of steps) seen.push(await startsAt(eur));
+  expect(seen).toEqual([1, 1, 2, 2, 3, 4, 4, 5]);
+  // A turn that has reached the cap leaves nothing for the next one, whatever the month says.
+  expect(await startsAt(10, 'Hallo\n#fail budget')).toBe(5);
+  expect(await startsAt(10)).toBe(6);
+});
+
 it('starts a new session in the same bubble if the old one is lost', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime } = standInClaude();
   const { engine, agent, chat, ask } = await talkingChat({ runtime });
   engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: 'Du heißt Mia' });
   engine.store.setSessionRef(chat.id, '00000000-0000-4000-8000-000000000000');
-  expect(await ask('Hallo')).toMatchObject({ text: 'Du schreibst „Hallo“, davor „Ada: Du heißt Mia“.' });
+  const text = expect.stringMatching(/^Du schreibst „Hallo“, davor „\[.*\] Ada: Du heißt Mia“\.$/);
+  expect(await ask('Hallo')).toMatchObject({ text });
   expect(engine.store.messages(chat.id)).toHaveLength(3);
 });
 
@@ -35,7 +55,7 @@ it.each([0, 600_000])(
     const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg: { warmChatIdleMs } });
     const text = 'Soll ich anfangen?';
     engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text });
-    expect((await ask('Ja')).text).toBe(`Du schreibst „Ja“, davor „Ada: ${text}“.`);
+    expect((await ask('Ja')).text).toMatch(/^Du schreibst „Ja“, davor „\[.*\] Ada: Soll ich anfangen\?“\.$/);
     expect((await ask('Und?')).text).toBe('Du schreibst „Und?“, davor „Ja“.');
   },
 );

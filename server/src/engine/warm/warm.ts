@@ -1,19 +1,20 @@
 /**
  * Warm processes: a chat keeps its harness process between turns, so that a follow-up message needs no start-up.
  *
- * A turn reuses the process if its model, tools and other start options are unchanged; otherwise the process is
- * closed and replaced. Idle processes are closed after a timeout or when there are too many. A warm process owns
- * the chat's session, so await `closeWarm` before starting another process on that session.
+ * A turn reuses the process if its model, tools and other start options are unchanged and its spending cap still fits
+ * the month's budget; otherwise the process is closed and replaced. Idle processes are closed after a timeout or when
+ * there are too many. A warm process owns the chat's session, so await `closeWarm` before starting another process on
+ * that session.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { toolHash } from '#prompts/context.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
-import { readBudgetSettings } from '#services/budget/settings.ts';
 import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import { tokenVersion } from '../place/login.ts';
+import { budgetStillFits } from '../turn/costs.ts';
 import { equip } from '../turn/equipment.ts';
 import { modelOf } from '../turn/new-process.ts';
 import { EXCERPT_MESSAGES, withHistoryHeading } from '../turn/prepare.ts';
@@ -47,7 +48,8 @@ export async function warmChat(
   const hash = postponedHash(built);
   const key = restartKey(engine, agent, runtime, built);
   const kept = engine.warmChats.get(chat.id);
-  if (kept?.session.open && kept.key === key && kept.toolHash() === hash()) return kept;
+  const canServe = kept?.session.open && kept.key === key && budgetStillFits(engine, kept.startedWithEur);
+  if (canServe && kept.toolHash() === hash()) return kept;
 
   await engine.closeWarm(chat.id);
   const spawnedMs = engine.now().getTime();
@@ -68,6 +70,7 @@ export async function warmChat(
     busy: false,
     lastUsed: spawnedMs,
     timer: null,
+    startedWithEur: spawned.startedWithEur,
     withoutComputer: spawned.withoutComputer,
     bindToTurn: spawned.bindToTurn,
     release: spawned.release,
@@ -94,15 +97,11 @@ function restartKey(
   runtime: RuntimeAdapter,
   { allowed, gate }: TurnTools,
 ): string {
-  const { enabled, monthlyEur } = readBudgetSettings(engine.store);
   return JSON.stringify([
     runtime.name,
     agent.harness === 'claude' ? tokenVersion(engine) : engine.harness.apiKeyVersion(agent.harness),
     modelOf(engine, agent),
     allowed,
-    enabled,
-    // After the limit was raised, a new process can get a higher spending cap.
-    monthlyEur,
     gate !== null,
     ...(gate ? placeKey(engine, agent, gate) : ['', [], false]),
   ]);
@@ -154,15 +153,16 @@ export async function spawnWarm(
     const project = engine.projects.context(chat.projectId);
     const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);
     const before = () => engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
+    const startedWithEur = engine.norvRemaining();
     const session = runtime.warm({
       ...startOptions,
       system,
       model: modelOf(engine, agent),
       sessionRef: store.sessionRef(chat.id),
-      maxBudgetUsd: engine.maxBudgetUsd(engine.norvRemaining()),
+      maxBudgetUsd: engine.maxBudgetUsd(startedWithEur),
       contextWithoutSession: () => withHistoryHeading(before()),
     });
-    if (session) return { ...equipment, session, system, before };
+    if (session) return { ...equipment, session, system, before, startedWithEur };
   } catch (error) {
     release();
     throw error;

@@ -18,6 +18,9 @@ const KEY = 'budget:settings';
 /** The percentages of the monthly limit at which the owner is warned. */
 const WARN_LEVELS = [80, 100] as const;
 
+/** With less than this share of the limit left, the month counts as used up for a run that wants to go on. */
+const WORTHWHILE_SHARE = 0.01;
+
 /** The default of earlier releases. They stored it with every change of the switch, so it is not a person's choice. */
 const OLD_DEFAULT_MONTHLY_EUR = 10;
 /** The lowest limit that the migration of the old budgets can produce. */
@@ -66,6 +69,14 @@ export function updateBudgetSettings(
 export function norvRemainingEur(store: Store): number {
   const { enabled, monthlyEur } = readBudgetSettings(store);
   return enabled ? monthlyEur - store.monthSpentEur() : Number.POSITIVE_INFINITY;
+}
+
+/**
+ * Whether enough is left this month for a run that has reached its own spending cap to go on. Call once the run's costs
+ * are booked.
+ */
+export function canSpendMore(store: Store): boolean {
+  return norvRemainingEur(store) > readBudgetSettings(store).monthlyEur * WORTHWHILE_SHARE;
 }
 
 /**

@@ -72,7 +72,12 @@ export function warningText({ level, spentEur, limitEur }: BudgetWarning): strin
  * from which a member could calculate what everybody spent.
  */
 export function shownRunError(message: string): string {
-  return /maximum budget|max_budget/i.test(message) ? CLI_BUDGET_STOP : message;
+  return isCapReached(message) ? CLI_BUDGET_STOP : message;
+}
+
+/** Whether a run was stopped at its own spending cap. Other errors about a budget may be the vendor's. */
+export function isCapReached(message: string): boolean {
+  return /maximum budget|max_budget/i.test(message);
 }
 
 /** Tells the owner where to sign in to Claude. */

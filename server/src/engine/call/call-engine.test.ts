@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { RunEvent, RuntimeAdapter, WarmSession } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
-import { DONE, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
+import { DONE, heldRuntime, NO_QUOTA, scripted, standInClaude, talkingChat } from '../turn/testing.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
 
 /** Sends an utterance and resolves with the answer. */
@@ -131,3 +131,18 @@ describe('the process of a call', () => {
     await engine.idle();
   });
 });
+  });
+
+  it('is renewed in its session when more is left this month than at its start', async () => {
+    const { runtime, starts } = standInClaude();
+    const { engine, chat } = await talkingChat({ runtime });
+    let leftEur = 0.1;
+    engine.norvRemaining = () => leftEur;
+    const call = engine.callEngine(chat.id);
+    expect(await speak(call, 'Eins')).toBe('Du schreibst „Eins“.');
+    leftEur = 10;
+    expect(await speak(call, 'Zwei')).toBe('Du schreibst „Zwei“, davor „Eins“.');
+    expect(await speak(call, 'Drei')).toBe('Du schreibst „Drei“, davor „Zwei“.');
+    expect(starts()).toHaveLength(2);
+    call.end();
+    await engine.idle();

@@ -34,7 +34,10 @@ export interface TestCall {
   say(text: string, options?: { durationMs?: number; manual?: boolean }): number;
   /** Resolves to the code with which the socket was closed. */
   closed: Promise<number>;
+  /** Ends the connection without a closing frame. */
   close(): void;
+  /** Closes the socket like a browser whose tab is closed. */
+  closeTab(): void;
   /** Receives and answers nothing any more, like a phone that has changed its network. */
   loseLine(): void;
 }
@@ -104,6 +107,7 @@ export function openCall(
       return call.end(text, options);
     },
     close: () => socket.terminate(),
+    closeTab: () => socket.close(1001),
     loseLine: () => socket.pause(),
   };
   return call;

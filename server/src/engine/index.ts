@@ -185,8 +185,8 @@ export class Engine extends Services {
   }
 
   /** Creates a timer that records a run's timings and shows the agent's current activity in the bubble. */
-  runTiming(runId: string, bubble: Bubble | null): RunTimer {
-    return timing.runTiming(this, runId, bubble);
+  runTiming(runId: string, bubbleNow: () => Bubble | null = () => null): RunTimer {
+    return timing.runTiming(this, runId, bubbleNow);
   }
 
   /** Stores timing marks of a run. Never throws. */

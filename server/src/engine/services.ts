@@ -60,7 +60,7 @@ import type { EngineConfig } from './config.ts';
 import { EventBuffer } from './events/buffer.ts';
 import { Bus } from './events/events.ts';
 import type { HostFolders } from './place/host-folders.ts';
-import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
+import type { ActiveTurn, CallWake, ChatWarm, RunningCall, StartingTurn } from './types.ts';
 
 /**
  * The engine's fields: its dependencies, its in-memory state, and one field per service. Services reach each other
@@ -109,7 +109,9 @@ export class Services {
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();
   /** The voice calls that are open. Shutting down hangs them up, which stores them. */
-  readonly runningCalls = new Set<{ hangUp(): void }>();
+  readonly runningCalls = new Set<RunningCall>();
+  /** By chat id: resolves when the last words of a call that was hung up have become a message. Never rejects. */
+  readonly lastWords = new Map<string, Promise<void>>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
   /** Ids of the commitments whose wake-up is queued or running. */

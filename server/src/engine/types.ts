@@ -225,8 +225,27 @@ export interface CallEngine {
   /** Whether the call has acquired the chat yet. */
   inUse(): boolean;
   turn(prompt: string, turn: CallTurn): { cancel(): void };
-  /** Ends the call and lets the chat's queued jobs continue. */
-  end(): void;
+  /**
+   * Ends the call and lets the chat's queued jobs continue. With `lastTurnGoesOn`, they wait until the last turn has
+   * ended; otherwise it is cancelled.
+   */
+  end(options?: { lastTurnGoesOn?: boolean }): void;
+}
+
+/** How a call has ended. */
+export type CallEnd =
+  /** The daemon ends it, for example at its shutdown. All work of the call stops. */
+  | 'stopped'
+  | 'hung-up'
+  /** The person closed a quick call with Esc, because it may have been opened by mistake. */
+  | 'taken-back'
+  /** The line broke, or another device has taken the call over. */
+  | 'lost';
+
+/** A voice call that is open. */
+export interface RunningCall {
+  readonly chat: Pick<Chat, 'id'>;
+  hangUp(end?: CallEnd): void;
 }
 
 /** One utterance of a call. */
@@ -239,6 +258,11 @@ export interface CallTurn {
   onObstacle(message: string): void;
   /** Called when the turn is over. `end` is null if it never ran. */
   onEnd(result: { text: string; end: RunEnd | null }): void;
+  /**
+   * Set by the engine while the turn runs. Streams the rest of the answer into the chat, after which `onEnd` is not
+   * called any more.
+   */
+  continueInChat?: (() => void) | undefined;
   /** The engine sets `runId` and `recalled`. */
   runId?: string;
   recalled?: RecalledMemory[];

@@ -75,7 +75,8 @@ export type CallClientMessage =
    * voice has arrived.
    */
   | { type: 'ping' }
-  | { type: 'hang-up' };
+  /** `takeBack`: drop words that the agent has not begun to answer, since the call may have been opened by mistake. */
+  | { type: 'hang-up'; takeBack?: boolean };
 
 /** The code with which the desktop app closes a call's socket, because a hidden server can't be called. */
 export const CALL_TO_HIDDEN_SERVER = 4010;
@@ -129,9 +130,12 @@ export type CallServerMessage =
       /** Only the card itself, with its full text, can approve this. */
       appOnly?: true;
     }
-  /** The approval that a spoken yes or no would decide now; null if there is none. Sent when it changes. */
+  /**
+   * The approval that a spoken yes or no would decide now: the one whose title was played last. Null if there is none. Sent
+   * when it changes.
+   */
   | { type: 'asked'; messageId: string | null }
   | { type: 'hint'; message: string }
   | { type: 'error'; message: string }
-  /** The call is over. Null: nothing was stored, because the person never spoke. */
+  /** The call is over. Null: nothing was stored, because nothing was said. */
   | { type: 'end'; messageId: string | null };

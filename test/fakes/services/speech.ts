@@ -56,6 +56,8 @@ export interface FakeSpeech {
   pieceBytes: number | null;
   /** Services that take requests and never answer. */
   stalled: Set<SpeechService>;
+  /** How long the realtime service takes for a transcript. */
+  transcriptMs: number;
   /** Realtime commits are refused because they hold no speech. */
   hearsSilence: boolean;
   /** Realtime sockets are closed at a commit. */
@@ -116,6 +118,7 @@ export async function startSpeech(): Promise<FakeSpeech> {
     soundType: 'application/octet-stream',
     pieceBytes: null,
     stalled: new Set(),
+    transcriptMs: 0,
     hearsSilence: false,
     closesAtCommit: false,
     refusesFields: [],
@@ -224,9 +227,7 @@ async function sendSound(
 function recognise(speech: FakeSpeech, socket: WebSocket, refused: string | null): void {
   let heard: Buffer[] = [];
   const send = (type: string, values: object) => socket.send(JSON.stringify({ type, ...values }));
-  const commit = () => {
-    const utterance = Buffer.concat(heard);
-    heard = [];
+  const commit = (utterance: Buffer) => {
     if (speech.closesAtCommit) return socket.close();
     if (utterance.length === 0 || speech.hearsSilence) {
       return send('error', { error: { message: 'Error committing input audio buffer: buffer too small.' } });
@@ -245,6 +246,11 @@ function recognise(speech: FakeSpeech, socket: WebSocket, refused: string | null
     if (message.type === 'input_audio_buffer.append') heard.push(Buffer.from(message.audio, 'base64'));
     if (message.type === 'input_audio_buffer.clear') heard = [];
     // `stalled` may be set after the connection stands.
-    if (message.type === 'input_audio_buffer.commit' && !speech.stalled.has('realtime')) commit();
+    if (message.type === 'input_audio_buffer.commit' && !speech.stalled.has('realtime')) {
+      const utterance = Buffer.concat(heard);
+      heard = [];
+      if (speech.transcriptMs > 0) setTimeout(commit, speech.transcriptMs, utterance);
+      else commit(utterance);
+    }
   });
 }

@@ -66,6 +66,40 @@ describe('a call', () => {
   });
 });
 
+it('writes the last turn on in the chat after hang-up, and keeps the chat until it has ended', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat, eventsOf } = await talkingChat({ runtime });
+  const call = engine.callEngine(chat.id);
+  const heard: string[] = [];
+  const turn: CallTurn = {
+    searchText: 'Eins',
+    onDelta: (piece) => heard.push(piece),
+    onTool: () => {},
+    onObstacle: () => {},
+    onEnd: () => heard.push('(end)'),
+  };
+  call.turn('Eins', turn);
+  const answer = await run(0);
+  answer.send({ type: 'text', delta: 'Ich lege ' });
+  await vi.waitFor(() => expect(heard).toEqual(['Ich lege ']));
+
+  engine.store.transaction(() => turn.continueInChat?.());
+  call.end({ lastTurnGoesOn: true });
+  engine.sendMessage(chat.id, 'Noch da?');
+  expect(engine.store.messages(chat.id)[0]).toMatchObject({ text: 'Ich lege ', status: 'streaming' });
+  answer.send({ type: 'text', delta: 'sie an.' });
+  await vi.waitFor(() => expect(eventsOf('message.delta')).toMatchObject([{ delta: 'sie an.', at: 9 }]));
+  answer.answer('Ich lege sie an.');
+  (await run(1)).answer();
+  await engine.idle();
+  expect(engine.store.messages(chat.id).map(({ text, status }) => [text, status])).toEqual([
+    ['Ich lege sie an.', 'done'],
+    ['Noch da?', 'done'],
+    ['Gern', 'done'],
+  ]);
+  expect(heard).not.toContain('(end)');
+});
+
 describe('the process of a call', () => {
   /** Starts a call whose process plays these events once and none afterwards. All other runs answer normally. */
   async function calling(...events: RunEvent[]) {
@@ -108,6 +142,21 @@ describe('the process of a call', () => {
     await engine.idle();
   });
 
+  it('is renewed in its session when more is left this month than at its start', async () => {
+    const { runtime, starts } = standInClaude();
+    const { engine, chat } = await talkingChat({ runtime });
+    let leftEur = 0.1;
+    engine.norvRemaining = () => leftEur;
+    const call = engine.callEngine(chat.id);
+    expect(await speak(call, 'Eins')).toBe('Du schreibst „Eins“.');
+    leftEur = 10;
+    expect(await speak(call, 'Zwei')).toBe('Du schreibst „Zwei“, davor „Eins“.');
+    expect(await speak(call, 'Drei')).toBe('Du schreibst „Drei“, davor „Zwei“.');
+    expect(starts()).toHaveLength(2);
+    call.end();
+    await engine.idle();
+  });
+
   it('does not repeat a turn that has called a tool', async () => {
     const tool: RunEvent = { type: 'tool', name: 'mcp__norv__create_task', input: {} };
     const { engine, call, runs } = await calling(tool, { type: 'error', message: 'kaputt' });
@@ -131,18 +180,3 @@ describe('the process of a call', () => {
     await engine.idle();
   });
 });
-  });
-
-  it('is renewed in its session when more is left this month than at its start', async () => {
-    const { runtime, starts } = standInClaude();
-    const { engine, chat } = await talkingChat({ runtime });
-    let leftEur = 0.1;
-    engine.norvRemaining = () => leftEur;
-    const call = engine.callEngine(chat.id);
-    expect(await speak(call, 'Eins')).toBe('Du schreibst „Eins“.');
-    leftEur = 10;
-    expect(await speak(call, 'Zwei')).toBe('Du schreibst „Zwei“, davor „Eins“.');
-    expect(await speak(call, 'Drei')).toBe('Du schreibst „Drei“, davor „Zwei“.');
-    expect(starts()).toHaveLength(2);
-    call.end();
-    await engine.idle();

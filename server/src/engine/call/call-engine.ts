@@ -1,9 +1,9 @@
 /**
  * The agent's side of a voice call.
  *
- * A call takes the chat's queue, runs its turns one after another and releases the queue on hang-up, so nothing
+ * A call takes the chat's queue, runs its turns one after another and releases the queue after hang-up, so nothing
  * else uses the session meanwhile. One warm process serves the whole call. If there is none or it fails, each turn
- * starts its own process.
+ * starts its own process. The turn of the person's last order may go on after hang-up, and keeps process and queue.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -36,6 +36,7 @@ class Call implements CallEngine {
   readonly #hungUp = deferred<void>();
   #inUse = false;
   #ended = false;
+  #lastTurnGoesOn = false;
   /** Resolves when the turn that was queued last has ended. */
   #turns: Promise<void> = Promise.resolve();
   #cancelCurrent: (() => void) | null = null;
@@ -45,15 +46,20 @@ class Call implements CallEngine {
     this.#chat = chat;
     this.#agentId = agentId;
     this.ready = this.#process.promise.then((callProcess) => callProcess !== null);
-    engine.enqueue(chat.id, () => this.#hold());
+    // The last words of the previous call come first. They are still being recognised.
+    const lastWords = engine.lastWords.get(chat.id);
+    const enqueue = () => engine.enqueue(chat.id, () => this.#hold());
+    if (lastWords) void lastWords.then(enqueue);
+    else enqueue();
   }
 
   inUse(): boolean {
     return this.#inUse;
   }
 
-  end(): void {
+  end({ lastTurnGoesOn = false } = {}): void {
     this.#ended = true;
+    this.#lastTurnGoesOn = lastTurnGoesOn;
     this.#hungUp.resolve();
   }
 
@@ -94,11 +100,14 @@ class Call implements CallEngine {
     this.#process.resolve(callProcess);
     await this.#hungUp.promise;
     try {
+      if (this.#lastTurnGoesOn) await this.#turns;
       await withTimeout(LEAVE_MS, Promise.all([this.#turns, callProcess?.session.close()]));
       // A turn with a process of its own must not still be using the session when the chat's next turn starts.
       this.#cancelCurrent?.();
       await withTimeout(LEAVE_MS, this.#turns);
     } finally {
+      // A turn may have renewed the process since its session was closed above.
+      void callProcess?.session.close();
       callProcess?.release();
     }
   }
@@ -106,8 +115,6 @@ class Call implements CallEngine {
   async #open(): Promise<CallProcess | null> {
     // The call continues the session that the chat's warm process owns.
     await this.#engine.closeWarm(this.#chat.id);
-      // A turn may have renewed the process since its session was closed above.
-      void callProcess?.session.close();
     const agent = this.#agentNow();
     return this.#ended || !agent ? null : startCallProcess(this.#engine, agent, this.#chat);
   }

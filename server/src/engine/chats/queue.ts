@@ -39,12 +39,12 @@ export function afterStoppedTurns<T>(
 
 /** Resolves when all chat queues are empty and no task, mission or other background work is running. */
 export async function idle(
-  engine: Pick<Engine, 'queues' | 'topics' | 'tasks' | 'missions' | 'memory' | 'learning'>,
+  engine: Pick<Engine, 'queues' | 'topics' | 'lastWords' | 'tasks' | 'missions' | 'memory' | 'learning'>,
 ): Promise<void> {
-  const { queues, topics, tasks, missions, memory, learning } = engine;
-  const quiet = () => queues.size === 0 && topics.size === 0;
+  const { queues, topics, lastWords, tasks, missions, memory, learning } = engine;
+  const quiet = () => queues.size === 0 && topics.size === 0 && lastWords.size === 0;
   for (;;) {
-    while (!quiet()) await Promise.allSettled([queues.idle(), ...topics.values()]);
+    while (!quiet()) await Promise.allSettled([queues.idle(), ...topics.values(), ...lastWords.values()]);
     await tasks.idle();
     // A mission may start new turns when one of its steps has ended.
     const planned = missions.busy();

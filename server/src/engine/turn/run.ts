@@ -11,6 +11,7 @@ import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
+import { continueInChat } from './continue-in-chat.ts';
 import { endOnceStored } from './ending.ts';
 import { newProcess } from './new-process.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
@@ -34,7 +35,7 @@ const REPLY_MAX_CHARS = 600;
 
 /** Runs one attempt and closes its run. Returns the options for a retry if the quota was exhausted, otherwise null. */
 export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAgentOptions | null> {
-  const { bubble } = turn;
+  const { call } = turn.options;
   const answer: Answer = {
     text: '',
     shownText: '',
@@ -47,7 +48,8 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
     recalled: null,
     counters: { commitments: 0, tasks: [] },
   };
-  if (bubble) engine.liveTexts.set(bubble.messageId, answer);
+  if (turn.bubble) engine.liveTexts.set(turn.bubble.messageId, answer);
+  if (call) call.continueInChat = () => continueInChat(engine, turn, answer);
   try {
     await runAttempt(engine, turn, answer);
     answer.end = endInOurWords(engine.store, turn.chat.id, answer.end);
@@ -58,7 +60,8 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
     });
     return retryOptions;
   } finally {
-    if (bubble) engine.liveTexts.delete(bubble.messageId);
+    if (call) call.continueInChat = undefined;
+    if (turn.bubble) engine.liveTexts.delete(turn.bubble.messageId);
   }
 }
 
@@ -72,8 +75,9 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
   const { call, wakeCall } = options;
   const context = resolveTurnContext(engine, ready);
 
-  // No bubble: a call writes to its chat only after hang-up, and a woken agent may have nothing to say.
-  const hasNoBubble = call || wakeCall;
+  // No bubble: a call writes to its chat only after hang-up, and a woken agent may have nothing to say. The retry of an
+  // answer that goes on after hang-up has one.
+  const hasNoBubble = (call && !options.retry?.responseId) || wakeCall;
   const { note, runId, response } = tx(store.db, () => {
     const text = hasNoBubble ? null : engine.harnessOrder.switchNote(chat.id, storedAgent, agent, forOwner);
     const note = text ? store.addMessage({ chatId: chat.id, author: 'system', text }) : null;
@@ -154,7 +158,7 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
 /** Gets a process, runs the turn in it and fills in `answer`. If the start fails, closes the run and rethrows. */
 async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
   const { chat, runId, liveArtifactId, options } = turn;
-  const timer = engine.runTiming(runId, turn.bubble);
+  const timer = engine.runTiming(runId, () => turn.bubble);
   let turnProcess: TurnProcess | null = null;
   try {
     const usesChatProcess = !options.group && !options.ownProcess;

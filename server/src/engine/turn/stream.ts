@@ -127,9 +127,10 @@ function createCostWriter(engine: Engine, turn: Turn): { write: (usd: number) =>
  */
 function createDeltaWriter(
   engine: Engine,
-  { chat, bubble, options: { call } }: Turn,
+  turn: Turn,
   answer: Answer,
 ): { write: (delta: string) => void; stop: () => void } {
+  const { chat, options } = turn;
   const mask = engine.redactor.stream(engine.maskUserFor(chat.id));
   let saveTimer: NodeJS.Timeout | undefined;
   const save = ({ messageId, chatId }: Bubble) => {
@@ -144,7 +145,8 @@ function createDeltaWriter(
     if (!delta) return;
     const at = answer.shownText.length;
     answer.shownText += delta;
-    call?.onDelta(delta);
+    options.call?.onDelta(delta);
+    const { bubble } = turn;
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
     // Save on a timer, because the next delta may be minutes away while a tool runs or a card waits.

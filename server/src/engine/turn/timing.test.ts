@@ -8,7 +8,7 @@ it('records the first event of each kind, and shows activity labels until the te
   const { agent, chat } = testAgent(engine.store);
   const runId = engine.store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   const setRunTiming = vi.spyOn(engine.store, 'setRunTiming');
-  const timer = engine.runTiming(runId, { messageId: 'msg_1', chatId: chat.id });
+  const timer = engine.runTiming(runId, () => ({ messageId: 'msg_1', chatId: chat.id }));
   const start = clock.now.getTime();
   const events: RunEvent[] = [
     { type: 'session', sessionRef: 'x' },
@@ -49,7 +49,7 @@ it('records the first event of each kind, and shows activity labels until the te
   setRunTiming.mockImplementation(() => {
     throw new Error('Platte voll');
   });
-  const failing = engine.runTiming(runId, null);
+  const failing = engine.runTiming(runId);
   failing.event({ type: 'error', message: 'kaputt' });
   failing.store();
   expect(warn).toHaveBeenCalledTimes(1);
@@ -59,7 +59,7 @@ it("masks a vault value that a label quotes from a tool's input", () => {
   const { engine, eventsOf } = testEngine();
   const { chat } = testAgent(engine.store);
   engine.vault.create({ key: 'TOKEN', value: 'geheim-4711' });
-  const timer = engine.runTiming('run_1', { messageId: 'msg_1', chatId: chat.id });
+  const timer = engine.runTiming('run_1', () => ({ messageId: 'msg_1', chatId: chat.id }));
   timer.event({ type: 'tool', name: 'mcp__norv__artifact_data', input: { name: 'geheim-4711' } });
   expect(eventsOf('message.activity').map(({ label }) => label)).toEqual(['aktualisiert •••']);
 });

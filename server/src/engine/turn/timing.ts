@@ -21,11 +21,14 @@ export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, m
 /** The marks of a run wait this long for others, so that no write delays the first word. */
 const STORE_AFTER_MS = 100;
 
-/** Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. */
+/**
+ * Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. Asks
+ * for the bubble each time, because the answer of a call gets one when the person hangs up.
+ */
 export function runTiming(
   engine: Pick<Engine, 'store' | 'now' | 'emit' | 'liveTexts' | 'runTimingSafe'>,
   runId: string,
-  bubble: Bubble | null,
+  bubbleNow: () => Bubble | null,
 ): RunTimer {
   const seen = new Set<Moment>();
   let currentLabel: string | null = null;
@@ -54,10 +57,12 @@ export function runTiming(
   };
   /** Keeps the label for clients that load the chat later. */
   const keep = (label: string | null) => {
+    const bubble = bubbleNow();
     const live = bubble && engine.liveTexts.get(bubble.messageId);
     if (live) live.activity = label;
   };
   const show = (label: string) => {
+    const bubble = bubbleNow();
     if (!bubble || label === currentLabel) return;
     currentLabel = label;
     // A label can quote the tool's input.

@@ -54,7 +54,7 @@ export interface ReadyTurn {
 /** A turn whose run record exists. The run must be closed on every path. */
 export interface Turn extends ReadyTurn {
   runId: string;
-  /** Null for calls and wake-ups, which do not stream into the chat. */
+  /** Null for wake-ups and during a call, which do not stream into the chat. Set when the person hangs up. */
   bubble: Bubble | null;
   /** The live artifact that the turn is about. */
   liveArtifactId: string | null;

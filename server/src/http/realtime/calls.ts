@@ -68,9 +68,11 @@ export class Calls {
     return true;
   }
 
-  async #start(socket: WebSocket, { agent, chat, kind }: Caller): Promise<void> {
+  async #start(socket: WebSocket, { access, agent, chat, kind }: Caller): Promise<void> {
+    const { devices } = this.#engine;
+    const isRevoked = () => access.kind === 'device' && devices.device(access.device.id)?.revoked !== null;
     try {
-      await new CallSession(socket, this.#engine, agent, chat, kind).start();
+      await new CallSession(socket, this.#engine, agent, chat, { kind, isRevoked }).start();
     } catch (error) {
       console.error('[norvd] Anruf', error);
       socket.close(1011, 'Fehler');

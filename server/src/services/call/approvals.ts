@@ -2,17 +2,19 @@
  * Approval cards of the chat during a call: they are shown at once, asked about when the call is quiet, and decided by a
  * word or a click.
  *
- * A plain yes or no decides a card only if the agent's last words were the question about that card. Everywhere else it
- * answers the agent.
+ * A plain yes or no decides a card only if the agent's last words were the question about that card, and the person has
+ * heard its title. Everywhere else it answers the agent.
  */
 
 import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
 import { CALL_RATIONALE } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
+import { heardOf } from './barge-in.ts';
 import type { CallSession } from './index.ts';
 import { approvalByVoice } from './rules.ts';
 import { announce } from './speech.ts';
+import { spokenText } from './turn.ts';
 
 const IN_APP = 'Das bestätigst du bitte in der App auf der Karte — dort steht, was es heißt.';
 const NEEDS_CLICK = 'Das hat Wirkung nach außen. Bestätige es bitte auf der Karte.';
@@ -38,16 +40,28 @@ export function reportApproval(call: CallSession, { id: messageId, card }: Messa
   if (isAsked) call.unasked.push(messageId);
 }
 
-/** Asks about the next waiting card, unless the person has not decided the last one that the agent asked about. */
+/**
+ * Asks about the next waiting card, unless the person has not decided the last one that the agent asked about. The card
+ * goes on waiting until its title was heard.
+ */
 export function askNextCard(call: CallSession): void {
-  const asked = call.lastHeard?.askedCard;
-  if (!call.isQuiet() || (asked && call.openApprovals.has(asked))) return;
-  for (let next = call.unasked.shift(); next; next = call.unasked.shift()) {
-    const approval = call.openApprovals.get(next);
-    if (!approval) continue;
-    announce(call, question(approval), { askedCard: next });
-    return;
-  }
+  if (!call.isQuiet() || cardAskedAbout(call) !== null) return;
+  call.unasked = call.unasked.filter((messageId) => call.openApprovals.has(messageId));
+  const [next] = call.unasked;
+  const approval = next && call.openApprovals.get(next);
+  if (approval) announce(call, question(approval), { askedCard: next });
+}
+
+/** The approval card that a plain yes or no would decide now: the last words that were heard had its title. */
+export function cardAskedAbout(call: CallSession): string | null {
+  const { lastHeard: turn, openApprovals } = call;
+  const approval = turn?.askedCard && openApprovals.get(turn.askedCard);
+  if (!approval) return null;
+  const spoken = spokenText(turn);
+  // A reply to a decision does not repeat the title.
+  const titleAt = spoken.indexOf(approval.title);
+  const titleEnd = titleAt < 0 ? 0 : titleAt + approval.title.length;
+  return heardOf(call, turn).length >= titleEnd ? turn.askedCard : null;
 }
 
 function question({ title, byVoice, appOnly }: OpenApproval): string {
@@ -93,8 +107,12 @@ export function decideCard(
   reply(call, approve ? 'Alles klar, mach ich.' : 'Okay, lass ich.', via);
 }
 
-/** A click gets no spoken reply while the agent speaks: the client would drop the rest of the answer. */
+/**
+ * A click gets no spoken reply while the agent speaks: the client would drop the rest of the answer. After the call,
+ * nobody would hear one.
+ */
 function reply(call: CallSession, text: string, via: 'voice' | 'click', askedCard?: string): void {
+  if (call.ended) return;
   if (via === 'voice' || !call.isSpeaking()) announce(call, text, { askedCard });
   else if (askedCard) call.send({ type: 'hint', message: text });
 }

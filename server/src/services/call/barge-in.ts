@@ -35,6 +35,7 @@ export function pausePlayback(call: CallSession, heard: string): void {
     return;
   }
   clearTimeout(call.pause?.timer);
+  noteHeard(call, heard);
   call.playback.pause();
   const timer = setTimeout(() => {
     // When the agent is asking about a card, even a short word is an answer and not an acknowledgement.
@@ -67,6 +68,7 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
   const { turn, heard } = pause;
   // If another turn has begun meanwhile, a `cancel` would stop that one too.
   if (as === 'acknowledgement' || call.turn !== turn) {
+    noteHeard(call, null);
     call.playback.resume();
     call.send({ type: 'continue' });
   } else if (turn.isOver) {
@@ -106,7 +108,8 @@ export function interrupt(call: CallSession, heard?: string): void {
   }
   // An unheard wake-up is returned to the engine and made again later, so it counts as no interruption.
   const comesAgain = turn.kind === 'wake-up' && !turn.heard && turn.tools.length === 0;
-  const played = heard ?? playedText(call, turn);
+  if (heard !== undefined) noteHeard(call, heard);
+  const played = heard ?? heardOf(call, turn);
   stopTurn(call, turn);
   if (turn.kind !== 'announcement' && !comesAgain) noteInterruption(call, turn, played);
   call.setState('interrupted');
@@ -116,7 +119,7 @@ export function interrupt(call: CallSession, heard?: string): void {
 export function stopFinishedAnswer(call: CallSession, heard?: string): void {
   const { turn } = call;
   if (!turn || !isFinishedAnswerPlaying(call)) return;
-  const played = heard ?? playedText(call, turn);
+  const played = heard ?? heardOf(call, turn);
   cancelPlayback(call, turn);
   noteInterruption(call, turn, played);
 }
@@ -147,19 +150,38 @@ export function stopTurn(call: CallSession, turn: Turn): void {
     const latest = turn.unsent.find(({ type }) => type === 'text');
     if (latest) call.send(latest);
   }
+  silence(turn);
+  turn.cancelRun();
+  cancelPlayback(call, turn);
+  settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
+}
+
+/** Ends the voice of a turn, but not its run. Nothing more of the turn is sent. */
+export function silence(turn: Turn): void {
   turn.unsent = [];
   clearHold(turn);
   turn.isOver = true;
   if (turn.fillerTimer) clearTimeout(turn.fillerTimer);
   if (turn.audioTimer) clearTimeout(turn.audioTimer);
-  turn.cancelRun();
   const { tts } = turn;
   turn.tts = null;
   tts?.cancel();
-  cancelPlayback(call, turn);
-  // An approval whose question was not heard is asked again.
-  if (turn.askedCard && !turn.heard) call.unasked.unshift(turn.askedCard);
-  settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
+}
+
+/**
+ * Stops the question about an approval card, because the person has said something else before they had heard which card
+ * it is. The card is asked about again.
+ */
+export function postponeQuestion(call: CallSession, question: Turn): void {
+  const { askedCard } = question;
+  if (askedCard === null || !call.openApprovals.has(askedCard)) return;
+  if (call.turn === question) {
+    if (question.isOver) cancelPlayback(call, question);
+    else stopTurn(call, question);
+  }
+  question.heardUntilStop = '';
+  if (!call.unasked.includes(askedCard)) call.unasked.unshift(askedCard);
+  call.updateAsked();
 }
 
 /**
@@ -196,13 +218,23 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
 
 /** The part of a turn that the person has heard by now, up to the last whole word. */
 export function heardSoFar(call: CallSession, turn: Turn): string {
-  return atWordBoundary(spokenText(turn), playedText(call, turn));
+  return atWordBoundary(spokenText(turn), heardOf(call, turn));
 }
 
-function playedText({ playback }: CallSession, turn: Turn): string {
+/**
+ * The text of the last heard turn that the person has heard by now. The client reports it when it pauses its playback.
+ * Otherwise, the sound that was sent tells how far it is.
+ */
+export function heardOf({ playback }: CallSession, turn: Turn): string {
   if (!turn.heard) return '';
+  if (turn.heardUntilStop !== null) return turn.heardUntilStop;
   const soundMs = turn.sentences.reduce((sum, sentence) => sum + sentence.soundMs, 0);
   return heardText(turn, Math.max(0, soundMs - playback.remainingMs()));
+}
+
+/** Keeps what the client reports to have played of the last heard turn; null when it plays on. */
+function noteHeard({ lastHeard }: CallSession, heard: string | null): void {
+  if (lastHeard) lastHeard.heardUntilStop = heard;
 }
 
 function withMarker(earlier: string | null, marker: string): string {
@@ -216,6 +248,8 @@ function removeLine(call: CallSession, turn: Turn): void {
 }
 
 function cancelPlayback(call: CallSession, turn: Turn): void {
+  const { lastHeard } = call;
+  if (lastHeard) lastHeard.heardUntilStop ??= heardOf(call, lastHeard);
   call.playback.stop();
   call.send({ type: 'cancel', turn: turn.nr });
 }

@@ -7,7 +7,11 @@ import type { MockScript } from '#runtime/mock/script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
 
 /** Starts a call, waits for the end of the greeting, and returns helpers that open cards in its chat. */
-async function talking({ open = [], ...options }: CallTestOptions & { open?: [string, Effect][] } = {}) {
+async function talking({
+  open = [],
+  query = '',
+  ...options
+}: CallTestOptions & { open?: [string, Effect][]; query?: string } = {}) {
   const server = await callServer(options);
   const { engine, agent, chat } = server;
   const { store } = engine;
@@ -34,8 +38,8 @@ async function talking({ open = [], ...options }: CallTestOptions & { open?: [st
     return message.id;
   };
   const cards = open.map(([title, effect]) => openCard(title, effect));
-  const phone = server.call();
-  await phone.next('turn-end');
+  const phone = server.call(query);
+  await phone.next(query ? 'ready' : 'turn-end');
   await sleep(30);
   const status = (id: string) => {
     const card = store.message(id)?.card;
@@ -74,25 +78,21 @@ it('takes a "Nein" as an answer to the agent until the agent has asked about a c
   expect(runtime.runs).toHaveLength(2);
 });
 
-it('decides after the greeting the card that was reported last, and asks about new ones in turn', async () => {
-  const { phone, cards, openCard, status, announced, engine } = await talking({
-    open: [
-      ['Ordner lesen', 'read'],
-      ['Notiz ändern', 'internal'],
-    ],
-  });
-  expect(phone.all('asked')).toHaveLength(1);
+it('asks about new cards in turn, and decides them by word or click', async () => {
+  const { phone, openCard, status, announced, engine } = await talking();
+  const cards = ['Notiz ändern', 'Kalender lesen', 'Mails lesen'].map((title) => openCard(title, 'read'));
+  const [note = '', calendar = ''] = cards;
+  await announced('Ich brauche kurz dein Okay: Notiz ändern. Ja oder nein?');
+  await phone.next('asked', ({ messageId }) => messageId === note);
   phone.say('Ja, bitte.');
   await announced('Alles klar, mach ich.');
-  expect(cards.map(status)).toEqual(['approved', 'open']);
-  const [first, second] = [openCard('Kalender lesen', 'read'), openCard('Mails lesen', 'read')];
-  await announced('Ich brauche kurz dein Okay: Kalender lesen. Ja oder nein?');
-  await phone.next('turn-end', ({ turn }) => turn === 3);
+  await announced('Ich brauche kurz dein Okay: Kalender lesen.');
+  await phone.next('asked', ({ messageId }) => messageId === calendar);
   await sleep(1000);
   expect(phone.all('text').some(({ text }) => text.includes('Mails lesen'))).toBe(false);
-  phone.send({ type: 'approval', messageId: first, approve: true });
+  phone.send({ type: 'approval', messageId: calendar, approve: true });
   await announced('Ich brauche kurz dein Okay: Mails lesen.');
-  expect([first, second].map(status)).toEqual(['approved', 'open']);
+  expect(cards.map(status)).toEqual(['approved', 'approved', 'open']);
   const log = engine.store.db
     .prepare("SELECT action, json_extract(data, '$.via') AS via FROM audit WHERE action LIKE 'call.app%'")
     .all();
@@ -102,6 +102,51 @@ it('decides after the greeting the card that was reported last, and asks about n
   ]);
   // A decision made in the call is not reported to the call as news.
   expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
+});
+
+it.each(['', '?mode=quick-call'])(
+  'leaves cards open that nobody has asked about, whatever the first word is (%s)',
+  async (query) => {
+    const { phone, cards, status, runtime } = await talking({ query, open: [['Miete überweisen', 'money']] });
+    phone.say('Stopp.');
+    await phone.next('turn-end', ({ turn }) => turn === 1);
+    expect([cards.map(status), phone.all('asked')]).toEqual([['open'], []]);
+    expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nStopp\.$/);
+  },
+);
+
+it.each([
+  ['a word that is over before the client pauses its playback', false],
+  ['a word for which the client pauses its playback', true],
+])('takes %s as an answer to the agent until the title of the card was played', async (_what, isPaused) => {
+  const { phone, openCard, status, asked, announced, runtime } = await talking({ msPerCharacter: 40 });
+  const card = openCard('Datei überschreiben: kunden.csv', 'internal');
+  const answer = async (word: string) => {
+    phone.begin();
+    if (isPaused) phone.send({ type: 'paused', heard: 'Ich brauche' });
+    await sleep(100);
+    phone.end(word, { durationMs: 400 });
+  };
+  for (const [turn, word] of [
+    [2, 'Ja.'],
+    [4, 'Nein.'],
+  ] as const) {
+    await phone.next('sound', (sound) => sound.turn === turn - 1);
+    await sleep(200);
+    await answer(word);
+    await phone.next('turn-end', (end) => end.turn === turn);
+    expect(runtime.runs.at(-1)?.prompt).toContain(`\n\n${word}`);
+    expect([status(card), asked()]).toEqual(['open', null]);
+  }
+  await announced('Ich brauche kurz dein Okay: Datei');
+  const startedAt = (await phone.next('sound', ({ turn }) => turn === 5)).atMs;
+  const { atMs } = await phone.next('asked', ({ messageId }) => messageId === card);
+  // The title ends after 56 characters.
+  expect(atMs - startedAt).toBeGreaterThan(2200);
+  phone.begin();
+  phone.end('Ja.', { durationMs: 400 });
+  await announced('Alles klar, mach ich.');
+  expect(status(card)).toBe('approved');
 });
 
 it('gives a click no spoken reply while the agent speaks', async () => {
@@ -141,13 +186,16 @@ it('speaks reports when the call is quiet, and counts them once they are heard',
   await phone.next('turn-end', ({ turn }) => turn === 2);
   expect(phone.received.some((message) => message.type === 'sentence' && message.turn === 2)).toBe(false);
 
-  // The person hangs up before the first sound.
+  // The person hangs up before the first sound. The call is stored all the same, since a report was heard.
   speech.stalled.add('speech');
   const unheard = wake('Die Rechnung ist da.');
   await phone.next('sentence', ({ turn }) => turn === 3);
   phone.send({ type: 'hang-up' });
   expect(await unheard).toEqual({ kind: 'returned' });
-  expect(await phone.next('end')).toMatchObject({ messageId: null });
+  const { messageId } = await phone.next('end');
+  expect(engine.store.message(messageId ?? '')?.text).toMatch(
+    /^Anruf · 0:0\d\nAda: Übrigens, die Rechnung ist da\.$/,
+  );
 });
 
 it('ends when its client is gone, and the reports that the client missed come again', async () => {

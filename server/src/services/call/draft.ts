@@ -26,7 +26,7 @@ export class CallDraft {
     const { engine, chat, transcript } = this.#call;
     const running = runningLine(this.#call);
     const lines = running ? [...transcript, running] : transcript;
-    if (!lines.some(({ role }) => role === 'human')) return;
+    if (lines.length === 0) return;
     // Adding, extending or shortening a line changes this number, so it shows whether the transcript has changed.
     const chars = lines.reduce((sum, { text }) => sum + text.length + 1, 0);
     if (chars === this.#savedChars) return;

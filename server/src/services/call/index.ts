@@ -8,7 +8,8 @@
  * call is quiet.
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
- * jobs. However a call ends, `hangUp` stores it and releases the chat.
+ * jobs. However a call ends, `hangUp` stores it and releases the chat. When the person ends it, only the voice ends, and
+ * the agent carries out their last words (`last-words.ts`).
  *
  * Keep in mind:
  * - The model starts as soon as a person pauses, but all output of its turn passes `gate.ts`, which keeps it back for
@@ -32,6 +33,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RecalledMemory } from '@norv/shared/records/memory';
+import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { TranscriptLine } from '@norv/shared/team/voice';
@@ -40,18 +42,19 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
-import type { CallEngine, CallTurn, CallWake } from '#engine/types.ts';
+import type { CallEnd, CallEngine, CallTurn, CallWake, RunningCall } from '#engine/types.ts';
 import { userName } from '#services/people/profile.ts';
 import { Detection } from '../voice/detection.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
-import { askNextCard, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
+import { askNextCard, cardAskedAbout, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
 import { interrupt, type Pause, pausePlayback, stopPlayback } from './barge-in.ts';
 import { CallDraft } from './draft.ts';
 import { clearHold } from './gate.ts';
+import { continueAnswer, endVoice, LastWords } from './last-words.ts';
 import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
 import { Presence } from './presence.ts';
-import { recordOf, storeCall } from './record.ts';
+import { type CallRecord, recordOf, storeCall, storeTranscript } from './record.ts';
 import { announce } from './speech.ts';
 import { reportWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
@@ -73,9 +76,11 @@ export type CallServices = Pick<
   | 'callWakeCalls'
   | 'cfg'
   | 'emitMessage'
+  | 'lastWords'
   | 'memory'
   | 'now'
   | 'runningCalls'
+  | 'sendMessage'
   | 'speech'
   | 'store'
   | 'tasks'
@@ -88,6 +93,8 @@ const TICK_MS = 800;
 /** How long the greeting waits to learn whether the agent's process runs already. */
 const WARM_CHECK_MS = 50;
 const STILL_BUSY_MS = 2500;
+/** How often to check whether the title of a card has been played. */
+const TITLE_CHECK_MS = 100;
 /** The code of a socket that ended without the client's goodbye. */
 const LOST = 1006;
 /**
@@ -96,7 +103,7 @@ const LOST = 1006;
  */
 const TRANSCRIPT_MAX = 500_000;
 
-export class CallSession {
+export class CallSession implements RunningCall {
   readonly engine: CallServices;
   readonly agent: Agent;
   readonly chat: Chat;
@@ -125,7 +132,7 @@ export class CallSession {
   marker: string | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
-  /** The latest turn that the person heard; null while they have heard only the greeting. */
+  /** The latest turn that the person heard. */
   lastHeard: Turn | null = null;
 
   /** The voice of the agent; null when the client speaks the sentences itself. */
@@ -143,14 +150,16 @@ export class CallSession {
 
   /** Open approval cards by message id, in the order in which the call reported them. */
   openApprovals: Map<string, OpenApproval> = new Map();
-  /** Cards that the agent has yet to ask about. */
-  readonly unasked: string[] = [];
+  /** Cards that the agent has yet to ask about, or whose title the person has not heard. */
+  unasked: string[] = [];
   readonly wakeUps: WakeCall[] = [];
   /** When the tasks that the agent has reported were finished, by task id. */
   readonly reportedTasks = new Map<string, Timestamp>();
   /** The start of the call on the clock of the store, for comparisons with stored times. */
   readonly startTime = now();
   ended = false;
+  /** Set once the person has hung up. Null if words that are still being recognised are dropped. */
+  lastWords: LastWords | null = null;
 
   readonly #socket: WebSocket;
   readonly #startedAt: Date;
@@ -163,12 +172,30 @@ export class CallSession {
   #isReady = false;
   #ticks: NodeJS.Timeout | undefined;
   #unsubscribe: () => void = () => {};
+  #askedTimer: NodeJS.Timeout | undefined;
   #shownAsked: string | null = null;
   #shownPartial = '';
   #transcriptChars = 0;
 
-  /** Occupies the chat's turn queue, so call `start` at once. */
-  constructor(socket: WebSocket, engine: CallServices, agent: Agent, chat: Chat, kind: SessionKind) {
+  /** The turn that goes on in the chat after the call. */
+  #continued: Turn | null = null;
+  readonly #isRevoked: () => boolean;
+
+  /**
+   * Occupies the chat's turn queue, so call `start` at once. Ends an earlier call of the same chat. `isRevoked` tells
+   * whether the caller's device has lost its access.
+   */
+  constructor(
+    socket: WebSocket,
+    engine: CallServices,
+    agent: Agent,
+    chat: Chat,
+    { kind, isRevoked }: { kind: SessionKind; isRevoked: () => boolean },
+  ) {
+    for (const earlier of [...engine.runningCalls]) {
+      if (earlier.chat.id === chat.id) earlier.hangUp('lost');
+    }
+    this.#isRevoked = isRevoked;
     this.#socket = socket;
     this.presence = new Presence(socket);
     this.engine = engine;
@@ -202,43 +229,51 @@ export class CallSession {
 
   /**
    * Ends the call and stores it before returning, so that a shutdown loses no conversation. If storing fails, it is
-   * retried in the background. Further calls do nothing. Without `isThere`, reports that the client has not confirmed
-   * come again in the chat.
+   * retried in the background. Further calls do nothing. Unless the person has hung up, reports that the client has not
+   * confirmed come again in the chat.
    */
-  hangUp({ isThere = false } = {}): void {
+  hangUp(end: CallEnd = 'stopped'): void {
     if (this.ended) return;
     this.ended = true;
     const { engine, chat } = this;
+    const isThere = end === 'hung-up' || end === 'taken-back';
+    const hasWaitingWords = this.#jobs > 0 || this.utterance !== null;
     clearInterval(this.#ticks);
     engine.runningCalls.delete(this);
     // The person may have taken the call over on another device, which has its own entry by now.
     if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
     this.#unsubscribe();
-    attempt('Anruf beenden', () => this.#stop());
+    clearTimeout(this.#askedTimer);
+    attempt('Anruf beenden', () => this.#stop(end));
+    const continued = this.#continued;
     this.presence.end(isThere);
-    // Lets waiting jobs run. They see that the call has ended and do nothing.
+    // Lets waiting jobs run. They see that the call has ended, and leave their words to `lastWords`.
     this.#startChain();
-    this.detection.close();
-    this.callEngine.end();
+    this.callEngine.end({ lastTurnGoesOn: continued !== null });
 
-    const record = recordOf(this);
+    const record = recordOf(this, continued);
     const store = () => {
       const message = engine.store.transaction(() => {
         this.#draft.remove();
-        return storeCall(engine.store, record);
+        const stored = storeCall(engine.store, record);
+        if (stored) engine.store.afterCommit(() => this.#announce(stored));
+        // The answer comes after the call, and so stands below it.
+        if (continued) continueAnswer(this, continued);
+        return stored;
       });
-      if (message) {
-        attempt('Nach einem Anruf', () => {
-          engine.emitMessage(message, true);
-          engine.memory.indexPass(chat, null, message);
-        });
-      }
       this.#close(message?.id ?? null);
     };
-    retryUntilStored(store, () => this.#close(null)).catch((error: unknown) => {
+    const stored = retryUntilStored(store, () => this.#close(null)).catch((error: unknown) => {
       console.error('[norvd] Anruf nicht gespeichert', error);
       this.#close(null);
     });
+    this.enqueue(async () => {
+      // Closed earlier, it would send the waiting utterances once more.
+      this.detection.close();
+      await stored;
+      await this.#settleWords(record);
+    });
+    if (this.lastWords && (hasWaitingWords || this.lastWords.hasWords)) this.#holdPlace();
   }
 
   send(message: CallServerMessage): void {
@@ -296,17 +331,17 @@ export class CallSession {
     return this.playback.silentMs() >= this.thinkPauseMs;
   }
 
-  /** The approval card that a plain yes or no would decide now. */
-  askedCard(): string | null {
-    const { lastHeard, openApprovals } = this;
-    if (!lastHeard) return [...openApprovals.keys()].at(-1) ?? null;
-    const { askedCard } = lastHeard;
-    return askedCard !== null && openApprovals.has(askedCard) ? askedCard : null;
-  }
-
-  /** Tells the client which card a plain yes or no would decide now, if that has changed. */
+  /**
+   * Tells the client which card a plain yes or no would decide now, if that has changed. Call when something was heard or
+   * decided. While the agent asks about a card, this repeats itself until the card's title has been played.
+   */
   updateAsked(): void {
-    const messageId = this.askedCard();
+    clearTimeout(this.#askedTimer);
+    const messageId = cardAskedAbout(this);
+    if (messageId !== null) this.unasked = this.unasked.filter((other) => other !== messageId);
+    else if (this.lastHeard?.askedCard && this.isSpeaking() && !this.ended) {
+      this.#askedTimer = setTimeout(() => this.updateAsked(), TITLE_CHECK_MS);
+    }
     if (messageId === this.#shownAsked) return;
     this.#shownAsked = messageId;
     this.send({ type: 'asked', messageId });
@@ -359,7 +394,10 @@ export class CallSession {
     const { engine, agent, chat, kind } = this;
     const socket = this.#socket;
     socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
-    socket.on('close', (code) => this.hangUp({ isThere: code !== LOST }));
+    socket.on('close', (code) => {
+      if (this.#isRevoked()) this.hangUp();
+      else this.hangUp(code === LOST ? 'lost' : 'hung-up');
+    });
     engine.callWakeCalls.set(chat.id, this.#wake);
     this.#unsubscribe = engine.bus.on('event', (event) => this.#onEvent(event));
 
@@ -390,7 +428,6 @@ export class CallSession {
     for (const message of engine.store.openCards(null, 'approval')) {
       if (message.chatId === chat.id) reportApproval(this, message, false);
     }
-    this.updateAsked();
     this.#isReady = true;
     this.#startChain();
     this.#ticks = setInterval(() => this.#tick(), TICK_MS);
@@ -460,7 +497,7 @@ export class CallSession {
         if (this.kind === 'quick-call' && message.text) textTyped(this, message.text);
         break;
       case 'hang-up':
-        this.hangUp({ isThere: true });
+        this.hangUp(message.takeBack ? 'taken-back' : 'hung-up');
     }
   }
 
@@ -489,14 +526,53 @@ export class CallSession {
     }
   }
 
-  /** Ends the running turn and returns waiting reports to the engine, so that the transcript is complete. */
-  #stop(): void {
+  /** Ends the voice and returns waiting reports to the engine, so that the transcript is complete. */
+  #stop(end: CallEnd): void {
+    const isByPerson = end !== 'stopped';
+    const takesWords = isByPerson && end !== 'taken-back';
+    if (takesWords && this.utterance) {
+      const durationMs = performance.now() - this.utterance.startedAt;
+      speechEnded(this, durationMs, true, end === 'lost');
+    }
+    this.utterance?.sound.discard();
+    this.utterance = null;
     for (const wakeUp of this.wakeUps.splice(0)) reportWakeUp(wakeUp, { kind: 'returned' });
     stopWordsTimer(this);
     clearTimeout(this.pause?.timer);
     this.pause = null;
-    interrupt(this);
+    if (isByPerson) this.#continued = endVoice(this);
+    else interrupt(this);
     if (this.turn) clearHold(this.turn);
+    if (takesWords) this.lastWords = new LastWords(this);
+  }
+
+  #announce(message: Message): void {
+    attempt('Nach einem Anruf', () => {
+      this.engine.emitMessage(message, true);
+      this.engine.memory.indexPass(this.chat, null, message);
+    });
+  }
+
+  /** Sends the person's last words. A call in which nothing else was said is stored with those that need no answer. */
+  async #settleWords(record: CallRecord): Promise<void> {
+    const { engine, lastWords } = this;
+    await lastWords?.send();
+    const text = lastWords?.settled.join(' ');
+    if (!text || record.transcript.length > 0) return;
+    const line = { role: 'human', text, time: record.end } as const;
+    const store = () => storeTranscript(engine.store, { ...record, transcript: [line] });
+    const message = await retryUntilStored(store);
+    if (message) this.#announce(message);
+  }
+
+  /** Lets the next call of the chat wait until the last words of this one are a message. */
+  #holdPlace(): void {
+    const { lastWords } = this.engine;
+    const { id } = this.chat;
+    const done = this.#chain.then(() => {
+      if (lastWords.get(id) === done) lastWords.delete(id);
+    });
+    lastWords.set(id, done);
   }
 
   #close(messageId: string | null): void {

@@ -17,8 +17,9 @@ export function readClientMessage(json: string): CallClientMessage | null {
   switch (type) {
     case 'speech-start':
     case 'speech-discard':
-    case 'hang-up':
       return { type };
+    case 'hang-up':
+      return { type, takeBack: message.takeBack === true };
     case 'speech-end':
       return { type, durationMs: duration(message.durationMs), manual: message.manual === true };
     case 'paused':

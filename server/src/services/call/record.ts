@@ -9,6 +9,7 @@ import type { Store } from '#db/store/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import type { CallSession } from './index.ts';
 import { transcriptText } from './texts.ts';
+import type { Turn } from './turn.ts';
 
 /** Estimated, in US dollars. */
 const STT_USD_PER_MIN = 0.006;
@@ -34,7 +35,8 @@ export interface CallRecord {
   recalled: RecalledMemory[];
 }
 
-export function recordOf(call: CallSession): CallRecord {
+/** The run of a turn that goes on in the chat (`continued`) belongs to its answer there, which shows its costs. */
+export function recordOf(call: CallSession, continued: Turn | null = null): CallRecord {
   const { agent, chat, engine, transcript, interruptions, turnNr } = call;
   const voice = call.voiceName();
   return {
@@ -47,7 +49,7 @@ export function recordOf(call: CallSession): CallRecord {
     transcript,
     interruptions,
     turnNr,
-    runIds: call.engineTurns.flatMap(({ runId }) => runId ?? []),
+    runIds: call.engineTurns.flatMap((turn) => (turn === continued?.callTurn ? [] : (turn.runId ?? []))),
     voice: voice && `${voice.provider}/${voice.voice}`,
     estimatedCostEur: speechUsd(call) * engine.cfg.usdEur,
     recalled: [...call.recalled.values()],
@@ -55,17 +57,25 @@ export function recordOf(call: CallSession): CallRecord {
 }
 
 /**
- * Stores the call in one transaction and returns its message. Null if the person never spoke, or if the chat was
- * deleted meanwhile. Stores nothing when it throws, so it can be called again.
+ * Stores the call in one transaction and returns its message. Null if nothing was said, or if the chat was deleted
+ * meanwhile. Stores nothing when it throws, so it can be called again.
  */
 export function storeCall(store: Store, record: CallRecord): Message | null {
+  const { agentId, isQuickCall, durationMs, turnNr: turns, interruptions } = record;
+  return store.transaction(() => {
+    const kind = isQuickCall ? 'quick-call' : 'call';
+    store.audit('human', 'call.end', agentId, { kind, durationMs, turns, interruptions });
+    return storeTranscript(store, record);
+  });
+}
+
+/** Stores the message and the record of a call, without the log entry about its end. */
+export function storeTranscript(store: Store, record: CallRecord): Message | null {
   const { agentId, agentName, chatId, person, isQuickCall, start, end } = record;
   const { durationMs, transcript, interruptions, voice, runIds, estimatedCostEur, recalled } = record;
   const turns = transcript.filter(({ role }) => role === 'human').length;
   return store.transaction(() => {
-    const kind = isQuickCall ? 'quick-call' : 'call';
-    store.audit('human', 'call.end', agentId, { kind, durationMs, turns: record.turnNr, interruptions });
-    if (turns === 0 || !store.chat(chatId) || store.chatDeleted(chatId)) return null;
+    if (transcript.length === 0 || !store.chat(chatId) || store.chatDeleted(chatId)) return null;
 
     const costEur = store.costsForRuns(runIds);
     const during = store.cardMessagesSince(chatId, start);

@@ -36,6 +36,19 @@ const NO = withPlease([
   ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
 ]);
 
+const FAREWELLS = new Set(
+  (
+    'danke,danke dir,danke ihnen,danke schön,dankeschön,danke sehr,danke vielmals,vielen dank,vielen lieben dank,' +
+    'lieben dank,herzlichen dank,besten dank,tausend dank,ich danke dir,thanks,merci,' +
+    'tschüss,tschüs,tschüssi,tschau,ciao,bye,bye bye,servus,ade,adieu,auf wiederhören,auf wiedersehen,wiederhören,' +
+    'bis dann,bis bald,bis gleich,bis später,bis nachher,bis morgen,bis dahin,bis zum nächsten mal,mach s gut,machs gut,' +
+    'schönen tag,schönen tag noch,einen schönen tag,einen schönen tag noch,schönen abend,schönen abend noch,' +
+    'einen schönen abend,einen schönen abend noch,schönen feierabend,schönes wochenende,gute nacht,' +
+    'das war s,das wars,das war alles,das war s schon,das wars schon'
+  ).split(','),
+);
+const FAREWELL_WORDS_MAX = Math.max(...Array.from(FAREWELLS, (phrase) => phrase.split(' ').length));
+
 const INTERJECTIONS = [
   'Ich schau kurz nach.',
   'Moment, ich prüf das.',
@@ -75,6 +88,28 @@ export function yesNo(text: string): boolean | null {
 }
 
 /**
+ * Whether the person only thanks or says goodbye, so that nothing is left to do. After a question of the agent, "okay,
+ * danke" is an answer (`isReply`). `agentName` may be part of the farewell.
+ */
+export function isFarewell(text: string, agentName: string, isReply: boolean): boolean {
+  const name = normalForm(agentName);
+  const said = ` ${normalForm(text)} `.replaceAll(` ${name} `, ' ').trim();
+  const words = said.split(' ');
+  let hasFarewell = false;
+  for (let at = 0; at < words.length; ) {
+    const fits = (phrases: ReadonlySet<string>) => (length: number) =>
+      phrases.has(words.slice(at, at + length).join(' '));
+    const lengths = Array.from({ length: FAREWELL_WORDS_MAX }, (_, i) => FAREWELL_WORDS_MAX - i);
+    const farewell = lengths.find(fits(FAREWELLS));
+    const length = farewell ?? (isReply ? undefined : lengths.find(fits(BACKCHANNELS)));
+    if (length === undefined) return false;
+    hasFarewell ||= farewell !== undefined;
+    at += length;
+  }
+  return hasFarewell;
+}
+
+/**
  * Whether a spoken yes may approve this effect. Speech recognition makes mistakes, so all other effects need a click.
  */
 export function approvalByVoice(effect: Effect): boolean {
@@ -89,7 +124,7 @@ export function interjection(turn: number): string {
 function normalForm(text: string): string {
   return text
     .toLowerCase()
-    .replace(/[.,!?…„“"']/g, ' ')
+    .replace(/[.,!?…„“"'’]/g, ' ')
     .replace(/\s+/g, ' ')
     .trim();
 }

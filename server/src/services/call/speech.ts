@@ -7,12 +7,10 @@ import { RATE } from '../voice/audio/pcm.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import { sendWhenReady, textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { newTurn, settleWakeUp, type Turn } from './turn.ts';
+import { newTurn, settleWakeUp, speakingMs, type Turn } from './turn.ts';
 
 /** A provider whose first sound takes longer is replaced. */
 const FIRST_AUDIO_MS = 1500;
-/** How fast the client's own voice is assumed to speak. */
-const BROWSER_CHARS_PER_S = 15;
 const SAMPLE_BYTES = 2;
 const REASON_MAX = 80;
 
@@ -66,7 +64,7 @@ export function say(call: CallSession, turn: Turn, text: string): void {
     turn.sentences.push(sentence);
     sendWhenReady(call, turn, () => {
       markHeard(call, turn);
-      sentence.soundMs = (text.length / BROWSER_CHARS_PER_S) * 1000;
+      sentence.soundMs = speakingMs(text);
       call.playback.add(sentence.soundMs);
       call.send({ type: 'sentence', turn: turn.nr, sentence: nr, text, browser: true });
     });
@@ -110,8 +108,7 @@ export function closeTurn(call: CallSession, turn: Turn): void {
 export function markHeard(call: CallSession, turn: Turn): void {
   if (turn.heard) return;
   turn.heard = true;
-  // The greeting asks about no card, so it must not change which card a plain yes decides.
-  if (turn.nr > 0) call.lastHeard = turn;
+  call.lastHeard = turn;
   call.updateAsked();
 }
 

@@ -22,7 +22,7 @@ export async function callServer(options: CallTestOptions = {}) {
   const { script, thinkPauseMs = 40, msPerCharacter = 1, withoutSpeech = false, toolUseIds = true } = options;
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
-  speech.sound = (text) => tone('').subarray(0, text.length * msPerCharacter * 48);
+  speech.sound = (text) => Buffer.alloc(text.length * msPerCharacter * 48, tone(''));
   const runtime = new MockAdapter(0, script);
   runtime.toolUseIds = toolUseIds;
   const server = await startWithPeople({

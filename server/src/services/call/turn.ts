@@ -3,12 +3,15 @@
 import type { CallServerMessage } from '@norv/shared/call/protocol';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
-import type { CallWakeResult } from '#engine/types.ts';
+import type { CallTurn, CallWakeResult } from '#engine/types.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import type { TtsSession } from '../voice/tts-session.ts';
 import { SentenceChunker } from './chunker.ts';
 import type { CallSession } from './index.ts';
 import type { SilenceFilter } from './silence.ts';
+
+/** How fast the agent is assumed to speak as long as its sound is not known. */
+const CHARS_PER_S = 15;
 
 interface Sentence {
   /** The number that the voice session gave to the sentence; 0 until it has one. */
@@ -49,6 +52,8 @@ export interface Turn {
   readonly marker: string | null;
   readonly startedAt: number;
   readonly chunker: SentenceChunker;
+  /** The engine's side of the turn. Null for announcements. */
+  callTurn: CallTurn | null;
   cancelRun(): void;
 
   voice: ResolvedVoice | null;
@@ -67,6 +72,8 @@ export interface Turn {
   sent: boolean;
   /** Whether the client has got sound, a sentence to speak itself, or an answer to read. */
   heard: boolean;
+  /** The text that was heard until the playback paused or stopped; null while the client plays on. */
+  heardUntilStop: string | null;
 
   hold: Hold | null;
   /** Subtitles and announcements of sentences that the client has not got yet. */
@@ -88,6 +95,8 @@ export interface Turn {
   /** Whether the last sentence has been added. */
   closed: boolean;
   isOver: boolean;
+  /** The whole answer, once the model has finished. */
+  finalText: string | null;
   fillerTimer: NodeJS.Timeout | null;
   hasFiller: boolean;
   audioTimer: NodeJS.Timeout | null;
@@ -117,6 +126,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     ...values,
     startedAt: performance.now(),
     chunker: new SentenceChunker(),
+    callTurn: null,
     cancelRun: () => {},
     voice: null,
     tts: null,
@@ -126,6 +136,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     audioArrived: false,
     sent: false,
     heard: false,
+    heardUntilStop: null,
     hold: holdUntil === null ? null : { until: holdUntil, timer: null, queue: [], firstQueuedAt: null },
     unsent: [],
     shown: false,
@@ -138,6 +149,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     audioMs: null,
     closed: false,
     isOver: false,
+    finalText: null,
     fillerTimer: null,
     hasFiller: false,
     audioTimer: null,
@@ -168,13 +180,20 @@ export function spokenText({ sentences }: Turn): string {
   return sentences.map(({ text }) => text).join(' ');
 }
 
+/** The estimated time that it takes to speak the text. */
+export function speakingMs(text: string): number {
+  return (text.length / CHARS_PER_S) * 1000;
+}
+
 /** The part of the turn's text that was heard after `playedMs` of its sound. */
 export function heardText({ sentences }: Turn, playedMs: number): string {
   const heard: string[] = [];
   let left = playedMs;
   for (const { text, done, soundMs } of sentences) {
     if (!done || left < soundMs) {
-      heard.push(soundMs > 0 ? text.slice(0, Math.floor((text.length * left) / soundMs)) : '');
+      // More sound of the sentence may follow.
+      const wholeMs = done ? soundMs : Math.max(soundMs, speakingMs(text));
+      heard.push(wholeMs > 0 ? text.slice(0, Math.floor((text.length * left) / wholeMs)) : '');
       break;
     }
     heard.push(text);

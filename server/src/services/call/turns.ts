@@ -77,11 +77,13 @@ export function startTurn(call: CallSession, start: TurnStart): void {
       stopTurn(call, turn);
       call.setState('idle');
     },
-    onEnd: ({ end }) => {
+    onEnd: ({ text: finalText, end }) => {
+      turn.finalText = finalText;
       for (const memory of callTurn.recalled ?? []) call.recalled.set(memory.chunkId, memory);
       finishTurn(call, turn, end);
     },
   };
+  turn.callTurn = callTurn;
   call.engineTurns.push(callTurn);
   const prompt = [rules, ...content].filter(Boolean).join('\n\n');
   const run = call.callEngine.turn(prompt, callTurn);

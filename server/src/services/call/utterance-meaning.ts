@@ -1,7 +1,7 @@
 /** Decides what an utterance means, from its words and from what was heard when it was said. */
 
 import { BACKCHANNEL_MS } from './barge-in.ts';
-import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+import { isBackchannel, isFarewell, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
 
 export interface UtteranceContext {
   /** The recognised words; empty if there were none, or if recognition failed. */
@@ -16,8 +16,11 @@ export interface UtteranceContext {
   answerIsHeld: boolean;
   /** The approval card that a plain yes or no decides. */
   askedCard: string | null;
-  /** The agent is asking about that card at this moment. */
+  /** The agent was asking about a card when the person began to speak. */
   overQuestion: boolean;
+  /** The agent still works on an answer, or nothing of it was heard. */
+  answerIsOpen: boolean;
+  agentName: string;
   /** An earlier utterance that sounded unfinished. */
   pendingText: string;
 }
@@ -33,6 +36,8 @@ export type UtteranceMeaning =
   | { kind: 'hesitation' }
   /** "Okay" before the answer can be heard. The answer is not held back for it. */
   | { kind: 'early-acknowledgement' }
+  /** "Danke, tschüss": the agent carries out the order that came before. */
+  | { kind: 'farewell' }
   /** This kind and those below end a running answer. */
   | { kind: 'decision'; messageId: string; approve: boolean }
   | { kind: 'unfinished'; text: string }
@@ -40,10 +45,12 @@ export type UtteranceMeaning =
 
 export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
   const { text, durationMs, pauseIsOpen, askedCard } = heard;
-  const answer = askedCard === null ? null : yesNo(text);
+  const said = yesNo(text);
+  const answer = askedCard === null ? null : said;
   const isShortAcknowledgement = durationMs < BACKCHANNEL_MS && isBackchannel(text);
 
-  const isReply = heard.overQuestion && answer !== null;
+  // Until the person knows which card the question is about, their yes or no answers what the agent said before.
+  const isReply = heard.overQuestion && said !== null;
   if ((pauseIsOpen || heard.overSpeech) && isShortAcknowledgement && !isReply) {
     return { kind: 'acknowledgement' };
   }
@@ -57,6 +64,9 @@ export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
   }
   if (askedCard !== null && answer !== null) {
     return { kind: 'decision', messageId: askedCard, approve: answer };
+  }
+  if (heard.answerIsOpen && !heard.pendingText && isFarewell(text, heard.agentName, false)) {
+    return { kind: 'farewell' };
   }
   const joined = heard.pendingText ? `${heard.pendingText} ${text}` : text;
   return { kind: soundsUnfinished(joined) ? 'unfinished' : 'question', text: joined };

@@ -2,7 +2,7 @@
 
 import type { Utterance } from '../voice/detection.ts';
 import type { Transcript } from '../voice/speech.ts';
-import { decideCard } from './approvals.ts';
+import { cardAskedAbout, decideCard } from './approvals.ts';
 import {
   awaitWords,
   BACKCHANNEL_MS,
@@ -10,6 +10,7 @@ import {
   interrupt,
   isFinishedAnswerPlaying,
   liftPause,
+  postponeQuestion,
   showStateAfterPause,
   stopFinishedAnswer,
 } from './barge-in.ts';
@@ -17,7 +18,7 @@ import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
-import { classifyUtterance } from './utterance-meaning.ts';
+import { classifyUtterance, type UtteranceContext, type UtteranceMeaning } from './utterance-meaning.ts';
 
 /** How long an unfinished sentence waits for its rest, and words without an answer for a new utterance. */
 const UNFINISHED_WAIT_MS = 1200;
@@ -31,6 +32,8 @@ export interface OpenUtterance {
   startedAt: number;
   /** The card that a yes or no would have decided when the person began to speak. */
   askedCard: string | null;
+  /** The question about a card that was being asked at that moment. */
+  question: Turn | null;
 }
 
 /** Words that sound unfinished and wait for the rest of the sentence. */
@@ -45,7 +48,8 @@ export function speechStarted(call: CallSession): void {
   call.utterance = {
     sound: call.detection.begin(),
     startedAt: performance.now(),
-    askedCard: call.askedCard(),
+    askedCard: cardAskedAbout(call),
+    question: call.turn?.askedCard && call.isSpeaking() ? call.turn : null,
   };
   stopWordsTimer(call);
   if (!call.isTurnRunning() || call.turn?.hold) call.setState('listening');
@@ -61,19 +65,28 @@ export function speechDiscarded(call: CallSession): void {
   resumeWords(call);
 }
 
-export function speechEnded(call: CallSession, durationMs: number, isManual: boolean): void {
+/** `isCutOff`: the line broke, so the person may have said more. */
+export function speechEnded(
+  call: CallSession,
+  durationMs: number,
+  isManual: boolean,
+  isCutOff = false,
+): void {
   const { utterance } = call;
   if (!utterance) return;
   call.utterance = null;
   const endedAt = performance.now();
   const ended: EndedUtterance = {
+    isCutOff,
     durationMs,
     endedAt,
     // Finish synchronously, so that the sound of the next utterance goes into a new buffer.
     transcript: utterance.sound.finish(),
     holdUntil: isManual ? endedAt : endedAt + call.thinkPauseMs,
     askedCard: utterance.askedCard,
+    question: utterance.question,
     overFinishedAnswer: isFinishedAnswerPlaying(call),
+    answer: answerState(runningAnswer(call)),
   };
   call.openTranscripts++;
   awaitWords(call, durationMs);
@@ -97,14 +110,26 @@ function removeSettledWords(call: CallSession): void {
   if (!call.utterance && call.openTranscripts === 0) call.showPartial(call.pending?.text ?? '');
 }
 
-interface EndedUtterance {
+interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question'> {
+  isCutOff: boolean;
   durationMs: number;
   endedAt: number;
   transcript: ReturnType<Utterance['finish']>;
   holdUntil: number;
-  askedCard: string | null;
+  /** The running answer at that time. */
+  answer: AnswerState;
   /** Whether the client was still playing an answer that had already ended on the daemon's side. */
   overFinishedAnswer: boolean;
+}
+
+type AnswerState = Pick<UtteranceContext, 'answerIsHeld' | 'answerIsOpen'> & { isAudible: boolean };
+
+function answerState(answer: Turn | null): AnswerState {
+  return {
+    isAudible: answer?.sent === true,
+    answerIsHeld: answer?.hold != null,
+    answerIsOpen: answer !== null && (!answer.closed || !answer.heard),
+  };
 }
 
 /** Returns what to tell the person if nothing was recognised. The recogniser's hint about the key is for voice memos. */
@@ -119,25 +144,26 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const { pause } = call;
   call.setState(pause ? 'listening' : 'thinking');
   const transcript = await ended.transcript;
-  if (call.ended) return;
-
   const failure = failureText(transcript);
   const text = transcript.status === 'ok' ? transcript.text.trim() : '';
   const answer = runningAnswer(call);
-  const pauseIsOpen = pause !== null && call.pause === pause;
-  const { askedCard } = ended;
-  const isAsked = askedCard !== null && call.openApprovals.has(askedCard);
+  const { isAudible, ...state } = call.ended ? ended.answer : answerState(answer);
   const meaning = classifyUtterance({
     text,
     hasFailed: failure !== null,
     durationMs,
-    pauseIsOpen,
-    overSpeech: answer?.sent === true || ended.overFinishedAnswer,
-    answerIsHeld: answer?.hold != null,
-    askedCard: isAsked ? askedCard : null,
-    overQuestion: isAsked && pause?.turn.askedCard === askedCard,
-    pendingText: call.pending?.text ?? '',
+    pauseIsOpen: pause !== null && call.pause === pause,
+    overSpeech: isAudible || ended.overFinishedAnswer,
+    ...state,
+    askedCard: stillAsked(call, ended),
+    overQuestion: ended.question !== null,
+    pendingText: call.ended ? '' : (call.pending?.text ?? ''),
+    agentName: call.agent.name,
   });
+  if (call.ended) {
+    keepWords(call, ended, { text, meaning, failure });
+    return;
+  }
 
   switch (meaning.kind) {
     case 'acknowledgement':
@@ -163,6 +189,12 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     case 'early-acknowledgement':
       call.setState('thinking');
       return;
+    case 'farewell':
+      liftPause(call, 'acknowledgement');
+      call.recordWords(text);
+      if (answer?.sent) showStateAfterPause(call);
+      else call.setState('thinking');
+      return;
   }
 
   liftPause(call, 'barge-in');
@@ -172,6 +204,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     decideCard(call, meaning.messageId, meaning.approve, 'voice');
     return;
   }
+  if (ended.question && ended.askedCard === null) postponeQuestion(call, ended.question);
   const sttMs = call.pending?.sttMs ?? Math.round(performance.now() - ended.endedAt);
   const words = { text: meaning.text, sttMs, holdUntil };
   if (meaning.kind === 'unfinished') {
@@ -183,14 +216,55 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   startTurn(call, words);
 }
 
+/** The card that a yes or no in this utterance decides. */
+function stillAsked(call: CallSession, { askedCard }: EndedUtterance): string | null {
+  if (askedCard === null || !call.openApprovals.has(askedCard)) return null;
+  // The client may have reported since that it had not played the card's title.
+  const isCorrected = call.lastHeard?.askedCard === askedCard && cardAskedAbout(call) === null;
+  return isCorrected ? null : askedCard;
+}
+
+/** Handles an utterance that was recognised after the person had hung up. */
+function keepWords(
+  call: CallSession,
+  { isCutOff }: EndedUtterance,
+  heard: { text: string; meaning: UtteranceMeaning; failure: string | null },
+): void {
+  const { lastWords } = call;
+  const { text, meaning, failure } = heard;
+  if (!lastWords) return;
+  if (failure !== null) {
+    lastWords.fail(failure);
+    return;
+  }
+  switch (meaning.kind) {
+    case 'decision':
+      // The rest of a sentence that was cut off could have changed its meaning.
+      if (isCutOff) lastWords.add(text, isCutOff);
+      else {
+        lastWords.settled.push(text);
+        decideCard(call, meaning.messageId, meaning.approve, 'voice');
+      }
+      return;
+    case 'unfinished':
+    case 'question':
+      lastWords.add(text, isCutOff);
+  }
+}
+
 /** Answers a question that was typed in a quick call. */
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
-    if (call.ended) return;
+    if (call.ended) {
+      call.lastWords?.add(typed);
+      return;
+    }
     liftPause(call, 'barge-in');
     const { turn } = call;
     if (turn && !turn.isOver) {
-      const isNoticed = turn.kind === 'announcement' || turn.sent || turn.textOnly;
+      // Without a run, the agent would never get the earlier question.
+      const hasBegun = turn.callTurn?.continueInChat !== undefined;
+      const isNoticed = turn.kind === 'announcement' || turn.sent || (turn.textOnly && hasBegun);
       if (isNoticed) interrupt(call);
       else dropUnheard(call, turn);
     } else stopFinishedAnswer(call);

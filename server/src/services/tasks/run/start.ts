@@ -52,7 +52,7 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   if (budgetEur <= 0) return { kind: 'limit-reached' };
 
   const now = engine.now().getTime();
-  const timer = engine.runTiming(runId, null);
+  const timer = engine.runTiming(runId);
   timer.note({ spawnedMs: now, promptMs: now, systemHash: hash, toolHash: equipment.toolHash });
   // A resumed session keeps the system prompt with which it was created.
   const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
@@ -79,7 +79,7 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
 
   markDelivered(engine, run);
   if (run.external) restrictExternalRun(engine, run, cancel);
-  return { kind: 'started', handle: { events: harness.events, cancel }, timer, systemHash: hash, budgetEur };
+  return { kind: 'started', handle: { events: harness.events, cancel }, timer, systemHash: hash };
 }
 
 function systemPrompt(engine: TasksEngine, run: WorkRun, equipment: Equipment): string {

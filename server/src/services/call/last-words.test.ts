@@ -1,0 +1,156 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { MESSAGE_MAX } from '@norv/shared/limits';
+import { expect, it } from 'vitest';
+import type { MockScript } from '#runtime/mock/script.ts';
+import { type CallTestOptions, callServer } from './testing.ts';
+
+const ORDER = 'Leg die Rechnung von Müller an, danke, tschüss!';
+
+/** Calls an agent that needs half a second to its first tool. The recognition takes 80 ms. */
+async function calling({
+  query = '',
+  busyMs = 0,
+  ...options
+}: CallTestOptions & { query?: string; busyMs?: number } = {}) {
+  const done: string[] = [];
+  const script: MockScript = async ({ input, norv, say }) => {
+    say('Mach ich. ');
+    await sleep(500);
+    const answer = await norv('recall', { question: 'Müller' });
+    if (!answer.includes('gestoppt')) done.push(input.prompt.split('\n').at(-1) ?? '');
+    return 'Sie ist angelegt.';
+  };
+  const server = await callServer({ script, ...options });
+  const { engine, chat, speech } = server;
+  speech.transcriptMs = 80;
+  if (busyMs) engine.enqueue(chat.id, () => sleep(busyMs));
+  const phone = server.call(query);
+  await phone.next(query ? 'ready' : 'turn-end');
+  const messages = () =>
+    engine.store.messages(chat.id).map(({ author, text, card }) => {
+      return `${card?.type ?? author}: ${text.replace(/ · \d:\d\d/, '')}`;
+    });
+  /** Waits until the call is over and all work is done, and returns the chat. */
+  const afterwards = async () => {
+    await phone.closed;
+    await expect.poll(() => engine.runningCalls.size).toBe(0);
+    await engine.idle();
+    return messages();
+  };
+  return { ...server, phone, done, messages, afterwards };
+}
+
+type Phone = Awaited<ReturnType<typeof calling>>['phone'];
+
+const hangUp = (phone: Phone) => phone.send({ type: 'hang-up' });
+const closeTab = (phone: Phone) => phone.closeTab();
+
+it.each<[when: string, beforeMs: number, end: (phone: Phone) => void, isTyped?: boolean]>([
+  ['while they are recognised', 0, hangUp],
+  ['while they are recognised, and the tab is closed', 0, closeTab],
+  ['once the agent has begun', 300, hangUp],
+  ['once the agent has begun, and the tab is closed', 300, closeTab],
+  ['after the answer', 900, hangUp],
+  ['as soon as they are typed', 0, hangUp, true],
+  ['once the agent has read what was typed', 300, hangUp, true],
+])('carries out the last words once, if the call ends %s', async (_when, beforeMs, end, isTyped = false) => {
+  const { phone, done, afterwards, engine } = await calling({ query: isTyped ? '?mode=quick-call' : '' });
+  if (isTyped) phone.send({ type: 'input', text: ORDER });
+  else phone.say(ORDER);
+  await sleep(beforeMs);
+  end(phone);
+  const chat = (await afterwards()).join('\n');
+  expect(done).toEqual([ORDER]);
+  expect(chat.split(ORDER)).toHaveLength(2);
+  expect(chat).toMatch(/tschüss![\s\S]*Sie ist angelegt\.$/);
+  expect(chat).not.toContain('unterbrochen');
+  // The costs of an answer that goes on are shown there, and not once more on the call.
+  const isInCall = engine.store.db.prepare('SELECT count(*) FROM call_runs').pluck().get();
+  expect(isInCall).toBe(beforeMs === 900 ? 1 : 0);
+});
+
+it('shows an answer that goes on while it is written, and the stop button ends it', async () => {
+  const { phone, engine, chat, done, messages } = await calling();
+  phone.say(ORDER);
+  await phone.next('text', ({ role }) => role === 'human');
+  await sleep(100);
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  expect(messages()).toEqual([`call: Anruf\nNutzer: ${ORDER}`, 'agent: ']);
+  expect(engine.store.messages(chat.id).at(-1)?.status).toBe('streaming');
+  expect(engine.stop(chat.id)).toBe(true);
+  await engine.idle();
+  expect(engine.store.messages(chat.id).at(-1)?.status).toBe('cancelled');
+  expect(done).toEqual([]);
+});
+
+it.each([0, 200])(
+  'leaves only the call after a farewell that came %i ms before its end',
+  async (beforeMs) => {
+    const { phone, afterwards, runtime } = await calling();
+    phone.say('Danke, Ada, tschüss!');
+    await sleep(beforeMs);
+    phone.send({ type: 'hang-up' });
+    expect(await afterwards()).toEqual(['call: Anruf\nNutzer: Danke, Ada, tschüss!']);
+    expect(runtime.runs).toHaveLength(beforeMs ? 1 : 0);
+  },
+);
+
+it('goes on with an order after a farewell that follows it', async () => {
+  const { phone, done, afterwards } = await calling();
+  phone.say('Leg die Rechnung von Müller an.');
+  await phone.next('text', ({ role }) => role === 'human');
+  phone.say('Danke, tschüss!');
+  await phone.next('text', ({ text }) => text === 'Danke, tschüss!');
+  phone.send({ type: 'hang-up' });
+  expect((await afterwards()).at(-1)).toBe('agent: Mach ich. Sie ist angelegt.');
+  expect(done).toEqual(['Leg die Rechnung von Müller an.']);
+});
+
+it('takes back words after Esc, except those that the agent has begun to answer', async () => {
+  const { phone, done, afterwards } = await calling({ query: '?mode=quick-call' });
+  phone.say('Leg die Rechnung an.');
+  await phone.next('text', ({ role }) => role === 'human');
+  await sleep(50);
+  phone.say('Und schick sie ab.');
+  phone.send({ type: 'hang-up', takeBack: true });
+  expect((await afterwards()).at(-1)).toBe('agent: Mach ich. Sie ist angelegt.');
+  expect(done).toEqual(['Leg die Rechnung an.']);
+});
+
+it('marks a sentence that a lost line has cut off, and says when the last words were not understood', async () => {
+  const lost = await calling();
+  lost.phone.begin();
+  lost.speech.transcripts.push('Schick die Mail an');
+  await sleep(30);
+  lost.phone.close();
+  expect((await lost.afterwards())[0]).toBe('human: Schick die Mail an … [hier brach die Verbindung ab]');
+
+  const unclear = await calling();
+  unclear.speech.refusesFrom = { realtime: 0, transcription: 0 };
+  unclear.phone.say('Schick die Mail ab.');
+  unclear.phone.send({ type: 'hang-up' });
+  expect(await unclear.afterwards()).toEqual([
+    expect.stringMatching(/^system: Was du zuletzt gesagt hast, ließ sich nicht verstehen: ./),
+  ]);
+});
+
+it('sends all that was typed while the agent was busy as one message, and takes the next call after it', async () => {
+  const { phone, call, done, afterwards } = await calling({ query: '?mode=quick-call', busyMs: 600 });
+  for (let i = 10; i < 70; i++) phone.send({ type: 'input', text: `${i} ${'x'.repeat(3997)}` });
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  const next = call();
+  await next.next('turn-end');
+  next.say('Noch da?');
+  await next.next('turn-end', ({ turn }) => turn === 1);
+  next.send({ type: 'hang-up' });
+  await next.closed;
+  expect((await afterwards()).map((text) => [text.slice(0, 14), text.length])).toEqual([
+    ['call: Zuruf\nNu', expect.any(Number)],
+    ['human: 10 xxxx', MESSAGE_MAX + 'human: '.length],
+    ['agent: Mach ic', expect.any(Number)],
+    ['call: Anruf\nNu', expect.any(Number)],
+  ]);
+  expect(done).toHaveLength(2);
+});

@@ -1,0 +1,113 @@
+/**
+ * What becomes of the person's last words when they hang up: the voice ends, and the work goes on.
+ *
+ * A running answer is written on in the chat. Words that no turn has taken are recognised to their end and sent as one
+ * message of the person. Words that only thank or say goodbye get no answer.
+ */
+
+import { MESSAGE_MAX } from '@norv/shared/limits';
+import { truncate } from '@norv/shared/text';
+import { retryUntilStored } from '#db/outage.ts';
+import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
+import type { CallSession } from './index.ts';
+import { isFarewell } from './rules.ts';
+import type { Turn } from './turn.ts';
+
+/** Lets the agent ask before it acts on half a sentence. */
+const CUT_OFF = ' … [hier brach die Verbindung ab]';
+
+/** The words of one call that no turn has taken. */
+export class LastWords {
+  readonly #call: CallSession;
+  readonly #parts: string[] = [];
+  /** Words that need no answer: a farewell, or a yes or no that has decided a card. */
+  readonly settled: string[] = [];
+  #failure: string | null = null;
+
+  constructor(call: CallSession) {
+    this.#call = call;
+    this.add(call.unheard);
+    this.add(call.pending?.text ?? '');
+  }
+
+  /** `isCutOff`: the line broke before the end of the utterance. */
+  add(text: string, isCutOff = false): void {
+    if (text) this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
+  }
+
+  /** Notes that an utterance was not understood, with the recogniser's reason. */
+  fail(reason: string): void {
+    this.#failure = reason;
+  }
+
+  /** Whether there are words already. */
+  get hasWords(): boolean {
+    return this.#parts.length > 0;
+  }
+
+  /** Sends the words as a message of the person, unless they need no answer. */
+  async send(): Promise<void> {
+    const { engine, chat, person: userId } = this.#call;
+    const text = this.#parts.join(' ');
+    if (isOnlyFarewell(this.#call, text)) this.settled.push(text);
+    else if (text) {
+      const message = truncate(text, MESSAGE_MAX);
+      await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, { userId }));
+    }
+    if (this.#failure !== null) {
+      const note = `Was du zuletzt gesagt hast, ließ sich nicht verstehen: ${this.#failure}`;
+      const add = () => engine.store.addMessage({ chatId: chat.id, author: 'system', text: note });
+      engine.emitMessage(await retryUntilStored(add), true);
+    }
+  }
+}
+
+/** Ends the voice of the running turn. Returns the turn if the agent goes on with it in the chat. */
+export function endVoice(call: CallSession): Turn | null {
+  const { turn } = call;
+  if (!turn || turn.isOver) return null;
+  if (turn.kind !== 'answer') {
+    interrupt(call);
+    return null;
+  }
+  // The answer is complete, and the transcript has it.
+  if (turn.closed) {
+    silence(turn);
+    return null;
+  }
+  if (turn.tools.length === 0 && isOnlyFarewell(call, turn.question)) {
+    const text = heardSoFar(call, turn);
+    stopTurn(call, turn);
+    if (text) call.addLine({ role: 'agent', text, interrupted: true });
+    return null;
+  }
+  // The turn still waits for its start, so its question becomes a message.
+  if (!turn.callTurn?.continueInChat) {
+    dropUnheard(call, turn);
+    return null;
+  }
+  silence(turn);
+  return turn;
+}
+
+/**
+ * Writes an answer on in the chat, below the call. Call in the transaction that stores the call. If the call could not be
+ * stored before the answer was complete, adds the whole answer.
+ */
+export function continueAnswer({ engine, agent, chat }: CallSession, { callTurn, finalText }: Turn): void {
+  if (callTurn?.continueInChat) {
+    callTurn.continueInChat();
+    return;
+  }
+  if (!finalText) return;
+  const { store } = engine;
+  const { id: chatId } = chat;
+  const runId = callTurn?.runId ?? null;
+  const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: finalText, runId });
+  store.afterCommit(() => engine.emitMessage(message, true));
+}
+
+function isOnlyFarewell({ agent, transcript }: CallSession, text: string): boolean {
+  const lastAnswer = transcript.findLast(({ role }) => role === 'agent')?.text ?? '';
+  return isFarewell(text, agent.name, lastAnswer.trimEnd().endsWith('?'));
+}

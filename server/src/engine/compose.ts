@@ -79,6 +79,11 @@ export function compose(engine: Engine): void {
   writable.registry = new McpRegistry({ baseUrl: cfg.mcpRegistryUrl });
   writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
+  engine.bus.on('event', ({ type }) => {
+    // A new login or another harness may be what a wake-up lacked.
+    if (type === 'harness.updated') engine.wakePauses.clear();
+  });
+
   writable.tasks = new Tasks(engine);
   writable.heartbeat = new Heartbeat(engine);
   writable.routines = new Routines(engine);

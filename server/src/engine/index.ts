@@ -513,7 +513,7 @@ export class Engine extends Services {
     wakeCalls.wakeInRound(this, chat, agentId, reason);
   }
 
-  /** Closes the run of a wake-up and posts the agent's answer, if there is one. */
+  /** Closes the run of a wake-up and posts the agent's answer, if there is one. `isRead`: the agent has begun. */
   finishWakeCall(
     runId: string,
     agent: Agent,
@@ -522,8 +522,9 @@ export class Engine extends Services {
     end: RunEnd | null,
     reason: WakeReason,
     commitmentId: string | null,
+    isRead = true,
   ): RunOutcome {
-    return wakeCalls.finishWakeCall(this, runId, agent, chat, text, end, reason, commitmentId);
+    return wakeCalls.finishWakeCall(this, runId, agent, chat, text, end, reason, commitmentId, isRead);
   }
 
   /** Call when a task is done, blocked or cancelled. Triggers its commitments and notifies rounds and missions. */
@@ -537,7 +538,7 @@ export class Engine extends Services {
     chat: Chat,
     wish: CommitmentWish,
     source: Commitment['source'],
-    options: { anyAgent?: boolean } = {},
+    options: commitments.CommitmentOptions = {},
   ): CommitmentAnswer {
     return commitments.createCommitment(this, agent, chat, wish, source, options);
   }

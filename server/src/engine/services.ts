@@ -114,8 +114,10 @@ export class Services {
   readonly lastWords = new Map<string, Promise<void>>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
-  /** Ids of the commitments whose wake-up is queued or running. */
+  /** Ids of the commitments, and of the messages of granted app requests, whose wake-up is queued or running. */
   readonly woken = new Set<string>();
+  /** Causes of wake-ups that could not start for an unknown reason, with the time of the next try in milliseconds. */
+  readonly wakePauses = new Map<string, number>();
   /** Counter that gives each external wake-up a unique key for its budget reservation. */
   externalWakes = 0;
   /** Ids of the chats whose current turn has read untrusted content. Limits the CEO's delegated approvals. */

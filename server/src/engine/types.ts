@@ -107,7 +107,8 @@ export interface ExternalRun {
 
 /** Why an agent runs without a message. */
 export type WakeReason =
-  | { kind: 'commitment'; commitmentId: string }
+  /** With `isTaskStuck`, the agent only tells why there is no result yet, and the commitment stays open. */
+  | { kind: 'commitment'; commitmentId: string; isTaskStuck?: boolean }
   | { kind: 'heartbeat' }
   /** A person granted the app that was asked for on this card. */
   | { kind: 'app'; messageId: string }

@@ -13,3 +13,9 @@ export function lines(...pieces: Piece[]): string {
 export function sections(...pieces: Piece[]): string {
   return pieces.filter(Boolean).join('\n\n');
 }
+
+/** The first sentence without its full stop, for a line that goes on or ends there. */
+export function firstSentence(text: string): string {
+  const [first = text] = text.split(/(?<=[.!?])\s+(?=\p{Lu})/u);
+  return first.replace(/\.$/, '');
+}

@@ -8,7 +8,9 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
   if (external) {
     return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Zusagen. Sag im Text, was als Nächstes passiert.';
   }
-  const { message, commitment } = engine.createCommitment(agent, chat, args, 'agent');
+  const { message, commitment } = engine.createCommitment(agent, chat, args, 'agent', {
+    wake: context.wakeCall,
+  });
   if (commitment) {
     context.run.commitments += 1;
     const capped = (context.call && unasked) || handBackWake(engine, agent, context.wakeCall);

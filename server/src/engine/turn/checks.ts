@@ -4,6 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
+import { postponeCommitment } from '../wake/waiting-commitments.ts';
 import { type ReadyTurn, removeStarting } from './turn.ts';
 
 /** In a round, the agent is the current speaker; otherwise it is the chat's agent. */
@@ -104,7 +105,7 @@ function reportRefusal(
   } else if (wakeCall) {
     if (wakeCall.kind === 'commitment') {
       if (quiet) engine.woken.delete(wakeCall.commitmentId);
-      else engine.finishCommitment(wakeCall.commitmentId, 'expired', reason);
+      else postponeCommitment(engine, wakeCall.commitmentId, reason);
     }
     onOutcome?.({ kind: quiet ? 'error' : 'blocked', reason });
   } else if (!bubble && !quiet) {

@@ -25,7 +25,16 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
     } else if (wakeCall) {
       const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
       const text = said(answer, end);
-      const outcome = engine.finishWakeCall(runId, agent, chat, text, end, wakeCall, commitmentId);
+      const outcome = engine.finishWakeCall(
+        runId,
+        agent,
+        chat,
+        text,
+        end,
+        wakeCall,
+        commitmentId,
+        answer.wasRead,
+      );
       // The model never got the wake-up, so its cause may wake the agent again.
       const isUnread = outcome.kind === 'error' && !answer.wasRead && !outcome.stopped;
       onOutcome?.(isUnread ? { kind: 'blocked', reason: outcome.reason } : outcome);

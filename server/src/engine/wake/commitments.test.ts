@@ -106,8 +106,13 @@ describe('a commitment', () => {
     expect(woken).toEqual([]);
     const latest = on('latest');
     expect(latest.commitment?.taskId).toBe(blocked);
-    expect(latest.message).toContain('weckt dich gleich nach dieser Antwort (der Auftrag ist schon durch);');
-    expect(woken).toEqual([latest.commitment?.id]);
+    expect(latest.message).toContain('weckt dich, sobald „Angebot“ fertig ist (gerade hängt es);');
+    expect(woken).toEqual([]);
+    const finished = on('Fertig');
+    expect(finished.message).toContain(
+      'weckt dich gleich nach dieser Antwort (der Auftrag ist schon durch);',
+    );
+    expect(woken).toEqual([finished.commitment?.id]);
     expect(on(gone).message).toBe('„Weg“ wurde abgebrochen — da kommt nichts mehr.');
     expect(on('Plan').message).toMatch(
       /^Keinen laufenden Auftrag „Plan“ von dir gefunden\. Laufende: (tsk_\w+ „(Logo|Angebot)“(, )?){2}\.$/,

@@ -14,20 +14,29 @@ import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
 import { asText } from '#services/text.ts';
+import { begunDetails, isPaused, SEE_WHAT_IS_DONE, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { PROMISE_RE } from '../turn/context-texts.ts';
-import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
+import type { CommitmentAnswer, CommitmentWish, WakeReason } from '../types.ts';
+import { markTold, postponeCommitment, unmarkTold, wakeObstacle, wasTold } from './waiting-commitments.ts';
 
 const TEXT_MAX = 300;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
 
-/** The event that a commitment waits for, with a description for the agent. */
+/** The event that a commitment waits for, with a description for the agent. `words` follow "Norvd weckt dich". */
 type Trigger =
   | { kind: 'task'; task: Task; words: string }
   | { kind: 'time'; due: Date; words: string }
   | { kind: 'refused'; message: string };
+
+export interface CommitmentOptions {
+  /** The task may be that of another agent. */
+  anyAgent?: boolean;
+  /** What the agent was woken for. It then can't promise again what is due now. */
+  wake?: WakeReason | null;
+}
 
 export function createCommitment(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
@@ -35,21 +44,43 @@ export function createCommitment(
   chat: Chat,
   wish: CommitmentWish,
   source: Commitment['source'],
-  { anyAgent = false }: { anyAgent?: boolean } = {},
+  { anyAgent = false, wake = null }: CommitmentOptions = {},
 ): CommitmentAnswer {
   const text = cut(singleLine(asText(wish.what)), TEXT_MAX);
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
   const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
+  const repeated = trigger.kind === 'task' && wake ? repeatedPromise(engine, wake, trigger.task) : null;
+  if (repeated) return repeated;
 
   const commitment = save(engine, agent, chat, text, trigger, source);
-  // The task has already ended. The wake-up is queued behind the answer that is being written.
-  if (trigger.kind === 'task' && hasEndedOrIsStuck(trigger.task)) engine.fulfillCommitment(commitment.id);
+  if (trigger.kind === 'task') {
+    const { status } = trigger.task;
+    // An agent that promises something on a stuck task knows that, and waits for the result.
+    if (status === 'blocked' && source === 'agent') markTold(engine.store, commitment.id);
+    // The task has already ended. The wake-up is queued behind the answer that is being written.
+    else if (status === 'done' || status === 'blocked') engine.fulfillCommitment(commitment.id);
+  }
   return {
     ok: true,
-    message: `Zusage gespeichert (${commitment.id}). Norvd weckt dich ${trigger.words}; dann löst du sie ein.`,
+    message: `Zusage gespeichert (${commitment.id}). Norvd weckt dich${trigger.words}; dann löst du sie ein.`,
     commitment,
   };
+}
+
+/** Refuses a new promise that would wake the agent at once again, or twice for one result. Null if it is neither. */
+function repeatedPromise(
+  { store }: Pick<Engine, 'store'>,
+  wake: WakeReason,
+  { id: taskId, title, status }: Task,
+): CommitmentAnswer | null {
+  if (status === 'done') {
+    return { ok: false, message: `„${title}“ ist schon fertig. Tu jetzt, was du zusagen wolltest.` };
+  }
+  const current = wake.kind === 'commitment' ? store.commitment(wake.commitmentId) : null;
+  if (current?.status !== 'open' || current.taskId !== taskId) return null;
+  const message = `Deine Zusage dazu ist noch offen (${current.id}). Norvd weckt dich wieder, sobald „${title}“ fertig ist.`;
+  return { ok: true, message };
 }
 
 function readTrigger(
@@ -88,10 +119,13 @@ function taskTrigger(
   if (task.status === 'cancelled') {
     return refused(`„${task.title}“ wurde abgebrochen — da kommt nichts mehr.`);
   }
-  const words = hasEndedOrIsStuck(task)
-    ? 'gleich nach dieser Antwort (der Auftrag ist schon durch)'
-    : `sobald „${task.title}“ endet`;
-  return { kind: 'task', task, words };
+  const words = {
+    done: ' gleich nach dieser Antwort (der Auftrag ist schon durch)',
+    blocked: `, sobald „${task.title}“ fertig ist (gerade hängt es)`,
+  };
+  const { status, title } = task;
+  const isKnown = status === 'done' || status === 'blocked';
+  return { kind: 'task', task, words: isKnown ? words[status] : `, sobald „${title}“ endet` };
 }
 
 function pick(tasks: Task[], wanted: string): Task | undefined {
@@ -111,7 +145,7 @@ function timeTrigger({ now }: Pick<Engine, 'now'>, when: string): Trigger {
   const ahead = due.getTime() - now().getTime();
   if (ahead < -LATE_MS) return refused(`${when} liegt in der Vergangenheit. Jetzt ist ${nowText(now())}.`);
   if (ahead > AHEAD_MAX_MS) return refused('Höchstens ein Jahr im Voraus.');
-  return { kind: 'time', due, words: `am ${shortTimeText(due)}` };
+  return { kind: 'time', due, words: ` am ${shortTimeText(due)}` };
 }
 
 function refused(message: string): Trigger {
@@ -161,13 +195,27 @@ function save(
   return commitment;
 }
 
-/** Wakes the agent of a due commitment, unless its wake-up is already queued or running. */
-export function fulfillCommitment(
-  engine: Pick<Engine, 'store' | 'woken' | 'wake'>,
-  commitmentId: string,
-): void {
-  const commitment = engine.store.commitment(commitmentId);
+const RESTARTED_HINT = `norvd wurde dabei neu gestartet. ${SEE_WHAT_IS_DONE}`;
+
+/**
+ * Wakes the agent of a due commitment, unless its wake-up is already queued or running. If the agent can't run now, the
+ * commitment waits. If a restart has cut off its wake-up, it expires, because the agent may have acted already.
+ */
+export function fulfillCommitment(engine: Engine, commitmentId: string): void {
+  const { store } = engine;
+  const commitment = store.commitment(commitmentId);
   if (commitment?.status !== 'open' || engine.woken.has(commitmentId)) return;
+  if (begunDetails(store, commitmentId) !== undefined) {
+    const line = end(engine, commitmentId, 'expired', RESTARTED_HINT).line;
+    if (line) engine.push?.notice(line);
+    return;
+  }
+  if (wasTold(store, commitmentId) || isPaused(engine, commitmentId)) return;
+  const obstacle = wakeObstacle(engine, commitment);
+  if (obstacle) {
+    postponeCommitment(engine, commitmentId, obstacle);
+    return;
+  }
   engine.woken.add(commitmentId);
   engine.wake(commitment.agentId, { kind: 'commitment', commitmentId });
 }
@@ -182,6 +230,15 @@ export function finishCommitment(
   status: Exclude<Commitment['status'], 'open'>,
   hint?: string,
 ): Commitment | null {
+  return end(engine, commitmentId, status, hint).commitment;
+}
+
+function end(
+  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
+  commitmentId: string,
+  status: Exclude<Commitment['status'], 'open'>,
+  hint?: string,
+): { commitment: Commitment | null; line: Message | null } {
   const { store } = engine;
   engine.woken.delete(commitmentId);
   const { commitment, card, line } = tx(store.db, () => {
@@ -198,7 +255,7 @@ export function finishCommitment(
   });
   if (card) engine.emit({ type: 'message.updated', message: card });
   if (line) engine.emitMessage(line, true);
-  return commitment;
+  return { commitment, line };
 }
 
 /**
@@ -211,6 +268,8 @@ export function settleCommitment(
   status: Exclude<Commitment['status'], 'open'>,
   hint?: string,
 ): { commitment: Commitment | null; card: Message | null } {
+  unmarkBegun(store, commitmentId);
+  unmarkTold(store, commitmentId);
   if (store.commitment(commitmentId)?.status !== 'open') return { commitment: null, card: null };
   const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
   const shown = commitment?.messageId ? store.message(commitment.messageId) : null;

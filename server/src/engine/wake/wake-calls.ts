@@ -2,17 +2,21 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
+import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
-import { CLI_BUDGET_STOP } from '#services/budget/texts.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import { markBegun, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeReason } from '../types.ts';
 import { settleCommitment } from './commitments.ts';
+import { expiryHint, markTold, postponeCommitment, withStuckTask } from './waiting-commitments.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
 /** Builds the prompt of a wake-up. Null if there is nothing left to do, in which case no turn runs. */
@@ -31,14 +35,24 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
     }
     case 'commitment': {
       const commitment = store.commitment(reason.commitmentId);
-      return commitment && commitmentText(commitment, occasionOf(engine, commitment));
+      const occasion = commitment && occasionOf(engine, commitment);
+      // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
+      if (occasion?.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
+      return commitment && occasion && commitmentText(commitment, occasion);
     }
   }
 }
 
-function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): Occasion {
+function isWorking({ status }: Pick<Task, 'status'>): boolean {
+  return status !== 'done' && status !== 'blocked' && status !== 'cancelled';
+}
+
+function occasionOf(engine: Engine, { agentId, taskId, trigger, due }: Commitment): Occasion {
   const { store } = engine;
-  if (trigger === 'time') return { kind: 'time', now: engine.now() };
+  if (trigger === 'time') {
+    const now = engine.now();
+    return { kind: 'time', now, due: due ? new Date(due) : now };
+  }
   const task = taskId ? store.task(taskId) : null;
   if (!task) return { kind: 'task', task: null };
 
@@ -63,13 +77,15 @@ export function wakeStarted({ routines }: Engine, reason: WakeReason, runId: str
 }
 
 /** Reports to the cause of a wake-up that the model has read it. */
-export function wakeRead({ routines, requests }: Engine, reason: WakeReason): void {
+export function wakeRead({ store, routines, requests }: Engine, reason: WakeReason): void {
+  if (reason.kind === 'commitment') skipDuringOutage(() => markBegun(store, reason.commitmentId));
   if (reason.kind === 'routine') routines.runRead(reason.routineId);
   if (reason.kind === 'app') requests.wakeRead(reason.messageId);
 }
 
 /** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
-export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason: WakeReason): void {
+export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: WakeReason): void {
+  const reason = withStuckTask(engine, cause);
   const text = engine.wakeCallText(agentId, reason);
   if (text === null) {
     settleInRound(engine, reason, { kind: 'none' });
@@ -81,7 +97,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     text,
     (result) => {
       noteTasks(engine, reason, result);
-      settleInRound(engine, reason, outcomeOf(reason, result));
+      settleInRound(engine, reason, outcomeOf(result));
     },
     {
       external: engine.externalWake(reason),
@@ -117,35 +133,38 @@ function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResul
   for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
 }
 
-function outcomeOf(reason: WakeReason, result: GroupPostResult | undefined): RunOutcome {
+/** In a round, `unread` means that the agent got its turn and could not begin. */
+type RoundOutcome = RunOutcome | { kind: 'unread'; reason: string };
+
+function outcomeOf(result: GroupPostResult | undefined): RoundOutcome {
   if (!result) {
     return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
   }
   const { ok, passed, error = 'Fehler in der Runde', stopped, runId, unread } = result;
-  // A routine waits and tries again. A commitment would do so at every tick.
-  if (unread && !stopped && reason.kind === 'routine') return { kind: 'blocked', reason: error };
+  if (unread && !stopped) return { kind: 'unread', reason: error };
   if (!ok) return { kind: 'error', reason: error, runId, stopped };
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }
 
 /** Reports the outcome to the routine or commitment. A commitment that never got its turn is tried again later. */
-function settleInRound(engine: Engine, reason: WakeReason, outcome: RunOutcome): void {
+function settleInRound(engine: Engine, reason: WakeReason, end: RoundOutcome): void {
+  const outcome: RunOutcome = end.kind === 'unread' ? { kind: 'blocked', reason: end.reason } : end;
   if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, outcome);
+  if (reason.kind === 'app') engine.requests.wakeEnded(reason.messageId, outcome, end.kind === 'unread');
   if (reason.kind !== 'commitment') return;
   const { commitmentId } = reason;
-  if (outcome.kind === 'blocked' || outcome.kind === 'none') {
+  if (end.kind === 'unread') {
+    postponeCommitment(engine, commitmentId, end.reason);
+  } else if (outcome.kind === 'blocked' || outcome.kind === 'none') {
     engine.woken.delete(commitmentId);
   } else if (outcome.kind === 'error') {
-    engine.finishCommitment(commitmentId, 'expired', expiryHint(outcome.reason));
+    engine.finishCommitment(commitmentId, 'expired', outcome.stopped ? STOPPED : expiryHint(outcome.reason));
   } else {
-    engine.finishCommitment(commitmentId, 'fulfilled');
+    commitmentAnswered(engine, reason);
   }
 }
 
-/** The reason for an expired commitment. Everybody in the chat can read it, so budget errors are replaced. */
-function expiryHint(error: string): string {
-  return /budget/i.test(error) ? CLI_BUDGET_STOP : error;
-}
+const STOPPED = 'von dir gestoppt';
 
 interface WakeRun {
   runId: string;
@@ -153,6 +172,7 @@ interface WakeRun {
   chat: Chat;
   reason: WakeReason;
   commitmentId: string | null;
+  isRead: boolean;
 }
 
 /** Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages. */
@@ -165,8 +185,9 @@ export function finishWakeCall(
   end: RunEnd | null,
   reason: WakeReason,
   commitmentId: string | null,
+  isRead = true,
 ): RunOutcome {
-  const run = { runId, agent, chat, reason, commitmentId };
+  const run = { runId, agent, chat, reason, commitmentId, isRead };
   const outcome = end?.type === 'done' ? answered(engine, run, text.trim(), end) : failed(engine, run, end);
   const updated = engine.store.chat(chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
@@ -179,7 +200,8 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   const silent = isSilent(text);
   // Store the answer and the settled commitment together. After a crash in between, the agent would be woken again.
   const { message, card } = closeRun(engine, runId, agent.id, end, () => {
-    const card = commitmentId ? settleCommitment(store, commitmentId, 'fulfilled').card : null;
+    const card = reason.kind === 'commitment' ? settleAnswered(store, reason) : null;
+    endBegun(store, reason);
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(agent, reason);
     store.audit(agent.id, action, object, { silent });
@@ -193,6 +215,32 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   if (message) engine.emitMessage(message, false);
   if (card) engine.emit({ type: 'message.updated', message: card });
   return { kind: silent ? 'silent' : 'ok', runId };
+}
+
+/** Settles a commitment whose agent has answered. If its task is stuck, it stays open for the result. */
+function settleAnswered(
+  store: Engine['store'],
+  { commitmentId, isTaskStuck }: Extract<WakeReason, { kind: 'commitment' }>,
+): Message | null {
+  return isTaskStuck
+    ? markTold(store, commitmentId)
+    : settleCommitment(store, commitmentId, 'fulfilled').card;
+}
+
+/** Like `settleAnswered`, for an answer that was stored or spoken before. */
+export function commitmentAnswered(
+  engine: Engine,
+  reason: Extract<WakeReason, { kind: 'commitment' }>,
+): void {
+  engine.woken.delete(reason.commitmentId);
+  const card = engine.store.transaction(() => settleAnswered(engine.store, reason));
+  if (card) engine.emit({ type: 'message.updated', message: card });
+}
+
+/** Removes the entry of a begun wake-up. That of a commitment goes when it is settled. */
+function endBegun(store: Engine['store'], reason: WakeReason): void {
+  if (reason.kind === 'routine') unmarkBegun(store, reason.routineId);
+  if (reason.kind === 'app') unmarkBegun(store, reason.messageId);
 }
 
 /** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */
@@ -221,12 +269,17 @@ function auditOf(agent: Agent, reason: WakeReason): { action: string; object: st
 }
 
 function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
-  const { runId, agent, reason, commitmentId } = run;
+  const { runId, agent, reason, commitmentId, isRead } = run;
   const message = end?.type === 'error' ? end.message : NO_RESULT;
-  const stopped = closeRun(engine, runId, agent.id, end, (status) => status === 'cancelled');
+  const stopped = closeRun(engine, runId, agent.id, end, (status) => {
+    endBegun(engine.store, reason);
+    return status === 'cancelled';
+  });
   if (end?.usage) emitCosts(engine, run.chat.projectId);
-  if (commitmentId) {
-    engine.finishCommitment(commitmentId, 'expired', expiryHint(message));
+  if (commitmentId && !isRead && !stopped) {
+    postponeCommitment(engine, commitmentId, message);
+  } else if (commitmentId) {
+    engine.finishCommitment(commitmentId, 'expired', stopped ? STOPPED : expiryHint(message));
   } else {
     const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
     console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest';
 import { commitmentText, heartbeatText, type Occasion, type TaskOccasion } from './wake-texts.ts';
 
 const PROMISE = { text: 'Ich stelle dir die Analyse als Artefakt rein.', created: '2026-01-05T13:07:00Z' };
+const DUE = new Date('2026-01-06T07:00:00Z');
 const BEN = { name: 'Ben', incognito: false };
 
 function task(values: Partial<TaskOccasion> & { status?: TaskStatus; hint?: string } = {}): Occasion {
@@ -27,7 +28,12 @@ const PAGES: Record<string, string> = {
     '- Deine Live-Artefakte: Kasse.',
   ),
   'Herzschlag des CEO': heartbeatText({ id: CEO_ID, level: 'L2', heartbeat: 'montags 09:00' }, ''),
-  'Zusage zur Uhrzeit': commitmentText(PROMISE, { kind: 'time', now: new Date('2026-01-06T07:00:00Z') }),
+  'Zusage zur Uhrzeit': commitmentText(PROMISE, { kind: 'time', now: DUE, due: DUE }),
+  'Zusage, drei Tage zu spät': commitmentText(PROMISE, {
+    kind: 'time',
+    now: new Date('2026-01-09T06:00:00Z'),
+    due: DUE,
+  }),
   'Zusage, Auftrag weg': commitmentText(PROMISE, { kind: 'task', task: null }),
   'Zusage, eigener Auftrag': commitmentText(
     PROMISE,

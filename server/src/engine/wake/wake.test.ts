@@ -150,7 +150,7 @@ describe('an agent is woken', () => {
 });
 
 describe('a commitment', () => {
-  it('expires if the computer is refused, and the next one is fulfilled', async () => {
+  it('waits if the computer is refused, and the next one is fulfilled', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const computer = new FakeComputers();
     // Use another name than `mock`, because the mock runtime needs no computer.
@@ -175,8 +175,8 @@ describe('a commitment', () => {
     };
     computer.refuse('Der Computer wird gerade zurückgesetzt.');
     expect(await keep()).toEqual([
-      'expired',
-      'Zusage nicht eingelöst: „Ich erinnere dich“ — Start gescheitert: Der Computer wird gerade zurückgesetzt.',
+      'open',
+      'Zusage wartet: „Ich erinnere dich“ — Start gescheitert: Der Computer wird gerade zurückgesetzt',
     ]);
     expect(engine.woken.size).toBe(0);
     expect(log).toHaveBeenCalledWith('[norvd] Lauf fehlgeschlagen', expect.any(Error));
@@ -186,7 +186,7 @@ describe('a commitment', () => {
   });
 
   it.each(['in the chat', 'in a call', 'in a round'])(
-    'expires if building its prompt fails: %s',
+    'waits if building its prompt fails: %s',
     async (where) => {
       const log = vi.spyOn(console, 'error').mockImplementation(() => {});
       const { engine, store, chat, agent, promise, woken } = waking({
@@ -200,7 +200,7 @@ describe('a commitment', () => {
       engine.woken.add(commitmentId);
       expect(await woken({ kind: 'commitment', commitmentId })).toEqual([]);
       expect(store.commitment(commitmentId)).toMatchObject({
-        status: 'expired',
+        status: 'open',
         hint: 'Start gescheitert: kaputt',
       });
       expect(engine.woken.size).toBe(0);
@@ -366,6 +366,7 @@ it('the end of a task is reported to commitments, rounds and missions', async ()
   const taskId = testTask(store, agent.id, chat.id);
   const wish = { what: 'Ich melde mich', after_task: taskId };
   const { commitment } = engine.createCommitment(agent, chat, wish, 'agent');
+  store.updateTask(taskId, { status: 'done' });
   engine.taskEnded(taskId);
   engine.taskEnded('tsk_gone');
   await engine.idle();

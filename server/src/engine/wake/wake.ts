@@ -14,7 +14,8 @@ import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
-import { wakeRead, wakeStarted } from './wake-calls.ts';
+import { postponeCommitment, unmarkTold, wakeObstacle, withStuckTask } from './waiting-commitments.ts';
+import { commitmentAnswered, wakeRead, wakeStarted } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
@@ -44,12 +45,15 @@ export function wake(
   } catch (error) {
     failed(engine, wakeUp, error);
     if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
+    reportAppWake(engine, wakeUp);
     console.error('[norvd] Weckruf gescheitert', error);
   } finally {
     // A wake-up that will never reserve must not hold up the budget queue.
     if (externalHold && !isQueued) engine.externalBudget.forget(externalHold);
   }
 }
+
+type CommitmentDue = Extract<WakeReason, { kind: 'commitment' }>;
 
 interface WakeUp {
   agentId: string;
@@ -99,15 +103,21 @@ function dropped(engine: Engine, reason: WakeReason): void {
   if (reason.kind === 'routine') {
     engine.routines.runEnd(reason.routineId, { kind: 'error', reason: CHAT_GONE });
   }
-  expire(engine, reason, CHAT_GONE);
+  if (reason.kind === 'app') {
+    engine.requests.wakeEnded(reason.messageId, { kind: 'error', reason: CHAT_GONE }, false);
+  }
+  if (reason.kind === 'commitment') {
+    engine.finishCommitment(reason.commitmentId, 'expired', CHAT_GONE);
+  }
 }
 
 /**
  * Passes a due commitment to the call that is running in the chat. The call occupies the chat's queue, so the
  * commitment would otherwise wait until hang-up. Returns false if there is no call or nothing to say.
  */
-function announceInCall(engine: Engine, agentId: string, reason: WakeReason, chat: Chat): boolean {
+function announceInCall(engine: Engine, agentId: string, cause: WakeReason, chat: Chat): boolean {
   const say = engine.callWakeCalls.get(chat.id);
+  const reason = withStuckTask(engine, cause);
   if (!say || reason.kind !== 'commitment') return false;
   const text = engine.wakeCallText(agentId, reason);
   if (text === null) return false;
@@ -115,24 +125,30 @@ function announceInCall(engine: Engine, agentId: string, reason: WakeReason, cha
   say(text, (result) => {
     if (over) return;
     over = true;
-    settleAnnounced(engine, reason.commitmentId, result);
+    settleAnnounced(engine, reason, result);
   });
   return true;
 }
 
-function settleAnnounced(engine: Engine, commitmentId: string, result: CallWakeResult): void {
+function settleAnnounced(engine: Engine, reason: CommitmentDue, result: CallWakeResult): void {
+  const { commitmentId } = reason;
   switch (result.kind) {
     case 'said':
     case 'silent':
-      engine.finishCommitment(commitmentId, 'fulfilled');
+      commitmentAnswered(engine, reason);
       return;
     case 'returned':
       engine.woken.delete(commitmentId);
       engine.fulfillCommitment(commitmentId);
       return;
-    case 'error':
-      // Do not try again, because the announcement would fail again.
-      engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
+    case 'error': {
+      const commitment = engine.store.commitment(commitmentId);
+      const obstacle = commitment && wakeObstacle(engine, commitment);
+      if (obstacle) postponeCommitment(engine, commitmentId, obstacle);
+      // Do not try again without a known reason, because the announcement would fail again.
+      else
+        engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
+    }
   }
 }
 
@@ -170,7 +186,12 @@ async function run(
     throw error;
   } finally {
     if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
+    reportAppWake(engine, wakeUp);
   }
+}
+
+function reportAppWake({ requests }: Engine, { reason, outcome }: WakeUp): void {
+  if (reason.kind === 'app') requests.wakeEnded(reason.messageId, outcome, outcome.kind === 'blocked');
 }
 
 function newReservationKey(engine: Engine, reason: WakeReason): string {
@@ -186,7 +207,8 @@ async function runTurn(
   queuedAt: number,
   externalHold: string | undefined,
 ): Promise<void> {
-  const { agentId, reason } = wakeUp;
+  const { agentId } = wakeUp;
+  const reason = withStuckTask(engine, wakeUp.reason);
   const text = engine.wakeCallText(agentId, reason);
   if (text === null) {
     if (reason.kind === 'commitment') engine.woken.delete(reason.commitmentId);
@@ -205,23 +227,26 @@ async function runTurn(
   });
 }
 
-/** Records the failure. Also expires the commitment, because one that stayed open would never wake the agent again. */
+/** Records the failure. A commitment whose agent has not begun stays open. */
 function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
   const { kind } = wakeUp.outcome;
   const started = kind !== 'none' && kind !== 'blocked';
   const message = started ? errorText(error) : `Start gescheitert: ${errorText(error)}`;
   if (!started) wakeUp.outcome = { kind: 'blocked', reason: message };
-  expire(engine, wakeUp.reason, message);
-}
-
-function expire(engine: Engine, reason: WakeReason, hint: string): void {
-  if (reason.kind === 'commitment') engine.finishCommitment(reason.commitmentId, 'expired', hint);
+  if (wakeUp.reason.kind !== 'commitment') return;
+  const { commitmentId } = wakeUp.reason;
+  if (started) engine.finishCommitment(commitmentId, 'expired', message);
+  else postponeCommitment(engine, commitmentId, message);
 }
 
 /** Informs everything that waits for the task: commitments, rounds and missions. */
 export function taskEnded(engine: Engine, taskId: string): void {
   const { store, groups, missions } = engine;
-  for (const { id } of store.commitments({ taskId, status: 'open' })) engine.fulfillCommitment(id);
+  for (const { id } of store.commitments({ taskId, status: 'open' })) {
+    // People hear of each time that the task gets stuck.
+    unmarkTold(store, id);
+    engine.fulfillCommitment(id);
+  }
   const task = store.task(taskId);
   if (task) groups.taskEnded(task);
   missions.taskEnded(taskId);

@@ -1,7 +1,7 @@
 /**
  * The tick that starts time-based work once a minute.
  *
- * A tick handles due commitments, stuck tasks, card reminders, agents' check-ins, routines and live artifacts, in
+ * A tick handles due commitments, granted apps, stuck tasks, card reminders, agents' check-ins, routines and live artifacts, in
  * that order. It calls no model itself and only queues work. A step that fails is logged and does not stop the
  * others.
  */
@@ -47,6 +47,7 @@ type HeartbeatEngine = Pick<
   | 'wake'
   | 'runObstacle'
   | 'agentBusy'
+  | 'requests'
   | 'norvRemaining'
 >;
 
@@ -81,8 +82,9 @@ export class Heartbeat {
   tick(now = this.#engine.now()): void {
     if (this.#active) return;
     this.#active = true;
-    const { routines, live, chatRun } = this.#engine;
+    const { routines, live, chatRun, requests } = this.#engine;
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
+    attempt('Herzschlag: freigegebene Apps', () => requests.resumeWakes());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
     attempt('Herzschlag: Entscheidungen in Chats', () => chatRun.resumePostponed());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));

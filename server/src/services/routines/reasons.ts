@@ -10,7 +10,11 @@ const OBSTACLE_MAX = 200;
 const REASON_MAX = 300;
 
 /** Returns the reason why the agent cannot start now, or null if it can. */
-export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
+export function startObstacle(
+  engine: Pick<RoutinesEngine, 'chatObstacle' | 'norvRemaining'>,
+  { chatId }: Pick<Routine, 'chatId'>,
+  agent: Agent,
+): string | null {
   const obstacle = engine.chatObstacle(agent, chatId);
   if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;

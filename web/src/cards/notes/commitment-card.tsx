@@ -20,7 +20,9 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
   const line = outcome
     ? card.hint || (status === 'fulfilled' ? 'Erledigt.' : null)
-    : `Meldet sich von selbst${occasion && `, ${occasion}`}.`;
+    : card.hint
+      ? `Wartet: ${card.hint}`
+      : `Meldet sich von selbst${occasion && `, ${occasion}`}.`;
   return (
     <Card
       data-card=""

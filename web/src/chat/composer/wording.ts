@@ -32,7 +32,7 @@ export function placeholderOf({ chat, agent, threadId, myId, empty }: ComposerPl
 
 /** The hint about keys and commands under the text field. */
 export function hintOf({ type }: Chat): string {
-  const more = { norv: '', group: ' · @ spricht jemanden an', direct: ' · /stopp hält alles an' };
+  const more = { norv: '', group: ' · @ spricht jemanden an', direct: ' · /stopp hält die Antwort an' };
   return `Senden (↵) · ${keyNames('⇧↵')} neue Zeile${more[type]}`;
 }
 

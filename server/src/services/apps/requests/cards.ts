@@ -8,7 +8,19 @@ import type { Engine } from '#engine/index.ts';
 
 export type RequestsEngine = Pick<
   Engine,
-  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'wake'
+  | 'store'
+  | 'apps'
+  | 'tasks'
+  | 'chatObstacle'
+  | 'chatRun'
+  | 'emit'
+  | 'emitMessage'
+  | 'norvRemaining'
+  | 'now'
+  | 'push'
+  | 'wake'
+  | 'wakePauses'
+  | 'woken'
 >;
 
 export interface RequestMessage {

@@ -8,6 +8,16 @@ import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
+import { startObstacle } from '#services/routines/reasons.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
+import {
+  begunCauses,
+  isPaused,
+  markBegun,
+  pauseWake,
+  SEE_WHAT_IS_DONE,
+  unmarkBegun,
+} from '#services/wake-ups.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
   openRequests,
@@ -171,27 +181,80 @@ function continueInChat(
   const agent = store.agent(card.agentId);
   const isOwnChat = chat && agent && chat.type !== 'group' && chat.agentId === agent.id;
   if (!isOwnChat || card.external || !chatRun.on(agent, {})) {
-    // Wake-ups are queued in memory only, so keep a record for the next start of the daemon.
+    // Wake-ups are queued in memory only, so keep a record until the agent has begun.
     skipDuringOutage(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
-    engine.wake(card.agentId, { kind: 'app', messageId: message.id });
+    wake(engine, card.agentId, message.id);
     return;
   }
   const prompt = `Freigeschaltet: ${inertLine(name)} (${SCOPE_TEXT[scope]}) — du hattest danach gefragt. Die Werkzeuge heißen ${toolNamesText(slug)}. Hing eine Bitte des Nutzers daran, mach jetzt hier mit ihr weiter.`;
   chatRun.continueAfterCard(message, prompt);
 }
 
-export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
-  skipDuringOutage(() => store.deleteHeartbeat(WAKE_KEY + messageId));
+/**
+ * Wakes the agent after a grant, unless its wake-up is under way or it can't run now. The minute tick then tries again.
+ */
+function wake(engine: RequestsEngine, agentId: string, messageId: string): void {
+  const { store, woken } = engine;
+  if (woken.has(messageId) || isPaused(engine, messageId)) return;
+  const agent = store.agent(agentId);
+  const chatId = store.message(messageId)?.chatId;
+  if (agent && chatId && startObstacle(engine, { chatId }, agent)) return;
+  // The wake-up may end before `wake` returns, so register it first.
+  woken.add(messageId);
+  engine.wake(agentId, { kind: 'app', messageId });
 }
 
-export function resumeWakes(engine: Pick<RequestsEngine, 'store' | 'wake'>): void {
-  const { store } = engine;
+/** The agent may act from now on, so a restart does not repeat the wake-up. */
+export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
+  skipDuringOutage(() =>
+    store.transaction(() => {
+      store.deleteHeartbeat(WAKE_KEY + messageId);
+      markBegun(store, messageId);
+    }),
+  );
+}
+
+/** Records the end of a wake-up. `hasFailed` says that it had its turn and its agent could not begin. */
+export function wakeEnded(
+  engine: RequestsEngine,
+  messageId: string,
+  outcome: RunOutcome,
+  hasFailed: boolean,
+): void {
+  const { store, woken } = engine;
+  woken.delete(messageId);
+  skipDuringOutage(() => {
+    unmarkBegun(store, messageId);
+    if (outcome.kind !== 'blocked') store.deleteHeartbeat(WAKE_KEY + messageId);
+  });
+  if (hasFailed) pauseWake(engine, messageId);
+}
+
+/** Wakes the agents that could not begin yet, and tells people of wake-ups that a restart has interrupted. */
+export function resumeWakes(engine: RequestsEngine): void {
+  const { store, woken } = engine;
+  for (const messageId of begunCauses(store, 'msg_')) {
+    if (!woken.has(messageId)) tellInterrupted(engine, messageId);
+  }
   for (const key of store.heartbeatKeys(WAKE_KEY)) {
     const agentId = store.readHeartbeat(key)?.value;
-    // Try only once more, because an agent that cannot run would be woken at every start.
-    store.deleteHeartbeat(key);
-    if (agentId) engine.wake(agentId, { kind: 'app', messageId: key.slice(WAKE_KEY.length) });
+    if (agentId) wake(engine, agentId, key.slice(WAKE_KEY.length));
   }
+}
+
+function tellInterrupted(engine: RequestsEngine, messageId: string): void {
+  const { store } = engine;
+  const message = store.message(messageId);
+  const service = message?.card?.type === 'app-request' ? message.card.service : null;
+  const line = store.transaction(() => {
+    unmarkBegun(store, messageId);
+    if (!message || service === null || store.chatDeleted(message.chatId)) return null;
+    const text = `Die Arbeit mit „${service}“ wurde unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
+    return store.addMessage({ chatId: message.chatId, author: 'system', text });
+  });
+  if (!line) return;
+  engine.emitMessage(line, true);
+  engine.push?.notice(line);
 }
 
 /** A person's connection serves only that person's requests, never another person's or a round's. */

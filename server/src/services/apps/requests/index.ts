@@ -12,9 +12,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeRead } from './decide.ts';
+import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
 import type { FoundService } from './find.ts';
 import { find, type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
@@ -79,7 +80,12 @@ export class AppRequests implements AppsWatcher {
     wakeRead(this.#engine, messageId);
   }
 
-  /** Call once, when the server listens. Repeats the wake-ups after grants that a stop of the daemon prevented. */
+  /** Call when the wake-up after a grant has ended. `hasFailed`: it had its turn, and its agent could not begin. */
+  wakeEnded(messageId: string, outcome: RunOutcome, hasFailed: boolean): void {
+    wakeEnded(this.#engine, messageId, outcome, hasFailed);
+  }
+
+  /** Call at the start and every minute. Repeats the wake-ups after grants whose agents could not begin. */
   resumeWakes(): void {
     resumeWakes(this.#engine);
   }

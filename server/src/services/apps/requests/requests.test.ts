@@ -156,7 +156,8 @@ test('a grant needs an active connection, and a rejection wakes no agent', async
 });
 
 test('a grant queues a chat turn, but only wakes the agent after a request from outside', async () => {
-  const { apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } = await requestScene();
+  const { engine, chat, apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } =
+    await requestScene();
   account('Linear');
   grant(cardFor('Linear'), { scope: 'all' });
   await vi.waitFor(() =>
@@ -165,14 +166,23 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
 
   const messageId = grant(cardFor('Lager', { external: true })).id;
   expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
-  // A start of the daemon repeats the wake-up, unless its run had started.
+  // The tick repeats the wake-up after a restart, unless the agent had begun.
   requests.resumeWakes();
+  expect(wake.mock.calls).toHaveLength(1);
+  engine.woken.clear();
   requests.resumeWakes();
   expect(wake.mock.calls).toHaveLength(2);
   expect(wake).toHaveBeenLastCalledWith(agent.id, { kind: 'app', messageId });
   requests.wakeRead(grant(cardFor('Lager', { external: true }, 'all'), { scope: 'all' }).id);
+  engine.woken.clear();
+  requests.wakeRead(messageId);
   requests.resumeWakes();
   expect(wake).toHaveBeenCalledTimes(3);
+  const lines = engine.store.messages(chat.id).filter(({ author }) => author === 'system');
+  expect(lines.map(({ text }) => text)).toEqual([
+    'Die Arbeit mit „Lager“ wurde unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.',
+    'Die Arbeit mit „Lager“ wurde unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.',
+  ]);
   expect(requests.wakeCallText(messageId)).toContain(
     'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',
   );

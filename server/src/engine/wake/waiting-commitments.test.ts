@@ -1,0 +1,138 @@
+import { CEO_ID } from '@norv/shared/team/people';
+import { expect, it } from 'vitest';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+import { DONE, heldRuntime, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
+
+const MINUTE = 60_000;
+const SAID: RunEvent[] = [{ type: 'text', delta: 'Denk an den Zahnarzt.' }, DONE];
+
+/** An agent that has promised to remind the person in a minute. */
+async function reminding(runtime = scripted(SAID)) {
+  const test = await talkingChat({ runtime });
+  const { engine, agent, chat, clock } = test;
+  engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
+  const noticed: string[] = [];
+  Object.assign(engine, { push: { notice: ({ text }: { text: string }) => noticed.push(text) } });
+  const tick = async (minutes = 1) => {
+    clock.now = new Date(clock.now.getTime() + minutes * MINUTE);
+    engine.heartbeat.tick();
+    await engine.idle();
+  };
+  const wish = {
+    what: 'an den Zahnarzt erinnern',
+    when: new Date(clock.now.getTime() + MINUTE).toISOString(),
+  };
+  const id = engine.createCommitment(agent, chat, wish, 'agent').commitment?.id ?? '';
+  const now = () => engine.store.commitment(id);
+  const lines = () => engine.store.messages(chat.id).flatMap(({ text }) => text || []);
+  return { ...test, runtime, noticed, tick, id, now, lines };
+}
+
+it('a reminder waits for the quota with one line, which rings, and then knows both times', async () => {
+  const until = new Date('2026-09-23T10:30:00Z');
+  const noQuota: RunEvent = {
+    ...NO_QUOTA,
+    type: 'error',
+    message: 'usage limit reached',
+    limit: { resetAt: until.getTime(), kind: 'five_hour' },
+  };
+  const { runtime, tick, now, noticed, lines, engine } = await reminding(scripted([noQuota], SAID));
+  for (let minute = 0; minute < 5; minute++) await tick();
+  expect(runtime.runs).toHaveLength(1);
+  expect(now()).toMatchObject({ status: 'open', hint: expect.stringMatching(/^\w+-Limit bis \d\d:\d\d$/) });
+  expect(noticed).toEqual([`Zusage wartet: „an den Zahnarzt erinnern“ — ${now()?.hint}`]);
+  const card = engine.store.message(now()?.messageId ?? '')?.card;
+  expect(card).toMatchObject({ status: 'open', hint: now()?.hint });
+
+  await tick(26);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(
+    /Es ist Mittwoch, 23\.09\.2026, 12:31.*Vereinbart war .*, 12:01 .*, das ist 30 Minuten her/,
+  );
+  expect(now()).toMatchObject({ status: 'fulfilled', hint: null });
+  expect(lines()).toHaveLength(2);
+});
+
+it('a start that fails for an unknown reason is repeated after an hour, or when a harness has changed', async () => {
+  const broken: RunEvent = { type: 'error', message: 'Ungültiges Token' };
+  const { engine, runtime, tick, noticed } = await reminding(scripted([broken]));
+  for (let minute = 0; minute < 5; minute++) await tick();
+  expect(runtime.runs).toHaveLength(1);
+  await tick(60);
+  expect(runtime.runs).toHaveLength(2);
+  engine.emit({ type: 'harness.updated' });
+  await tick();
+  expect(runtime.runs).toHaveLength(3);
+  expect(noticed).toEqual(['Zusage wartet: „an den Zahnarzt erinnern“ — Ungültiges Token']);
+});
+
+it('a wake-up that a restart interrupted is repeated only if the agent had not begun', async () => {
+  const { runtime, run, runs } = heldRuntime();
+  const { engine, id, now, noticed, clock } = await reminding(Object.assign(runtime, { runs: [] }));
+  const due = () => {
+    engine.woken.clear();
+    engine.heartbeat.tick();
+  };
+  clock.now = new Date(clock.now.getTime() + MINUTE);
+  due();
+  const first = await run(0);
+  expect(engine.store.readHeartbeat(`wake:begun:${id}`)).toBeNull();
+  first.send({ type: 'toolStart', id: 'call_1', name: 'create_task' } as RunEvent);
+  await expect.poll(() => engine.store.readHeartbeat(`wake:begun:${id}`)).not.toBeNull();
+  due();
+  expect(runs).toHaveLength(1);
+  const hint = 'norvd wurde dabei neu gestartet. Sieh nach, was schon getan ist.';
+  expect(now()).toMatchObject({ status: 'expired', hint });
+  expect(noticed).toEqual([`Zusage nicht eingelöst: „an den Zahnarzt erinnern“ — ${hint}`]);
+  first.answer();
+  await engine.idle();
+});
+
+it('a stopped wake-up ends its commitment', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat, now, clock } = await reminding(Object.assign(runtime, { runs: [] }));
+  clock.now = new Date(clock.now.getTime() + MINUTE);
+  engine.heartbeat.tick();
+  await run(0);
+  engine.stop(chat.id);
+  await engine.idle();
+  expect(now()).toMatchObject({ status: 'expired', hint: 'von dir gestoppt' });
+});
+
+it.each(['agt_paula', CEO_ID])(
+  '%s tells once that a task is stuck, and goes on with its result',
+  async (agentId) => {
+    const runtime = scripted(SAID);
+    const { engine } = await talkingChat({ runtime });
+    const { store } = engine;
+    const paula = testAgent(store, { id: agentId, name: 'Paula' });
+    const emil = testAgent(store, { name: 'Emil' });
+    const taskId = testTask(store, emil.agent.id, emil.chat.id, { status: 'running' });
+    const wish = { what: 'das Angebot schreiben', after_task: taskId };
+    const { commitment } = engine.createCommitment(paula.agent, paula.chat, wish, 'auto', { anyAgent: true });
+    const id = commitment?.id ?? '';
+    const ends = async (status: 'blocked' | 'done') => {
+      store.updateTask(taskId, { status });
+      engine.taskEnded(taskId);
+      await engine.idle();
+      for (const _ of [1, 2]) engine.heartbeat.tick();
+      await engine.idle();
+    };
+
+    await ends('blocked');
+    expect(runtime.runs).toHaveLength(1);
+    expect(runtime.runs[0]?.prompt).toContain('Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz');
+    expect(store.commitment(id)?.status).toBe('open');
+    const wake = { kind: 'commitment', commitmentId: id } as const;
+    const again = engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, wake });
+    expect(again).toMatchObject({ ok: true, message: expect.stringContaining('ist noch offen') });
+
+    await ends('done');
+    expect(runtime.runs).toHaveLength(2);
+    expect(store.commitment(id)?.status).toBe('fulfilled');
+    expect(engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, wake }).ok).toBe(
+      false,
+    );
+    expect(store.commitments()).toHaveLength(1);
+  },
+);

@@ -1,0 +1,52 @@
+/**
+ * What has become of a wake-up, for those who may have to repeat it.
+ *
+ * Begun means that the agent's first word or tool call has come. A wake-up has no answer in its chat that a restart could
+ * mark as cut off. So an entry is stored before the first tool runs, and removed together with the stored end. An entry
+ * without a run means that the daemon was stopped in between: the agent may have acted already, so nothing repeats the
+ * wake-up, and people are told.
+ *
+ * Paused means that the start failed for an unknown reason, such as a revoked login or a broken command line. The minute
+ * tick would otherwise start a process every minute.
+ */
+
+import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
+
+/** The prefix of the key. The id of the cause follows: a commitment, a routine or the message of an app request. */
+const BEGUN_KEY = 'wake:begun:';
+
+const PAUSE_MS = 60 * 60_000;
+
+/** Advice for people after work that may be half done. */
+export const SEE_WHAT_IS_DONE = 'Sieh nach, was schon getan ist.';
+
+/** `details` is for the line that tells people of an interruption. */
+export function markBegun(store: Store, causeId: string, details: string | null = null): void {
+  store.writeHeartbeat(BEGUN_KEY + causeId, details);
+}
+
+/** Call in the transaction that stores the end of the wake-up. */
+export function unmarkBegun(store: Store, causeId: string): void {
+  if (store.readHeartbeat(BEGUN_KEY + causeId)) store.deleteHeartbeat(BEGUN_KEY + causeId);
+}
+
+/** Returns the details of a begun wake-up; undefined if it has not begun. */
+export function begunDetails(store: Store, causeId: string): string | null | undefined {
+  return store.readHeartbeat(BEGUN_KEY + causeId)?.value;
+}
+
+/** The causes of this kind whose wake-up has begun. `idPrefix` is that of the ids, such as "rtn_". */
+export function begunCauses(store: Store, idPrefix: string): string[] {
+  return store.heartbeatKeys(BEGUN_KEY + idPrefix).map((key) => key.slice(BEGUN_KEY.length));
+}
+
+/** Whether the wake-up must not be tried now, because an earlier start failed for an unknown reason. */
+export function isPaused({ wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>, causeId: string): boolean {
+  return (wakePauses.get(causeId) ?? 0) > now().getTime();
+}
+
+/** Pauses a wake-up for an hour, or until a harness has changed. Call if no known obstacle explains the failure. */
+export function pauseWake({ wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>, causeId: string): void {
+  wakePauses.set(causeId, now().getTime() + PAUSE_MS);
+}

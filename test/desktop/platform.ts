@@ -6,6 +6,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { build } from 'esbuild';
 import type { Browser, BrowserContext, Page as BrowserPage, Frame, Route } from 'playwright-core';
 import { startDesktop } from '../../desktop/src/main.ts';
@@ -197,8 +198,16 @@ export class PlayedApp {
 
   async quit(): Promise<void> {
     if (!this.hasQuit) this.platform.app.quit();
-    await this.context.close();
-    await this.started.catch(() => {});
+    await Promise.race([
+      // If the browser never confirms this, its own end after the last test closes the pages.
+      this.context.close(),
+      setTimeout(60_000, undefined, { ref: false }),
+    ]);
+    const hasStarted = await Promise.race([
+      this.started.then(() => true).catch(() => true),
+      setTimeout(150_000, false, { ref: false }),
+    ]);
+    if (!hasStarted) throw new Error('The app has quit, but its start still waits for something.');
   }
 
   pageOf(page: BrowserPage): PlayedPage {

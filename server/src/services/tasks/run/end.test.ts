@@ -14,6 +14,12 @@ type Scene = ReturnType<typeof taskScene>;
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });
 const fails = (message: string): RunEvent => ({ type: 'error', message });
+/** The end of a run that has spent this much and reached its cap. */
+const capped = (usd: number): RunEvent => ({
+  type: 'error',
+  message: `Reached maximum budget ($${usd})`,
+  usage: { ...DONE.usage, usd },
+});
 const PAUSED = 'Angehalten. „Fortsetzen“ macht an derselben Stelle weiter.';
 const TIME_STOP = 'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
 const [FINISHED, ABORTED] = [
@@ -177,8 +183,44 @@ const ENDS: End[] = [
     run: { status: 'error', error: SIGN_IN_TO_CLAUDE },
   },
   {
+    name: 'a task goes on after its cap while the month has more left',
+    events: [say('Ich suche.'), capped(8)],
+    task: { status: 'running', step: 'macht weiter' },
+    lines: ['agent: Ich suche.'],
+    run: { status: 'error' },
+    next: 'Mach genau da weiter, wo du aufgehört hast.',
+  },
+  {
+    name: 'a closing sentence that reaches the cap does not undo the result',
+    flags: { result: true },
+    events: [capped(8)],
+    task: { status: 'done', hint: null },
+    run: { status: 'error' },
+  },
+  {
+    name: 'a task that waits for a person still waits after its cap',
+    flags: { paused: true },
+    events: [capped(8)],
+    task: { status: 'waiting', step: 'wartet auf dich' },
+    run: { status: 'error' },
+  },
+  {
+    name: 'a task that was refused at its first request does not try again by itself',
+    events: [capped(0)],
+    task: { status: 'blocked' },
+    lines: [expect.stringContaining('Rest der Kostengrenze erreicht')],
+    run: { status: 'error' },
+  },
+  {
+    name: "another error about a budget may be the vendor's",
+    events: [{ ...capped(1), type: 'error', message: 'Your budget policy forbids this' }],
+    task: { status: 'blocked' },
+    lines: [expect.stringContaining('hängen geblieben')],
+    run: { status: 'error' },
+  },
+  {
     name: 'a stop at the limit names no amount',
-    events: [fails('Reached maximum Budget ($12)')],
+    events: [capped(12)],
     task: {
       status: 'blocked',
       hint: 'Rest der Kostengrenze erreicht. Erhöhe die Kostengrenze unter Einstellungen › Kosten, dann „Fortsetzen“.',
@@ -189,7 +231,7 @@ const ENDS: End[] = [
   {
     name: "a stop at an external task's share",
     external: true,
-    events: [fails('max_budget')],
+    events: [capped(1)],
     task: {
       status: 'blocked',
       hint: expect.stringMatching(/^Anteil am Rest .+ mit einem neuen Anteil weiter\.$/),

@@ -8,6 +8,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
+import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { placeOf } from '../files.ts';
 import {
@@ -26,7 +27,6 @@ import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
 import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
 
 const RETRIES_MAX = 2;
-const HALF_CENT_EUR = 0.005;
 /** The last message of the run is searched among this many of the chat's newest messages. */
 const RECENT_MESSAGES = 50;
 
@@ -167,10 +167,8 @@ function bookableEnd({ store }: TasksEngine, finished: FinishedRun, defaultMessa
   return { ...error, usage: estimatedUsage(estimateUsd, run.agent.model), sessionRef };
 }
 
-function endFacts(
-  engine: TasksEngine,
-  { run, end, closingText, pauseHint, budgetEur }: FinishedRun,
-): EndFacts {
+/** Call once the run's costs are booked. */
+function endFacts(engine: TasksEngine, { run, end, closingText, pauseHint }: FinishedRun): EndFacts {
   const { store, tasks, harnessOrder } = engine;
   const { taskId, context } = run;
   const { harness } = run.agent;
@@ -191,7 +189,8 @@ function endFacts(
       reason: harnessOrder.reason(harness) ?? `${HARNESSES[harness].name}-Kontingent erschöpft`,
       nextHarness: next && next !== harness ? HARNESSES[next].name : null,
     },
-    hadShareOnly: run.external && budgetEur < run.budgetLeftEur - HALF_CENT_EUR,
+    canSpendMore: canSpendMore(store),
+    hasSpent: store.costsForRuns([run.runId]) > 0,
     raiseHint: raiseHint(store, ownerOnlyChat(store, run.chatId)),
   };
 }

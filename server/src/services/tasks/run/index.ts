@@ -147,7 +147,7 @@ async function runPhases(
     case 'started': {
       const reading = await readEvents(engine, run, harness);
       const pauseHint = engine.tasks.state.pauseHints.get(attempt.taskId);
-      return { kind: 'finished', run, budgetEur: harness.budgetEur, pauseHint, ...reading };
+      return { kind: 'finished', run, pauseHint, ...reading };
     }
   }
 }

@@ -1,8 +1,13 @@
 /** Pure functions that determine a task's status at the end of a run. */
 
-import { sections } from '#prompts/text.ts';
+import { sections, sentences } from '#prompts/text.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
-import { CLI_BUDGET_STOP, EXTERNAL_SHARE_STOP, EXTERNAL_TIME_STOP } from '#services/budget/texts.ts';
+import {
+  CLI_BUDGET_STOP,
+  EXTERNAL_SHARE_STOP,
+  EXTERNAL_TIME_STOP,
+  isCapReached,
+} from '#services/budget/texts.ts';
 import type { RunContext } from '../state.ts';
 import type { EarlyEnd, Outcome } from './record.ts';
 
@@ -11,6 +16,11 @@ export const CANCELLED_BY_YOU = 'Von dir abgebrochen.';
 const RESUME_NOTE = '„Fortsetzen“ macht an derselben Stelle weiter.';
 export const NO_RESULT_HINT =
   'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.';
+/**
+ * The prompt after a stop at the spending cap. Does not say whether the last tool call was carried out, because that is
+ * unknown: the harness may have stopped right before it.
+ */
+const GO_ON_AFTER_CAP = 'Mach genau da weiter, wo du aufgehört hast.';
 const WAITING_FOR_YOU: Outcome = { status: 'waiting', step: 'wartet auf dich' };
 
 /**
@@ -38,8 +48,10 @@ export interface EndFacts {
   pauseHint: string | undefined;
   /** Why the harness has no quota left, and the name of the harness that can take over, if any. */
   quota: { reason: string; nextHarness: string | null };
-  /** The run was limited to a share of the remaining budget, as external runs are. */
-  hadShareOnly: boolean;
+  /** More of the month's budget is left than this run could spend. */
+  canSpendMore: boolean;
+  /** The run has cost something. A run that was refused at its first request would be refused again at once. */
+  hasSpent: boolean;
   /** The sentence that says who can raise the cost limit. */
   raiseHint: string;
 }
@@ -68,20 +80,26 @@ export function errorOutcome(title: string, reason: string, hint = `Fehler: ${re
 }
 
 function afterDone(facts: EndFacts): Outcome {
-  const { context, hasOpenCards, hasUntoldDecisions, hasSupplements, hasEarlierResult } = facts;
+  const { context, hasSupplements, hasEarlierResult } = facts;
   const { result, restart, checkReturned, supplementReturned } = context;
   if (restart && !result) {
     return goOn('macht mit den neuen Werkzeugen weiter', `${restart} Mach mit dem Auftrag weiter.`);
   }
-  if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
-  if (hasUntoldDecisions) return { status: 'running', step: 'macht mit deiner Entscheidung weiter' };
-  if (result) return { status: 'done', step: null, planDone: true };
+  const settled = withoutFurtherWork(facts);
+  if (settled) return settled;
   if (checkReturned) return goOn('bessert nach', sections(checkReturned, supplementReturned));
   if (supplementReturned || hasSupplements) {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
   if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
   return { status: 'blocked', hint: NO_RESULT_HINT, step: null };
+}
+
+/** The outcome of a run that has done its part: it waits for a person or has delivered the result. Null for others. */
+function withoutFurtherWork({ context, hasOpenCards, hasUntoldDecisions }: EndFacts): Outcome | null {
+  if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
+  if (hasUntoldDecisions) return { status: 'running', step: 'macht mit deiner Entscheidung weiter' };
+  return context.result ? { status: 'done', step: null, planDone: true } : null;
 }
 
 function goOn(step: string, followUp: string): Outcome {
@@ -105,8 +123,24 @@ function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcom
 }
 
 function afterError(facts: EndFacts, message: string): Outcome {
+  if (isCapReached(message)) return afterCap(facts);
   const outcome = /budget/i.test(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
   return withoutLineTwice(facts, outcome);
+}
+
+/**
+ * A harness checks its spending cap after each reply, so a run that is complete may end like this, too. The cap is only
+ * a part of the month's budget: while more is left, the task goes on. A task from outside waits for a person instead.
+ */
+function afterCap(facts: EndFacts): Outcome {
+  const { context, canSpendMore, hasSpent } = facts;
+  const { result, restart, external } = context;
+  const settled = restart && !result ? null : withoutFurtherWork(facts);
+  if (settled) return settled;
+  if (canSpendMore && hasSpent && !external) {
+    return goOn('macht weiter', sentences(restart, GO_ON_AFTER_CAP));
+  }
+  return withoutLineTwice(facts, budgetStop(facts));
 }
 
 /** Leaves out the line for the chat if the agent's last words are already there. */
@@ -114,8 +148,8 @@ function withoutLineTwice({ hasClosingText }: EndFacts, outcome: Outcome): Outco
   return hasClosingText ? { ...outcome, line: undefined } : outcome;
 }
 
-function budgetStop({ title, hadShareOnly, raiseHint }: EndFacts): Outcome {
-  return hadShareOnly
+function budgetStop({ title, context, canSpendMore, raiseHint }: EndFacts): Outcome {
+  return context.external && canSpendMore
     ? errorOutcome(
         title,
         EXTERNAL_SHARE_STOP,

@@ -94,8 +94,6 @@ export interface StartedHarness {
   timer: RunTimer;
   /** The hash of this run's system prompt. */
   systemHash: string;
-  /** The cost limit of this run: an external task's share, or else all that is left of the monthly limit. */
-  budgetEur: number;
 }
 
 /**
@@ -144,6 +142,5 @@ export interface Reading {
 export interface FinishedRun extends Reading {
   kind: 'finished';
   run: WorkRun;
-  budgetEur: number;
   pauseHint: string | undefined;
 }

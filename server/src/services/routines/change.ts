@@ -2,12 +2,11 @@
 
 import type { Routine } from '@norv/shared/records/routine';
 import { HttpError } from '#base/http-error.ts';
-import { dueRun } from '#base/time/due-times.ts';
 import type { RoutinePatch } from '#db/store/routines.ts';
 import { emitMessage } from '../announce.ts';
 import { emitRoutine } from './announce.ts';
 import type { Routines } from './index.ts';
-import { anchorKey, routineSchedule } from './schedules.ts';
+import { countFromNow, routineSchedule } from './schedules.ts';
 import { dropWaiting } from './slots.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, readMaxPerDay, SCHEDULE_REFUSAL } from './values.ts';
@@ -72,20 +71,6 @@ function readChanges(routine: Routine, patch: Readonly<Record<string, unknown>>)
   }
   if (typeof alsoAtNight === 'boolean') changes.alsoAtNight = alsoAtNight;
   return changes;
-}
-
-/**
- * Starts counting the schedule from now. Earlier due times are not caught up, and a fixed time of the last two hours
- * counts as served.
- */
-function countFromNow(
-  store: RoutinesEngine['store'],
-  { id, schedule, alsoAtNight }: Routine,
-  now: Date,
-): void {
-  const parsed = routineSchedule(schedule);
-  const current = parsed && dueRun(parsed, now, null, { quietHours: !alsoAtNight });
-  store.writeHeartbeat(anchorKey(id), current?.slot ?? null, now.toISOString());
 }
 
 /** Ends a routine for good. A run that is under way continues. `silent` posts no line in the chat. */

@@ -13,6 +13,7 @@
  * - An accepted call stays stored as waiting until the agent's model has started with it.
  * - A routine has at most one wake-up at a time. `running` contains it from before it is queued until its end is
  *   stored.
+ * - A routine rests while its chat's project is archived (`resting.ts`).
  * - People are notified of the first failure of a series, not of each one.
  *
  * Keep in mind:
@@ -51,6 +52,8 @@ export class Routines {
   readonly running = new Map<string, WakeUp>();
   /** Ids of routines whose night setting has changed. Their next tick records no missed times. */
   readonly rebased = new Set<string>();
+  /** Ids of the routines that rested at the last tick, because their project is archived. */
+  readonly resting = new Set<string>();
 
   constructor(engine: RoutinesEngine) {
     this.engine = engine;

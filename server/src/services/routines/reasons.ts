@@ -9,6 +9,16 @@ import type { RoutinesEngine } from './types.ts';
 const OBSTACLE_MAX = 200;
 const REASON_MAX = 300;
 
+/** The hint of a routine that rests, or null if it does not. */
+export function restingHint(
+  { store }: Pick<RoutinesEngine, 'store'>,
+  { chatId }: Pick<Routine, 'chatId'>,
+): string | null {
+  const projectId = store.chatProject(chatId);
+  if (!projectId || !store.projectArchived(projectId)) return null;
+  return `Ruht, solange „${store.project(projectId)?.name}“ archiviert ist`;
+}
+
 /** Returns the reason why the agent cannot start now, or null if it can. */
 export function startObstacle(
   engine: Pick<RoutinesEngine, 'chatObstacle' | 'norvRemaining'>,

@@ -1,8 +1,10 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
+import { testProject } from '#db/store/testing.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { at, routineScene } from './testing.ts';
+import { PROBE } from './types.ts';
 
 describe('a message routine', () => {
   it('runs at the next due time, and at once if one lies between its creation and the first tick', () => {
@@ -231,4 +233,31 @@ it('a tick is fast with a thousand routines of which none is due', () => {
     return (user + system) / 1000;
   });
   expect(Math.min(...times)).toBeLessThan(25);
+});
+
+it('rests while its project is archived, and then runs at its next time without reporting missed ones', () => {
+  const scene = routineScene();
+  const { store, routines, add, tick, slots, said, chat } = scene;
+  const project = testProject(store, 'prj_bau', { name: 'Bau' });
+  store.db.prepare('UPDATE chats SET project_id = ? WHERE id = ?').run(project, chat.id);
+  const [daily, often, paused] = [add(), add({ schedule: 'alle 4h' }), add()];
+  const webhook = add({ trigger: 'webhook' });
+  const call = () =>
+    routines.receive(webhook, PROBE, { method: 'POST', headers: {}, body: '', size: 0 }).status;
+  routines.change(paused, { status: 'paused' });
+  tick('05 07:30');
+  store.archiveProject(project);
+  tick('05 08:00', '06 08:00', '07 08:00', '08 07:59');
+  expect([call(), said()]).toEqual([409, []]);
+  expect(routines.withInfo(scene.routine(daily))).toMatchObject({
+    status: 'active',
+    nextRun: null,
+    hint: 'Ruht, solange „Bau“ archiviert ist',
+  });
+  store.db.prepare('UPDATE projects SET archived = NULL WHERE id = ?').run(project);
+  tick('08 08:00', '08 11:58', '08 12:00');
+  expect(slots(daily)).toEqual(['08 08:00 ok']);
+  expect(slots(often)).toHaveLength(1);
+  expect(scene.routine(paused).status).toBe('paused');
+  expect(said()).toEqual(['Guten Morgen', 'Guten Morgen']);
 });

@@ -48,6 +48,16 @@ export function readAnchor(store: Store, routineId: string): LastOccurrence | nu
   return entry && { slot: entry.value, time: entry.time };
 }
 
+/**
+ * Starts counting the schedule from now. Earlier due times are not caught up, and a fixed time of the last two hours
+ * counts as served.
+ */
+export function countFromNow(store: Store, { id, schedule, alsoAtNight }: Routine, now: Date): void {
+  const parsed = routineSchedule(schedule);
+  const current = parsed && dueRun(parsed, now, null, { quietHours: !alsoAtNight });
+  store.writeHeartbeat(anchorKey(id), current?.slot ?? null, now.toISOString());
+}
+
 /** The due and missed times of one tick, cached so that routines with the same schedule and anchor share them. */
 export class TickTimes {
   readonly now: Date;

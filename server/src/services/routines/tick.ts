@@ -8,9 +8,11 @@ import { weekdayTimeText } from '#base/time/berlin-time.ts';
 import { BACKFILL_MS, type LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
+import { begunCauses, begunDetails, SEE_WHAT_IS_DONE, unmarkBegun } from '../wake-ups.ts';
 import { notify, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { type MissedReports, noteMissed, reportMissed } from './missed.ts';
+import { restAtTick } from './resting.ts';
 import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
 import { attemptSlot, closeSlot, postponeSlot } from './slots.ts';
 import { agentRun } from './webhook.ts';
@@ -25,13 +27,33 @@ export function tick(routines: Routines, now: Date, tickMs: number): void {
   const { engine } = routines;
   const times = new TickTimes(now, tickMs);
   const missed: MissedReports = new Map();
+  for (const routineId of begunCauses(engine.store, 'rou_')) {
+    attempt('Unterbrochene Routine melden', () => tellInterrupted(routines, routineId));
+  }
   for (const routine of engine.store.routines({ status: 'active' })) {
     attempt(`Routine „${routine.title}“ (${routine.id})`, () => {
+      if (restAtTick(routines, routine, now)) return;
       if (routine.trigger === 'time') tickTime(routines, routine, times, missed);
       else if (routine.kind === 'agent') agentRun(routines, routine.id, { again: true });
     });
   }
   reportMissed(engine, missed);
+}
+
+/** Tells people which calls of a webhook the agent was working on when the daemon was stopped. */
+function tellInterrupted({ engine, running }: Routines, routineId: string): void {
+  if (running.has(routineId)) return;
+  const { store } = engine;
+  store.transaction(() => {
+    const count = Number(begunDetails(store, routineId));
+    unmarkBegun(store, routineId);
+    const routine = store.routine(routineId);
+    if (!routine || store.chatDeleted(routine.chatId)) return;
+    const calls = count === 1 ? 'einem Aufruf' : `${count} Aufrufen`;
+    const text = `„${routine.title}“ wurde bei ${calls} unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
+    setHint(engine, routineId, text);
+    notify(engine, routine.chatId, text);
+  });
 }
 
 function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed: MissedReports): void {

@@ -3,7 +3,9 @@
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import { markBegun, unmarkBegun } from '../wake-ups.ts';
 import type { Routines } from './index.ts';
+import { restingHint } from './reasons.ts';
 import { finishWakeUp } from './slots.ts';
 import type { RunOutcome } from './types.ts';
 import { timeWakeText } from './wake-text.ts';
@@ -12,7 +14,7 @@ import { agentRun, settleEvents, webhookWakeCall } from './webhook.ts';
 export function wakeCallText(routines: Routines, routineId: string): string | null {
   const { store, now } = routines.engine;
   const routine = store.routine(routineId);
-  if (routine?.status !== 'active') return null;
+  if (routine?.status !== 'active' || restingHint(routines.engine, routine)) return null;
   return routine.trigger === 'webhook' ? webhookWakeCall(routines, routine) : timeWakeText(routine, now());
 }
 
@@ -24,7 +26,7 @@ export function runStarted({ running }: Routines, routineId: string, runId: stri
 
 /**
  * Records the run in its slot, and marks its webhook events as processed. The agent may act on them from now on, so a
- * restart does not repeat the wake-up.
+ * restart does not repeat the wake-up. It tells people instead (`tick.ts`).
  */
 export function runRead({ engine, running }: Routines, routineId: string): void {
   const { store } = engine;
@@ -37,6 +39,7 @@ export function runRead({ engine, running }: Routines, routineId: string): void 
       if (slot?.status === 'running') store.updateRoutineRun(slot.id, { runId: wakeUp.runId });
       if (wakeUp.events.length === 0) return;
       store.markRoutineEvents(wakeUp.events, 'processed');
+      markBegun(store, routineId, String(wakeUp.events.length));
       store.audit('norv', 'routine.wake_call', routineId, { events: wakeUp.events.length });
     }),
   );
@@ -70,6 +73,7 @@ function storeOutcome({ engine, running }: Routines, routineId: string, outcome:
   return store.transaction(() => {
     const routine = store.routine(routineId);
     const wakeUp = running.get(routineId);
+    unmarkBegun(store, routineId);
     if (!routine || !wakeUp) return false;
     if (routine.trigger === 'webhook') return settleEvents(engine, routine, wakeUp, outcome, now());
     const slot = store.openRoutineRun(routineId);

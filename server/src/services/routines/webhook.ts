@@ -15,9 +15,10 @@ import { attempt } from '#db/attempt.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
 import type { WakeReason } from '#engine/types.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
+import { isPaused, pauseWake } from '../wake-ups.ts';
 import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
-import { reasonText, startObstacle } from './reasons.ts';
+import { reasonText, restingHint, startObstacle } from './reasons.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import {
   PROBE,
@@ -85,7 +86,7 @@ export function receive(
     routine.status !== 'ended' &&
     (token === PROBE || tokenMatches(engine, routineId, token));
   if (!isKnown) return refusal(404, 'Unbekannter Webhook');
-  if (routine.status === 'paused') return refusal(409, 'Routine pausiert');
+  if (routine.status === 'paused' || restingHint(engine, routine)) return refusal(409, 'Routine pausiert');
 
   const max = routine.maxPerDay ?? WEBHOOK_MAX_PER_DAY[routine.kind];
   const today = berlin(now);
@@ -153,8 +154,8 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   if (running.has(routineId)) return true;
   if (store.countRoutineEvents(routineId, { status: 'new' }) === 0) return false;
   const routine = store.routine(routineId);
-  const agent = routine?.status === 'active' && store.agent(routine.agentId);
-  if (!agent) return false;
+  const agent = routine?.status === 'active' && !restingHint(engine, routine) && store.agent(routine.agentId);
+  if (!agent || (again && isPaused(engine, routineId))) return false;
 
   const obstacle = startObstacle(engine, routine, agent);
   if (obstacle) {
@@ -232,6 +233,9 @@ export function settleEvents(
       setHint(engine, id, `Letzter Lauf fehlgeschlagen: ${reason}`);
     } else {
       suspend(engine, routine, reason, true);
+      // The harness had started, and no known obstacle says when it can work again.
+      const agent = wakeUp.runId && store.agent(routine.agentId);
+      if (agent && !startObstacle(engine, routine, agent)) pauseWake(engine, id);
     }
   }
   return isRead;

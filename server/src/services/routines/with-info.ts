@@ -1,6 +1,7 @@
 import type { Routine, RoutineRun } from '@norv/shared/records/routine';
 import { nextHeartbeat } from '#base/time/due-times.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
+import { restingHint } from './reasons.ts';
 import { readAnchor, readableSchedule, routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
@@ -8,17 +9,20 @@ import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 /** Adds the computed fields to a routine. */
 export function withInfo({ store }: Pick<RoutinesEngine, 'store'>, routine: Routine, now: Date): Routine {
   const { id, status, alsoAtNight } = routine;
+  const resting = status === 'active' ? restingHint({ store }, routine) : null;
+  const hint = resting ?? routine.hint;
   if (routine.trigger === 'webhook') {
     const waiting = store.countRoutineEvents(id, { status: 'new' });
-    return { ...routine, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
+    return { ...routine, hint, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
   }
   const schedule = routineSchedule(routine.schedule);
   const [last] = store.routineRuns(id, { limit: 1 });
   return {
     ...routine,
+    hint,
     scheduleText: readableSchedule(routine),
     nextRun:
-      schedule && status === 'active'
+      schedule && status === 'active' && !resting
         ? nextHeartbeat(schedule, now, readAnchor(store, id)?.time ?? null, { quietHours: !alsoAtNight })
         : null,
     quietHours: schedule?.kind === 'interval' && !alsoAtNight,

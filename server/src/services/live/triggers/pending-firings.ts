@@ -146,7 +146,10 @@ export function checkDatasetTriggers(
   const watching = rulesOf(live, artifact).filter(
     ({ spec: { when } }) => 'dataset' in when && when.dataset === name && !('red' in when),
   );
-  if (watching.length === 0) return;
+  const { projectId } = artifact;
+  const isArchived = Boolean(projectId && live.engine.store.projectArchived(projectId));
+  // Nobody but people starts runs for an archived project.
+  if (watching.length === 0 || (isArchived && writer.origin !== 'user' && writer.origin !== 'page')) return;
   const team = teamOf(live, artifact);
   for (const rule of watching) {
     const reason = reasonFor(live, artifact, rule, value);

@@ -14,14 +14,15 @@ import { whenText } from './rules.ts';
 
 const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
-/** Fires all rules that are due. A due time counts as used even if the rule is paused or may not fire. */
+/** Fires all rules that are due. A due time counts as used even if the rule is paused or its project is archived. */
 export function tickSchedules(live: LiveArtifacts, now: Date): void {
   const { rules, store } = live.engine;
   const rulesOfPeople = rules.allTriggerRules();
   const slots = storedSlots(store);
   for (const { schema, ...artifact } of store.liveArtifacts()) {
     if (!schema) continue;
-    const { id } = artifact;
+    const { id, projectId } = artifact;
+    const isResting = Boolean(projectId && store.projectArchived(projectId));
     for (const [name, spec] of [...Object.entries(schema.triggers ?? {}), ...(rulesOfPeople.get(id) ?? [])]) {
       if (!('schedule' in spec.when)) continue;
       const schedule = scheduleOf(spec.when.schedule);
@@ -29,7 +30,7 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
       if (!taken) continue;
       store.writeHeartbeat(key, taken.slot, now.toISOString());
-      if (!taken.isDue) continue;
+      if (!taken.isDue || isResting) continue;
       const reasons = `Zeitplan ${whenText(live, spec.when)}`;
       attempt('Live-Artefakte: Zeitplan', () =>
         fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons }),

@@ -1,6 +1,7 @@
 import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
+import { testProject } from '#db/store/testing.ts';
 import { wakeScene } from '../testing.ts';
 
 const board = (trigger: LiveTriggerSpec): LiveSchema => ({
@@ -144,6 +145,26 @@ test('a schedule catches up missed times for two hours, and starts again after t
   expect(tick('2026-09-25T07:10:00Z')).toBe(1);
   expect(woken[0]?.text).toContain('hat ausgelöst (Zeitplan täglich 07:00). ');
   expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([1, 2]);
+});
+
+test('nothing but people wakes an agent for the page of an archived project', () => {
+  const { live, store, clock, woken, edit, pass } = wakeScene({
+    datasets: { n: { writable: 'user' } },
+    triggers: {
+      clock: { when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' },
+      data: { when: { dataset: 'n', changed: true }, instruction: 'Sieh nach' },
+    },
+  });
+  statement(store.db, 'UPDATE artifacts SET project_id = ?').run(testProject(store, 'prj_bau'));
+  store.archiveProject('prj_bau');
+  clock.now = new Date('2026-09-24T05:00:00Z');
+  live.tick(clock.now);
+  live.write('art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });
+  pass(60);
+  expect(woken).toEqual([]);
+  edit('n', 2);
+  pass(60);
+  expect(woken).toHaveLength(1);
 });
 
 test('a trigger that fires too often is skipped, and the maintainer is told', () => {

@@ -29,7 +29,17 @@ export interface NewRoutine
 export type RoutinePatch = Partial<
   Pick<
     Routine,
-    'title' | 'text' | 'schedule' | 'alsoAtNight' | 'maxPerDay' | 'status' | 'lastRun' | 'runCount' | 'hint'
+    | 'chatId'
+    | 'messageId'
+    | 'title'
+    | 'text'
+    | 'schedule'
+    | 'alsoAtNight'
+    | 'maxPerDay'
+    | 'status'
+    | 'lastRun'
+    | 'runCount'
+    | 'hint'
   >
 >;
 
@@ -118,6 +128,8 @@ export const routines = {
   /** Null if the routine does not exist. */
   updateRoutine(this: Store, routine: string, patch: RoutinePatch): Routine | null {
     changeRow(this.db, 'routines', routine, {
+      chat_id: patch.chatId,
+      message_id: patch.messageId,
       title: patch.title,
       text: patch.text,
       schedule: patch.schedule,

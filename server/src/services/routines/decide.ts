@@ -15,7 +15,8 @@ import { generateWebhook } from './webhook.ts';
 /**
  * Sets up a proposed routine or rejects it. The routine, its token, the end of the replaced routine and the card's new
  * state are stored in one transaction. One proposal therefore creates at most one routine, even after several clicks or
- * a crash.
+ * a crash. A webhook routine that replaces one of the same kind changes it in place, because another service knows its
+ * address.
  */
 export function decide(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
   const { store } = engine;
@@ -42,24 +43,29 @@ function create(
   const values = decidedValues(card, decision);
   const { title, schedule } = values;
   return store.transaction(() => {
-    const replaced = replaces === null ? null : store.routine(replaces);
-    if (replaced && replaced.status !== 'ended') {
+    const maxPerDay = trigger === 'webhook' ? card.runsPerDay : null;
+    const found = replaces === null ? null : store.routine(replaces);
+    const replaced = found?.status === 'ended' ? null : found;
+    const keepsAddress = replaced?.trigger === 'webhook' && trigger === 'webhook' && replaced.kind === kind;
+    const changed = keepsAddress
+      ? store.updateRoutine(replaced.id, {
+          ...{ title, chatId, messageId, maxPerDay },
+          text: values.text,
+          status: 'active',
+        })
+      : null;
+    if (replaced && !changed) {
       end(engine, replaced.id, 'human', { reason: `ersetzt durch „${title}“`, silent: true });
     }
-    const routine = store.createRoutine({
-      workspaceId: store.agent(agentId)?.workspaceId ?? '',
-      agentId,
-      chatId,
-      kind,
-      trigger,
-      title,
-      schedule,
-      text: values.text,
-      alsoAtNight: values.alsoAtNight,
-      maxPerDay: trigger === 'webhook' ? card.runsPerDay : null,
-      messageId,
-    });
-    if (trigger === 'webhook') generateWebhook(engine, routine.id);
+    const routine =
+      changed ??
+      store.createRoutine({
+        workspaceId: store.agent(agentId)?.workspaceId ?? '',
+        ...{ agentId, chatId, kind, trigger, title, schedule, maxPerDay, messageId },
+        text: values.text,
+        alsoAtNight: values.alsoAtNight,
+      });
+    if (trigger === 'webhook' && !changed) generateWebhook(engine, routine.id);
     store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
     emitRoutine(engine, routine.id);
     const isChanged =

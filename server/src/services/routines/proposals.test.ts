@@ -155,6 +155,30 @@ describe('a decision', () => {
     expect(JSON.stringify(decided)).not.toContain(routines.webhookUrl(routine?.id ?? '', '').path);
   });
 
+  it.each([
+    ['agent', 'keeps the address and the waiting calls'],
+    ['message', 'gets a new address'],
+  ])('about a webhook that replaces one with an agent by one of the kind %s %s', async (kind) => {
+    const { propose, card, routines, routine, add, engine, clock } = proposing();
+    const old = add({ trigger: 'webhook', kind: 'agent', schedule: '' });
+    const { path } = routines.webhookUrl(old, '');
+    const token = path.split('/').at(-1) ?? '';
+    const calls = () =>
+      routines.receive(old, token, { method: 'POST', headers: {}, body: 'x', size: 1 }, clock.now).status;
+    engine.norvRemaining = () => 0;
+    expect(calls()).toBe(202);
+    await propose({ ...MORNING, trigger: 'webhook', kind, replaces: old });
+    const { card: decided } = routines.decide(card().messageId, { decision: 'create' });
+    const isSame = kind === 'agent';
+    expect(decided).toMatchObject({ status: 'applied', ...(isSame && { routineId: old }) });
+    expect(calls()).toBe(isSame ? 202 : 404);
+    expect(routine(old)).toMatchObject(
+      isSame ? { status: 'active', text: 'Guten Morgen' } : { status: 'ended' },
+    );
+    expect(routines.list()).toHaveLength(1);
+    expect(routines.list()[0]?.waiting).toBe(isSame ? 2 : 0);
+  });
+
   it('changes nothing if a part of it cannot be stored', async () => {
     const { propose, card, routines, store, add, routine, events } = proposing();
     const old = add();

@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
+import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { testRound } from '#db/store/testing.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
@@ -137,6 +138,35 @@ describe('accepted webhook calls', () => {
       error: 'Letzter Lauf fehlgeschlagen: Kaputt',
     };
     expect(routine(id).hint).toBe('stopped' in outcome ? null : hints[outcome.kind]);
+  });
+
+  it('are named in the chat, and not repeated, after a restart while the agent worked on them', async () => {
+    const scene = routineScene();
+    const { engine, routines, add, routine, tick, said } = scene;
+    const id = add({ ...WEBHOOK, title: 'Bestellungen' });
+    const turns: { onRead?(): void }[] = [];
+    // A turn that a restart cuts off never ends.
+    engine.runAgent = async (_chat, _prompt, options = {}) => {
+      turns.push(options);
+      await new Promise(() => {});
+    };
+    const restart = () => {
+      Object.assign(engine, { queues: new KeyedQueue() });
+      routines.running.clear();
+    };
+    call(scene, id, 12);
+    await expect.poll(() => turns.length).toBe(1);
+    restart();
+    tick('05 08:00');
+    await expect.poll(() => turns.length).toBe(2);
+    turns[1]?.onRead?.();
+    restart();
+    tick('05 08:01');
+    const text =
+      '„Bestellungen“ wurde bei 10 Aufrufen unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.';
+    expect([said(), routine(id).hint, waiting(scene, id)]).toEqual([[text], text, 2]);
+    tick('05 08:02');
+    expect(said()).toHaveLength(1);
   });
 
   it('wait while their round waits for a person, and are then processed in runs of up to ten', async () => {

@@ -36,6 +36,7 @@ interface RoutineEdits {
 export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const live = useAppStore((state) => (card.routineId ? state.routines[card.routineId]?.status : undefined));
+  const replaced = useAppStore((state) => (card.replaces ? state.routines[card.replaces] : undefined));
   const decision = useDecision();
   const [form, setForm] = useState(false);
   const [edits, setEdits] = useState<RoutineEdits>({
@@ -48,6 +49,7 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const open = status === 'open';
   const editing = open && form;
   const byWebhook = card.trigger === 'webhook';
+  const keepsAddress = byWebhook && replaced?.kind === card.kind && replaced.status !== 'ended';
   const badge = routineBadge(card, live);
   const costs = routineCosts(card, agent?.name ?? 'er');
 
@@ -102,7 +104,7 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
       <p className={cx('text-label text-pretty', costs.warn ? 'text-waiting' : 'text-text-3')}>
         {costs.text}
       </p>
-      {byWebhook && open && (
+      {byWebhook && open && !keepsAddress && (
         <p className="text-pretty text-text-2">
           Nach dem Einrichten bekommst du hier die URL zum Eintragen (GitHub, Stripe, Zapier, Formular …).
         </p>
@@ -110,7 +112,15 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
       {byWebhook && status === 'applied' && routineId && live !== 'ended' && (
         <RoutineWebhookPanel routineId={routineId} compact />
       )}
-      {open && card.replaces && <p>Ersetzt die bisherige Routine.</p>}
+      {open && card.replaces && (
+        <p className="text-pretty">
+          Ersetzt die bisherige Routine.
+          {byWebhook &&
+            (keepsAddress
+              ? ' Die URL bleibt dieselbe.'
+              : ' Die URL wird neu: Die alte nimmt danach keine Aufrufe mehr an.')}
+        </p>
+      )}
       {card.rationale && <p className="text-pretty wrap-anywhere text-text-3">{card.rationale}</p>}
       {card.external && <p className="text-pretty text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
       <CardError text={decision.error} />

@@ -3,11 +3,12 @@
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { inertText } from '#prompts/result-block.ts';
-import { lines, sections, sentences } from '#prompts/text.ts';
+import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { NO_RESULT_HINT } from '#services/tasks/run/outcome.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
@@ -227,7 +228,10 @@ function stepPassed(
   missions.advance(mission.id);
 }
 
-/** Replans the remaining steps after the first failure, and asks the person after a further one. */
+/**
+ * Replans the remaining steps after the first failure, and asks the person after a further one. Asks at once if no agent
+ * can run now, for example because the quota is used up, since the replanning couldn't run either.
+ */
 export function stepFailed(engine: MissionsEngine, missionId: string, stepId: string, reason: string): void {
   const { store, missions } = engine;
   const isReplanned = store.transaction(() => {
@@ -237,6 +241,12 @@ export function stepFailed(engine: MissionsEngine, missionId: string, stepId: st
     const failures = mission.failures + 1;
     setStep(store, stepId, { status: 'failed', hint: truncate(reason, HINT_MAX) });
     setMission(store, missionId, { failures });
+    const ceo = store.agent(CEO_ID);
+    const obstacle = ceo && engine.chatObstacle(ceo, mission.chatId);
+    if (obstacle) {
+      askHowToGoOn(engine, mission, step, `${firstSentence(obstacle)}. Danach „Nochmal versuchen“.`);
+      return false;
+    }
     if (failures >= MAX_FAILURES) {
       askHowToGoOn(engine, mission, step, reason);
       return false;

@@ -354,12 +354,21 @@ it('a conversation rests after a restart, and a work round asks whether to conti
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', endReason: 'Neustart' });
   expect(notes()).toEqual([]);
 
+  store.addMessage({ chatId, author: 'human', text: 'Wann ziehen wir um?' });
+  store.createCycle(chatId, null);
+  engine.groups.init();
+  expect(notes().splice(0)).toEqual([
+    'norvd wurde neu gestartet, bevor jemand geantwortet hat. Schreib weiter, dann lesen alle auch deine letzte Nachricht.',
+  ]);
+
   engine.groups.update(chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
   store.createCycle(chatId, null);
   engine.groups.init();
-  expect(notes()).toEqual(['[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.']);
+  expect(notes().slice(1)).toEqual([
+    '[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.',
+  ]);
   write('@Paula weiter');
   await engine.idle();
-  expect(notes()[0]).toContain('[restart answered]');
+  expect(notes()[1]).toContain('[restart answered]');
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });

@@ -133,21 +133,31 @@ export function resolvePauseCards(
   }
 }
 
+/** How many messages are searched for the last one with words. */
+const LAST_WORD_WINDOW = 20;
+
 const RESTARTED: Pause = {
   reason: 'restart',
   text: 'norvd wurde neu gestartet, während die Arbeitsrunde lief.',
 };
 
+const NOBODY_ANSWERED =
+  'norvd wurde neu gestartet, bevor jemand geantwortet hat. Schreib weiter, dann lesen alle auch deine letzte Nachricht.';
+
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
- * a card. Called at start-up, before clients connect, so no events are emitted.
+ * a card. People read it if nobody has answered their last message. Called at start-up, before clients connect, so no events are emitted.
  */
 export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>): void {
   store.transaction(() => {
     for (const { id, chatId } of store.resetRunningCycles()) {
       const isLast = store.lastCycle(chatId)?.id === id;
-      if (!isLast || store.chatDeleted(chatId) || !groups.workMode(chatId)) continue;
-      pauseAfterRestart(store, chatId, id);
+      if (!isLast || store.chatDeleted(chatId)) continue;
+      if (groups.workMode(chatId)) {
+        pauseAfterRestart(store, chatId, id);
+      } else if (store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null)[0]?.author === 'human') {
+        storeNote({ store }, chatId, { kind: 'rest', text: NOBODY_ANSWERED, cycleId: id });
+      }
     }
   });
 }

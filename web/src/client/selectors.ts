@@ -66,27 +66,22 @@ let known: KnownActivities | undefined;
 
 /** Cached for all agents together, because the store changes with every frame while an answer streams in. */
 function activitiesIn(app: AppState, needsYou: readonly Message[]): KnownActivities['activities'] {
-  const { chats, tasks, view } = app;
-  if (
-    known?.needsYou !== needsYou ||
-    known.app.chats !== chats ||
-    known.app.tasks !== tasks ||
-    known.app.view?.tasks !== view?.tasks
-  ) {
-    known = { app, needsYou, activities: agentActivities(chats, tasks, needsYou, view?.tasks === true) };
+  const { chats, tasks } = app;
+  if (known?.needsYou !== needsYou || known.app.chats !== chats || known.app.tasks !== tasks) {
+    known = { app, needsYou, activities: agentActivities(chats, tasks, withoutResults(needsYou)) };
   }
   return known.activities;
 }
 
 /**
  * The state of an agent as all screens tell it. The daemon reports "working" also while an answer waits for a decision,
- * and only the person who has to decide may see that the agent waits.
+ * and "sleeping" once that answer has ended. Only the person who has to decide may see that the agent waits.
  */
 export function selectAgentStatus(
   state: ClientState,
   { id, status }: Pick<Agent, 'id' | 'status'>,
 ): AgentStatus {
-  const activity = state.app && activitiesIn(state.app, selectNeedsYou(state)).get(id);
+  const activity = state.app && activitiesIn(state.app, state.needsYou).get(id);
   if (activity === 'waiting' || status === 'waiting') return 'waiting';
   return activity ?? status;
 }

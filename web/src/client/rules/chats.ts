@@ -142,12 +142,11 @@ export function agentActivities(
   chats: readonly Chat[],
   tasks: readonly Task[],
   needsYou: readonly Message[],
-  ignoreNeedsYou = false,
 ): ReadonlyMap<string, ChatActivity> {
   const activities = new Map<string, ChatActivity>();
   for (const chat of chats) {
     if (!chat.agentId || chat.type === 'group' || activities.get(chat.agentId) === 'waiting') continue;
-    const activity = chatActivity(chat, tasks, needsYou, ignoreNeedsYou);
+    const activity = chatActivity(chat, tasks, needsYou);
     if (activity) activities.set(chat.agentId, activity);
   }
   return activities;

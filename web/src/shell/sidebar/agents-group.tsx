@@ -157,7 +157,7 @@ function SidebarDepartmentGroup({ root, subs, agents, departments, folded, state
     .filter(({ members }) => members.length > 0);
   const members = [...direct, ...groups.flatMap((group) => group.members)];
   const ids = members.map(({ id }) => id);
-  const waiting = useAppStore((state) => selectWaiting(state, ids));
+  const waiting = useAppStore((state) => selectWaiting(state, members));
   if (members.length === 0) return null;
   return (
     <li data-department-section={key} className="mb-2">

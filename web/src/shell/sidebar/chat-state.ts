@@ -1,8 +1,9 @@
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { newestFirst } from '../../client/lookup.ts';
 import { type ChatActivity, chatActivity, chatLastActivity } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
-import { selectDirectChat, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
+import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import type { ClientState } from '../../client/store.ts';
 
 export function selectActivity(state: ClientState, chat: Chat | undefined): ChatActivity | undefined {
@@ -10,9 +11,9 @@ export function selectActivity(state: ClientState, chat: Chat | undefined): Chat
   return app ? chatActivity(chat, app.tasks, selectNeedsYou(state), app.view?.tasks === true) : undefined;
 }
 
-/** The number of these agents that wait for the person in their direct chat. */
-export function selectWaiting(state: ClientState, agentIds: readonly string[]): number {
-  return agentIds.filter((id) => selectActivity(state, selectDirectChat(state, id)) === 'waiting').length;
+/** The number of these agents that wait for the person. */
+export function selectWaiting(state: ClientState, agents: readonly Agent[]): number {
+  return agents.filter((agent) => selectAgentStatus(state, agent) === 'waiting').length;
 }
 
 /** Returns a function that says whether a chat has unread messages. The open chat never has any. */

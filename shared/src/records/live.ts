@@ -238,6 +238,7 @@ export interface LiveHeldDataset {
 /** A live artifact in the sidebar. */
 export interface LiveSummary {
   artifactId: string;
+  chatId: string;
   title: string;
   /** The maintainer. */
   agentId: string;

@@ -5,6 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
+import { saveLivePage } from '#services/live/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -120,4 +121,14 @@ it("removes a round's private folders once all its computers are gone", async ()
   expect(config.removeRoundPrivate).not.toHaveBeenCalled();
   going[1]?.[1]();
   expect(await removed).toBe(round);
+});
+
+it('switches the live pages of the chat off, and they can be switched on again', async () => {
+  const { engine } = testEngine();
+  const { id, chatId } = await saveLivePage(engine, { datasets: { n: {} } });
+  engine.live.engine.share.createLink(id, '', OWNER_ID);
+  engine.deleteChat(chatId);
+  expect(engine.store.liveArtifacts()).toEqual([]);
+  engine.live.setLive(id, true);
+  expect(engine.live.engine.share.links(id, '')).toEqual([]);
 });

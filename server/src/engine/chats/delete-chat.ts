@@ -26,6 +26,9 @@ export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   const isRound = store.isRound(chatId);
   if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
   void engine.closeWarm(chatId);
+  for (const { id, chatId: place } of store.liveArtifacts()) {
+    if (place === chatId) attempt('Live-Seite abschalten', () => engine.live.setLive(id, false));
+  }
   // From here on, queued jobs of this chat find it deleted and end without a message.
   store.deleteChat(chatId);
   if (isRound) attempt('Computer der Runde entfernen', () => removeRoundComputers(engine, chatId));

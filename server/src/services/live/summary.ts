@@ -73,6 +73,7 @@ function toSummary(
   }
   return {
     artifactId: artifact.id,
+    chatId: artifact.chatId,
     title: artifact.title,
     agentId: live.maintainer(artifact),
     pinned: artifact.pinned === true,

@@ -20,14 +20,16 @@ let daemon: FakeDaemon;
 let outbox: typeof import('./outbox.ts');
 let drafts: typeof import('../../client/draft.ts');
 let store: typeof import('../../client/store.ts');
+let dispatch: typeof import('../../client/events/dispatch.ts');
 let queues: typeof import('../attachments/queue.ts');
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghi'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijk'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
   store = await import('../../client/store.ts');
+  dispatch = await import('../../client/events/dispatch.ts');
   queues = await import('../attachments/queue.ts');
 });
 afterAll(stopFakeDaemons);
@@ -166,6 +168,27 @@ describe('without an answer', () => {
     await vi.advanceTimersByTimeAsync(15_000);
     expect(sentIds('h')).toHaveLength(1);
   });
+});
+
+test('the unsent text of a deleted chat moves to its replacement, also when it comes back later', async () => {
+  let refuse = () => {};
+  const decided = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
+  daemon.on(SEND, async () => {
+    await decided;
+    throw new Refusal(404, 'Chat nicht gefunden');
+  });
+  const sent = outbox.postMessage({ chatId: 'j' }, 'Erstens');
+  drafts.setDraft('j', 'Zweitens');
+  dispatch.dispatchServerEvent({ type: 'chat.removed', chatId: 'j', replacement: 'k' });
+  expect([drafts.draftOf('j'), drafts.draftOf('k')]).toEqual(['Zweitens', 'Zweitens']);
+  refuse();
+  await sent;
+  expect(drafts.draftOf('k')).toBe('Erstens\nZweitens');
+  daemon.on(SEND, storeMessage);
+  await outbox.postMessage({ chatId: 'k' }, drafts.draftOf('k'));
+  expect(texts('k')).toEqual(['Erstens\nZweitens']);
 });
 
 test('the text returns to the field when the upload of its memo fails or is removed', async () => {

@@ -1,6 +1,6 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useMemo } from 'react';
-import { draftOf, queueKey, setDraft, useComposerDraft } from '../../client/draft.ts';
+import { draftOf, hasMoved, queueKey, setDraft, useComposerDraft } from '../../client/draft.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
@@ -221,7 +221,8 @@ function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError
   const isStop = first !== undefined && isStopCommand(first.message);
   const text = error && (error.refusal ?? (isStop ? STOP_UNCERTAIN : REPEATABLE));
   setOutbox(key, { pending: [], error: text });
-  if (first && error?.isUncertain && !isStop) {
+  // In another chat, the text makes another message.
+  if (first && error?.isUncertain && !isStop && !hasMoved(place.chatId)) {
     const { message } = first;
     earlier?.unwatch();
     const unwatch = watchForMessage(message, () => takeBack(key, place, message));
@@ -236,6 +237,7 @@ function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError
 
 /** Removes a returned message from the composer, because it has turned up in the chat. */
 function takeBack(key: string, place: ChatOrThread, message: Message): void {
+  if (hasMoved(place.chatId)) return;
   const hasOthers = outboxes.get(key).uncertain?.hasOthers;
   setOutbox(key, { error: hasOthers ? UNSENT : null, uncertain: null });
   const rest = textAfter(message, draftOf(key));

@@ -1,4 +1,5 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
+import { moveDraft } from '../draft.ts';
 import {
   loadAppState,
   loadHarness,
@@ -40,6 +41,7 @@ export function dispatchServerEvent(event: ServerEvent): void {
     if (getAppState().messages[event.chatId]) queueDelta(event, flushPieces);
     return;
   }
+  if (event.type === 'chat.removed' && event.replacement) moveDraft(event.chatId, event.replacement);
   navigateAfterEvent(getAppState(), event);
   const hasJoined = hasJoinedRound(event);
   const patch = applyServerEvent(getAppState(), event);

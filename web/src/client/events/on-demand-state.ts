@@ -83,6 +83,7 @@ function updateLiveSummary(
     ...summaries,
     [artifact.id]: {
       ...known,
+      chatId: artifact.chatId,
       title: artifact.title,
       agentId: artifact.maintainerId || artifact.agentId,
       pinned: artifact.pinned === true,

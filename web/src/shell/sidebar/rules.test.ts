@@ -12,6 +12,7 @@ import { listedProjects } from './projects-group.tsx';
 function summaries(pinned: number, others: number): LiveSummary[] {
   return Array.from({ length: pinned + others }, (_, index) => ({
     artifactId: `art_${index}`,
+    chatId: 'chat_1',
     title: '',
     agentId: 'agt_1',
     pinned: index >= others,

@@ -3,7 +3,8 @@
  * word or a click.
  *
  * A plain yes or no decides a card only if the agent's last words were the question about that card, and the person has
- * heard its title. Everywhere else it answers the agent.
+ * heard its title. Everywhere else it answers the agent. The one exception is the card that the screen of a full call
+ * offers right after the greeting.
  */
 
 import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
@@ -45,7 +46,7 @@ export function reportApproval(call: CallSession, { id: messageId, card }: Messa
  * goes on waiting until its title was heard.
  */
 export function askNextCard(call: CallSession): void {
-  if (!call.isQuiet() || cardAskedAbout(call) !== null) return;
+  if (!call.isQuiet() || (call.lastHeard && cardAskedAbout(call) !== null)) return;
   call.unasked = call.unasked.filter((messageId) => call.openApprovals.has(messageId));
   const [next] = call.unasked;
   const approval = next && call.openApprovals.get(next);
@@ -55,6 +56,7 @@ export function askNextCard(call: CallSession): void {
 /** The approval card that a plain yes or no would decide now: the last words that were heard had its title. */
 export function cardAskedAbout(call: CallSession): string | null {
   const { lastHeard: turn, openApprovals } = call;
+  if (!turn) return call.offeredCards.findLast((messageId) => openApprovals.has(messageId)) ?? null;
   const approval = turn?.askedCard && openApprovals.get(turn.askedCard);
   if (!approval) return null;
   const spoken = spokenText(turn);

@@ -78,21 +78,25 @@ it('takes a "Nein" as an answer to the agent until the agent has asked about a c
   expect(runtime.runs).toHaveLength(2);
 });
 
-it('asks about new cards in turn, and decides them by word or click', async () => {
-  const { phone, openCard, status, announced, engine } = await talking();
-  const cards = ['Notiz ändern', 'Kalender lesen', 'Mails lesen'].map((title) => openCard(title, 'read'));
-  const [note = '', calendar = ''] = cards;
-  await announced('Ich brauche kurz dein Okay: Notiz ändern. Ja oder nein?');
-  await phone.next('asked', ({ messageId }) => messageId === note);
+it('decides after the greeting the card that was reported last, and asks about new ones in turn', async () => {
+  const { phone, cards, openCard, status, announced, engine } = await talking({
+    open: [
+      ['Ordner lesen', 'read'],
+      ['Notiz ändern', 'internal'],
+    ],
+  });
+  expect(phone.all('asked')).toHaveLength(1);
   phone.say('Ja, bitte.');
   await announced('Alles klar, mach ich.');
-  await announced('Ich brauche kurz dein Okay: Kalender lesen.');
-  await phone.next('asked', ({ messageId }) => messageId === calendar);
+  expect(cards.map(status)).toEqual(['approved', 'open']);
+  const [first, second] = [openCard('Kalender lesen', 'read'), openCard('Mails lesen', 'read')];
+  await announced('Ich brauche kurz dein Okay: Kalender lesen. Ja oder nein?');
+  await phone.next('turn-end', ({ turn }) => turn === 3);
   await sleep(1000);
   expect(phone.all('text').some(({ text }) => text.includes('Mails lesen'))).toBe(false);
-  phone.send({ type: 'approval', messageId: calendar, approve: true });
+  phone.send({ type: 'approval', messageId: first, approve: true });
   await announced('Ich brauche kurz dein Okay: Mails lesen.');
-  expect(cards.map(status)).toEqual(['approved', 'approved', 'open']);
+  expect([first, second].map(status)).toEqual(['approved', 'open']);
   const log = engine.store.db
     .prepare("SELECT action, json_extract(data, '$.via') AS via FROM audit WHERE action LIKE 'call.app%'")
     .all();
@@ -104,16 +108,16 @@ it('asks about new cards in turn, and decides them by word or click', async () =
   expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
 });
 
-it.each(['', '?mode=quick-call'])(
-  'leaves cards open that nobody has asked about, whatever the first word is (%s)',
-  async (query) => {
-    const { phone, cards, status, runtime } = await talking({ query, open: [['Miete überweisen', 'money']] });
-    phone.say('Stopp.');
-    await phone.next('turn-end', ({ turn }) => turn === 1);
-    expect([cards.map(status), phone.all('asked')]).toEqual([['open'], []]);
-    expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nStopp\.$/);
-  },
-);
+it('leaves a card open that waited before a quick call, whatever the first word is', async () => {
+  const { phone, cards, status, runtime } = await talking({
+    query: '?mode=quick-call',
+    open: [['Miete überweisen', 'money']],
+  });
+  phone.say('Stopp.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  expect([cards.map(status), phone.all('asked')]).toEqual([['open'], []]);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nStopp\.$/);
+});
 
 it.each([
   ['a word that is over before the client pauses its playback', false],

@@ -132,7 +132,7 @@ export class CallSession implements RunningCall {
   marker: string | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
-  /** The latest turn that the person heard. */
+  /** The latest turn that the person heard; null while they have heard only the greeting. */
   lastHeard: Turn | null = null;
 
   /** The voice of the agent; null when the client speaks the sentences itself. */
@@ -150,6 +150,8 @@ export class CallSession implements RunningCall {
 
   /** Open approval cards by message id, in the order in which the call reported them. */
   openApprovals: Map<string, OpenApproval> = new Map();
+  /** The cards that were open before a full call, whose screen offers the last of them to a spoken yes. */
+  offeredCards: readonly string[] = [];
   /** Cards that the agent has yet to ask about, or whose title the person has not heard. */
   unasked: string[] = [];
   readonly wakeUps: WakeCall[] = [];
@@ -428,6 +430,8 @@ export class CallSession implements RunningCall {
     for (const message of engine.store.openCards(null, 'approval')) {
       if (message.chatId === chat.id) reportApproval(this, message, false);
     }
+    if (kind === 'call') this.offeredCards = [...this.openApprovals.keys()];
+    this.updateAsked();
     this.#isReady = true;
     this.#startChain();
     this.#ticks = setInterval(() => this.#tick(), TICK_MS);

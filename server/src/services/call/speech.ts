@@ -108,7 +108,8 @@ export function closeTurn(call: CallSession, turn: Turn): void {
 export function markHeard(call: CallSession, turn: Turn): void {
   if (turn.heard) return;
   turn.heard = true;
-  call.lastHeard = turn;
+  // The greeting asks about no card, so it must not change which card a plain yes decides.
+  if (turn.nr > 0) call.lastHeard = turn;
   call.updateAsked();
 }
 

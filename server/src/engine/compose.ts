@@ -59,7 +59,7 @@ import { WebLogins } from '#services/web-logins/index.ts';
 import type { Engine } from './index.ts';
 import { HostFolders } from './place/host-folders.ts';
 import { hostLoginEnv } from './place/login.ts';
-import { migrateBudgets } from './turn/costs.ts';
+import { llmBooks, migrateBudgets } from './turn/costs.ts';
 
 /**
  * Creates and initialises the services. The order matters: later services use earlier ones, and leftovers of an
@@ -73,7 +73,7 @@ export function compose(engine: Engine): void {
   // These constructors use no other service, so they can come first.
   writable.hostFolders = new HostFolders(engine);
   writable.mcp = new McpEndpoint();
-  writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
+  writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask, books: llmBooks(engine) });
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = new SkillsSh();
   writable.registry = new McpRegistry({ baseUrl: cfg.mcpRegistryUrl });

@@ -142,7 +142,7 @@ export class Services {
   /** MCP endpoint for the daemon's own tools. Each harness process gets its own token. */
   declare readonly mcp: McpEndpoint;
   /** Proxy to the model vendor, which keeps credentials out of the containers. */
-  declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle'>;
+  declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle' | 'stop'>;
   /** File, web and shell tools in chat turns. */
   declare readonly chatRun: ChatTools;
   /** The public directory of skills. */

@@ -147,6 +147,11 @@ export interface Execution {
    * runs do not see the list of their skills or the instructions of MCP servers (see `runEnv`).
    */
   readonly claudeVersion?: string;
+  /**
+   * Tells the place which run its processes answer from now on, because it compares what they cost with what the run
+   * reports. Call before each run.
+   */
+  serves?(runId: string): void;
   start(bin: string, args: string[], options: StartOptions): RuntimeProcess;
 }
 

@@ -38,6 +38,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Agenten-CLIs', () => endHostProcesses()],
     ['Apps', () => engine.apps.close()],
     ['Seitenprüfung', () => engine.cfg.pageReviewer?.close?.()],
+    ['Claude-Weiterleitung', () => engine.llm.stop()],
     ['HTTP-Server', () => server.close()],
     ['cli.token', () => removeCliToken(engine.cfg.dataDir)],
     ['Datenbank', () => closeDb(engine.store.db)],

@@ -39,6 +39,7 @@ function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: 
   const wrapped = localContainer();
   const llm = {
     handle: async () => {},
+    stop() {},
     wrap(_execution: unknown, lease: LlmLeaseInfo) {
       leases.push(lease);
       return wrapped;

@@ -1,10 +1,14 @@
 /** Books the costs of runs and applies the monthly limit, which all people share. All bookings go through this file. */
 
+import { join } from 'node:path';
 import { fmtEur } from '@norv/shared/format';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
+import { PriceList } from '#runtime/prices.ts';
+import { estimatedUsage, storedEstimate } from '#services/budget/estimates.ts';
 import { migrateBudgetSettings, norvRemainingEur } from '#services/budget/settings.ts';
 import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '#services/budget/texts.ts';
+import type { LlmBooks } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
 
@@ -35,10 +39,6 @@ export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, budgetLeftEur: number
   return Math.max(MIN_CAP_USD, 2 ** Math.floor(Math.log2(leftUsd)));
 }
 
-export function bookCosts(
-  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
-  runId: string,
-  agentId: string | null,
 const MIN_CAP_USD = 0.01;
 
 /**
@@ -53,6 +53,10 @@ export function budgetStillFits(engine: Pick<Engine, 'norvRemaining'>, startedWi
 /** A process keeps serving turns as long as this share of what was left at its start is still left. */
 const KEPT_SHARE = 0.75;
 
+export function bookCosts(
+  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
+  runId: string,
+  agentId: string | null,
   end: Pick<RunDone, 'usage' | 'sessionRef'>,
 ): void {
   noteCosts(engine, runId, agentId, end);
@@ -119,4 +123,25 @@ export function externalHarnessNote(
   store.writeHeartbeat(key, today);
   const text = `Weckruf nicht gestartet: ${EXTERNAL_HARNESS_STOP}.`;
   engine.emitMessage(store.addMessage({ chatId, author: 'system', text }), true);
+}
+
+/** The books for the model proxy, which counts what the requests of agents' containers cost. */
+export function llmBooks(
+  engine: Pick<Engine, 'store' | 'cfg' | 'norvRemaining' | 'bookCosts' | 'emit'>,
+): LlmBooks {
+  const { store, cfg } = engine;
+  return {
+    prices: new PriceList(join(cfg.dataDir, 'prices.json')),
+    remaining: () => engine.norvRemaining() / cfg.usdEur,
+    booked: (runIds) => store.costsForRuns(runIds) / cfg.usdEur,
+    pending: (runIds) => runIds.reduce((usd, id) => usd + storedEstimate(engine, id), 0),
+    haveEnded: (runIds) => runIds.every((id) => store.runStatus(id) !== 'running'),
+    book(usd, { runId, agentId, model }) {
+      console.warn(
+        `[norvd] ${fmtEur(usd * cfg.usdEur)} verbraucht, die kein Lauf gemeldet hat (${agentId ?? 'norv'})`,
+      );
+      engine.bookCosts(runId, agentId, { usage: estimatedUsage(usd, model), sessionRef: null });
+      engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+    },
+  };
 }

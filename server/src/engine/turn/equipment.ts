@@ -25,7 +25,7 @@ export interface Equipment {
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
    * began before a new signal was bound keeps the old one. `onCall` is called before each tool call of the turn.
    */
-  bindToTurn(stopped: AbortSignal, onCall?: () => void): void;
+  bindToTurn(stopped: AbortSignal, turn?: { runId: string; onCall(): void }): void;
   /** Unregisters the tools and releases the computer. Call exactly once. */
   release(): void;
 }
@@ -96,9 +96,10 @@ export async function equip(
         cwd: join(config.keyWorkDir(key), 'chat'),
       },
       withoutComputer: location.withoutComputer,
-      bindToTurn: (stopped, onCall) => {
+      bindToTurn: (stopped, turn) => {
         turnStopped = stopped;
-        onTurnCall = onCall;
+        onTurnCall = turn?.onCall;
+        if (turn) location?.execution?.serves?.(turn.runId);
       },
       release,
     };

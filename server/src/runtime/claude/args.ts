@@ -47,10 +47,13 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
     ...(input.extraFolders ?? []).flatMap((folder) => ['--add-dir', folder]),
     ...(sessionRef ? ['--resume', sessionRef] : ['--session-id', sessionId]),
     ...(jsonSchema ? ['--json-schema', JSON.stringify(jsonSchema)] : []),
-    ...(maxBudgetUsd ? ['--max-budget-usd', String(maxBudgetUsd)] : []),
+    ...(maxBudgetUsd ? [BUDGET_OPTION, String(maxBudgetUsd)] : []),
     ...(effort ? ['--effort', effort] : []),
   ];
 }
+
+/** The option with which the CLI stops by itself once it has spent this many US dollars. */
+export const BUDGET_OPTION = '--max-budget-usd';
 
 /** Makes the CLI read messages as lines of JSON instead of plain text. */
 export const STREAM_INPUT = ['--input-format', 'stream-json'];

@@ -28,6 +28,12 @@ export function storeEstimate({ store }: Pick<Engine, 'store'>, runId: string, e
   skipDuringOutage(() => store.writeHeartbeat(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
 }
 
+/** The stored estimate of a run in US dollars; 0 without one. */
+export function storedEstimate({ store }: Pick<Engine, 'store'>, runId: string): number {
+  const { usd } = fields(parseJson(store.readHeartbeat(ESTIMATE_KEY + runId)?.value));
+  return typeof usd === 'number' ? Math.max(0, usd) : 0;
+}
+
 /** Books the estimates of the runs that a stop of the daemon interrupted. Call before any run starts. */
 export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'>): void {
   for (const key of store.heartbeatKeys(ESTIMATE_KEY)) {

@@ -6,6 +6,7 @@ import {
 } from 'node:http';
 import { request as overHttps } from 'node:https';
 import { pipeline } from 'node:stream';
+import { AnswerUsage } from './usage.ts';
 
 /**
  * Request headers that are not forwarded: the container's login, headers for a single connection, and headers that
@@ -25,13 +26,20 @@ export interface Forwarding {
   bodyMax: number;
   /** How long the vendor's server may be silent. */
   idleMs: number;
+  /** Called with what the answer has cost so far, whenever that changes. */
+  onUsage?: ((usage: AnswerUsage) => void) | undefined;
 }
 
 /** Forwards a request to the vendor and streams the answer back. */
 export function forward(request: IncomingMessage, response: ServerResponse, to: Forwarding): void {
-  const { url, login, body, bodyMax, idleMs } = to;
+  const { url, login, body, bodyMax, idleMs, onUsage } = to;
   const { method } = request;
-  const headers = { ...without(request.headers, DROPPED_REQUEST_HEADERS), ...login };
+  const headers: IncomingHttpHeaders = {
+    ...without(request.headers, DROPPED_REQUEST_HEADERS),
+    ...login,
+    // A compressed answer would hide what it costs.
+    ...(onUsage && { 'accept-encoding': 'identity' }),
+  };
   if (body) headers['content-length'] = String(body.length);
   // Only POST requests have a body here. For other methods Node would send one without its length.
   const bodiless = method !== 'POST';
@@ -43,6 +51,7 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   upstream.on('response', (answer) => {
     response.writeHead(answer.statusCode ?? 502, without(answer.headers, DROPPED_RESPONSE_HEADERS));
     response.flushHeaders();
+    if (onUsage && answer.statusCode === 200) readUsage(answer, onUsage);
     // `pipeline` also breaks the answer off when the vendor's connection breaks.
     pipeline(answer, response, () => {});
   });
@@ -70,6 +79,17 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   });
   request.on('error', () => upstream.destroy());
   request.pipe(upstream);
+}
+
+function readUsage(answer: IncomingMessage, onUsage: (usage: AnswerUsage) => void): void {
+  const usage = new AnswerUsage(answer.headers['content-type']);
+  answer.on('data', (piece: Buffer) => {
+    if (usage.read(piece)) onUsage(usage);
+  });
+  answer.on('end', () => {
+    usage.end();
+    onUsage(usage);
+  });
 }
 
 const IDLE = 'idle';

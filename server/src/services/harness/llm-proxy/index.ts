@@ -2,18 +2,24 @@
  * A proxy for the model requests of Claude in containers, so that the real login never enters a container.
  *
  * Each process gets a placeholder of its own. The proxy replaces it with the real login and forwards the request. The
- * placeholder becomes invalid when the process ends.
+ * placeholder becomes invalid when the process ends. A shell in the container can get at it, so the proxy counts what
+ * the requests cost (`accounts.ts`).
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { trimTrailing } from '@norv/shared/text';
 import type { Execution } from '#runtime/adapter.ts';
+import { BUDGET_OPTION } from '#runtime/claude/args.ts';
+import type { TokenCounts } from '#runtime/prices.ts';
+import { Accounts, type LlmBooks } from './accounts.ts';
 import { forward, refuse, refuseSize } from './forward.ts';
-import { byApiKey, Leases, type LlmLeaseInfo } from './leases.ts';
+import { byApiKey, type Lease, Leases, type LlmLeaseInfo, type Spending } from './leases.ts';
 import { redactMessagesBody } from './mask.ts';
 import { LLM_BODY_MAX_BYTES, LLM_ROUTE } from './route.ts';
+import type { AnswerUsage } from './usage.ts';
 
+export type { LlmBooks } from './accounts.ts';
 export type { LlmLeaseInfo } from './leases.ts';
 
 /**
@@ -37,6 +43,12 @@ const FAILURE_WINDOW_MS = 60_000;
 const SOURCES_MAX = 1000;
 const LOGGED_PATHS_MAX = 100;
 
+/** More requests at once would cost a lot before the first answer tells how much. */
+const REQUESTS_AT_ONCE = 24;
+/** The price of a request whose answer nobody waited for is estimated from its length, as if it came from the cache. */
+const BYTES_PER_TOKEN = 4;
+const UNKNOWN_MODEL = 'claude-';
+
 export interface LlmProxyOptions {
   /** The address to which requests are forwarded; undefined for the model vendor's. */
   upstream?: () => string | undefined;
@@ -49,6 +61,8 @@ export interface LlmProxyOptions {
   failDelayMs?: number;
   /** Masks the vault values of a person and of the whole workforce in a text. */
   redact?: (text: string, userId: string | null) => string;
+  /** Without it, nobody counts the costs. */
+  books?: LlmBooks;
 }
 
 export class LlmProxy {
@@ -59,6 +73,8 @@ export class LlmProxy {
   readonly #failDelayMs: number;
   readonly #redact: LlmProxyOptions['redact'];
   readonly #leases: Leases;
+  readonly #books: LlmBooks | undefined;
+  readonly #accounts: Accounts | undefined;
   /** The recent failures by IP address, the oldest window first. */
   readonly #failures = new Map<string, { since: number; count: number }>();
   readonly #loggedPaths = new Set<string>();
@@ -70,6 +86,7 @@ export class LlmProxy {
     bodyMax = LLM_BODY_MAX_BYTES,
     failDelayMs = 1000,
     redact,
+    books,
   }: LlmProxyOptions = {}) {
     this.#upstream = upstream;
     this.#now = now;
@@ -78,6 +95,8 @@ export class LlmProxy {
     this.#failDelayMs = failDelayMs;
     this.#redact = redact;
     this.#leases = new Leases(now);
+    this.#books = books;
+    this.#accounts = books && new Accounts(books);
   }
 
   /** The number of placeholders that are in use. */
@@ -89,9 +108,13 @@ export class LlmProxy {
    * Issues a placeholder for one process and returns it as environment variables. Call `release` when the process has
    * ended.
    */
-  issue(info: LlmLeaseInfo): { env: Record<string, string>; release: () => void } {
-    const { placeholder, variable } = this.#leases.add(info);
+  issue(info: LlmLeaseInfo, spending?: Spending): { env: Record<string, string>; release: () => void } {
+    const { placeholder, variable } = this.#leases.add(info, spending);
+    if (spending) this.#accounts?.begin(spending.account);
+    let isReleased = false;
     const release = () => {
+      if (spending && !isReleased) this.#accounts?.end(spending.account);
+      isReleased = true;
       const lease = this.#leases.remove(placeholder);
       if (!lease?.requests) return;
       const agent = lease.agentId ? ` (${lease.agentId})` : '';
@@ -108,11 +131,13 @@ export class LlmProxy {
    * ends.
    */
   wrap(execution: Execution, info: LlmLeaseInfo): Execution {
+    const account = this.#accounts?.create(info.agentId);
     return {
       ...execution,
+      serves: (runId) => void account?.runIds.push(runId),
       start: (bin, args, options) => {
         if (bin !== 'claude') return execution.start(bin, args, options);
-        const { env, release } = this.issue(info);
+        const { env, release } = this.issue(info, account && { account, capUsd: capOf(args) });
         try {
           const started = execution.start(bin, args, { ...options, env: { ...options.env, ...env } });
           started.on('close', release);
@@ -124,6 +149,11 @@ export class LlmProxy {
         }
       },
     };
+  }
+
+  /** Books what no run has reported. Call when the daemon stops. */
+  stop(): void {
+    this.#accounts?.stop();
   }
 
   /**
@@ -152,12 +182,24 @@ export class LlmProxy {
       const headers = { 'x-should-retry': 'false' };
       return refuse(response, 503, 'Norvd: Kein Claude-Login mehr hinterlegt.', { headers });
     }
+    const isPaid = path === '/v1/messages' && this.#books !== undefined;
+    if (isPaid && this.#isUsedUp(lease)) {
+      const headers = { 'x-should-retry': 'false' };
+      // People read the words for `max_budget`, which is how the command line names its own stop.
+      return refuse(response, 400, 'Norvd: Rest der Kostengrenze erreicht (max_budget).', { headers });
+    }
+    if (isPaid && lease.underWay >= REQUESTS_AT_ONCE) {
+      const options = { type: 'rate_limit_error', headers: { 'retry-after': '2' } };
+      return refuse(response, 429, 'Norvd: Zu viele Anfragen gleichzeitig.', options);
+    }
     lease.requests += 1;
+    const call = isPaid ? this.#beginCall(response, lease) : undefined;
 
     const redact = this.#redact;
     const masks = redact !== undefined && method === 'POST';
     const body = masks ? await readBody(request, this.#bodyMax) : undefined;
     if (body === null) return refuseSize(request, response);
+    if (call && body) call.bytes = body.length;
     if (response.destroyed) return;
     forward(request, response, {
       url: new URL(trimTrailing(this.#upstream() || UPSTREAM, '/') + path + search),
@@ -165,7 +207,39 @@ export class LlmProxy {
       body: body && redact ? masked(body, (text) => redact(text, lease.userId ?? null)) : undefined,
       bodyMax: this.#bodyMax,
       idleMs: this.#idleMs,
+      onUsage: call?.onUsage,
     });
+  }
+
+  /** Whether the process has reached its own cap, or everybody together the month's limit. */
+  #isUsedUp({ spending, spentUsd }: Lease): boolean {
+    if (spending && spentUsd >= spending.capUsd) return true;
+    return this.#accounts?.isLimitReached() === true;
+  }
+
+  /** Counts what one request costs, until its answer ends. Set `bytes` to the length of its body. */
+  #beginCall(response: ServerResponse, lease: Lease) {
+    const call = {
+      bytes: 0,
+      onUsage: ({ model, tokens }: AnswerUsage) => spend(model || UNKNOWN_MODEL, tokens),
+    };
+    let usd = 0;
+    const spend = (model: string, tokens: TokenCounts) => {
+      const now = this.#books?.prices.estimate(model, tokens) ?? 0;
+      lease.spentUsd += now - usd;
+      if (lease.spending) {
+        lease.spending.account.spentUsd += now - usd;
+        lease.spending.account.model = model;
+      }
+      usd = now;
+    };
+    lease.underWay += 1;
+    response.once('close', () => {
+      lease.underWay -= 1;
+      if (response.headersSent) return;
+      spend(UNKNOWN_MODEL, { input: 0, cache: call.bytes / BYTES_PER_TOKEN, output: 0 });
+    });
+    return call;
   }
 
   /**
@@ -215,6 +289,12 @@ export class LlmProxy {
     this.#loggedPaths.add(shown);
     console.log(`[norvd] Claude-Weiterleitung: Pfad nicht erlaubt (${shown})`);
   }
+}
+
+/** The cap in the command line's arguments; infinite without one. */
+function capOf(args: readonly string[]): number {
+  const at = args.indexOf(BUDGET_OPTION);
+  return at < 0 ? Number.POSITIVE_INFINITY : Number(args[at + 1]);
 }
 
 /** Reads the whole body. Null if it is too large or the connection breaks. */

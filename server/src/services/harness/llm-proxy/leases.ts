@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
+import type { Account } from './accounts.ts';
 
 type LlmLoginKind = 'oauth' | 'api-key';
 
@@ -20,12 +21,24 @@ export interface LlmLeaseInfo {
   credential(): string | null;
 }
 
+/** What the process with a placeholder may spend, and for whom it does. */
+export interface Spending {
+  account: Account;
+  /** The cap that the process got as an argument, in US dollars. */
+  capUsd: number;
+}
+
 export interface Lease extends Pick<LlmLeaseInfo, 'agentId' | 'userId' | 'kind' | 'credential'> {
   created: number;
   lastUsed: number;
   /** The number of requests that were forwarded. */
   requests: number;
   login: { value: string; read: number } | null;
+  /** Missing if nobody counts the costs. */
+  spending?: Spending | undefined;
+  spentUsd: number;
+  /** The number of requests that are being answered. */
+  underWay: number;
 }
 
 /** The command line checks the form of a login, so placeholders begin like the real ones. */
@@ -59,13 +72,17 @@ export class Leases {
   }
 
   /** Creates a placeholder. `variable` is the environment variable that passes it to the process. */
-  add({ agentId, userId, kind, credential }: LlmLeaseInfo): { placeholder: string; variable: string } {
+  add(
+    { agentId, userId, kind, credential }: LlmLeaseInfo,
+    spending?: Spending,
+  ): { placeholder: string; variable: string } {
     const { prefix, variable } = PLACEHOLDER[kind];
     const placeholder = `${prefix}norvd-${randomBytes(32).toString('base64url')}`;
     const now = this.#now();
     this.#byPlaceholder.set(placeholder, {
       ...{ agentId, userId, kind, credential },
       ...{ created: now, lastUsed: now, requests: 0, login: null },
+      ...{ spending, spentUsd: 0, underWay: 0 },
     });
     return { placeholder, variable };
   }

@@ -152,6 +152,7 @@ function launch(
 ): RunHandle {
   try {
     return run.runtime.start({ ...input, tools: harnessTools(engine, run, equipment) });
+    run.location.execution?.serves?.(run.runId);
   } catch (error) {
     return failedRun(errorText(error));
   }

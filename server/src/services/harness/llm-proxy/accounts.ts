@@ -1,0 +1,104 @@
+/**
+ * Counts what the requests with placeholders cost. An agent with a shell can read the placeholder of its run and send
+ * requests of its own, which no run reports. They end at the run's cap and at the month's limit, and are booked when the
+ * run's process has ended.
+ */
+
+import type { PriceList } from '#runtime/prices.ts';
+
+/** The daemon's books, as far as the proxy needs them. Amounts are in US dollars. */
+export interface LlmBooks {
+  readonly prices: Pick<PriceList, 'estimate'>;
+  /** What is left of this month's limit; infinite while it is off. */
+  remaining(): number;
+  /** What these runs have booked. */
+  booked(runIds: readonly string[]): number;
+  /** What the next start of the daemon will book for those that are still running. */
+  pending(runIds: readonly string[]): number;
+  /** Whether these runs will report nothing more. */
+  haveEnded(runIds: readonly string[]): boolean;
+  /** Books costs that no run has reported. */
+  book(usd: number, of: { runId: string; agentId: string | null; model: string }): void;
+}
+
+/** The processes that were started in one place, and the runs that they answered. */
+export interface Account {
+  agentId: string | null;
+  runIds: string[];
+  spentUsd: number;
+  /** The model of the latest answer. */
+  model: string;
+  /** The number of processes that have not ended. */
+  processes: number;
+}
+
+/** Prices are estimates and rather too high. A smaller difference to the reported costs is no sign of other requests. */
+const TOLERATED_SHARE = 0.5;
+const TOLERATED_USD = 0.02;
+const SETTLE_MS = 2000;
+
+export class Accounts {
+  readonly #books: LlmBooks;
+  readonly #open = new Set<Account>();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(books: LlmBooks) {
+    this.#books = books;
+  }
+
+  create(agentId: string | null): Account {
+    return { agentId, runIds: [], spentUsd: 0, model: '', processes: 0 };
+  }
+
+  begin(account: Account): void {
+    account.processes += 1;
+    this.#open.add(account);
+  }
+
+  /** Call when a process has ended. Its run may still have to report its costs, so the rest is booked later. */
+  end(account: Account): void {
+    account.processes -= 1;
+    this.#timer ??= setInterval(() => this.#settleEnded(), SETTLE_MS).unref();
+  }
+
+  /** Whether the month's limit is used up, with everything that isn't booked yet. */
+  isLimitReached(): boolean {
+    const remaining = this.#books.remaining();
+    if (!Number.isFinite(remaining)) return false;
+    let unbooked = 0;
+    for (const account of this.#open) unbooked += this.#unbooked(account);
+    return unbooked >= remaining;
+  }
+
+  /** Books everything that no run has reported. Call when the daemon stops. */
+  stop(): void {
+    clearInterval(this.#timer);
+    for (const account of this.#open) this.#settle(account, this.#books.pending(account.runIds));
+  }
+
+  #unbooked({ spentUsd, runIds }: Account): number {
+    return spentUsd > 0 ? Math.max(0, spentUsd - this.#books.booked(runIds)) : 0;
+  }
+
+  #settleEnded(): void {
+    let isWaiting = false;
+    for (const account of this.#open) {
+      if (account.processes > 0) continue;
+      if (this.#books.haveEnded(account.runIds)) this.#settle(account);
+      else isWaiting = true;
+    }
+    if (isWaiting) return;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+
+  #settle(account: Account, pending = 0): void {
+    const { agentId, runIds, spentUsd, model } = account;
+    const rest = this.#unbooked(account) - pending;
+    const runId = runIds.at(-1);
+    if (runId && rest > TOLERATED_USD + (spentUsd - rest) * TOLERATED_SHARE) {
+      this.#books.book(rest, { runId, agentId, model });
+    }
+    this.#open.delete(account);
+  }
+}

@@ -146,7 +146,7 @@ function systemPrompt() {
 
 /** The details of the task in the system prompt; empty when the run is no task's. */
 function taskDetails() {
-  return /^Auftrag: .*\nDetails: ([\s\S]*?)\n\nArbeitsweise:\n/m.exec(systemPrompt())?.[1] ?? '';
+  return /^Auftrag \(vom .*\nDetails: ([\s\S]*?)\n\nArbeitsweise:\n/m.exec(systemPrompt())?.[1] ?? '';
 }
 
 const CODEX_SYSTEM = 'developer_instructions=';

@@ -65,6 +65,9 @@ const FAIR = project(
   '/data/projects/messe',
 );
 
+/** When the tasks were ordered. */
+const ORDERED = '2031-01-24T15:30:00.000Z';
+
 const OUTSIDE_RUN: TaskRunInfo = {
   project: FAIR,
   runDir: '/data/outside/mia/tasks/tsk_1',
@@ -98,7 +101,7 @@ const PROMPTS: Record<string, () => string> = {
   'task-on-claude': () =>
     workSystem(
       MIA,
-      { title: 'Angebot für Familie Öz', description: 'Küche aus Eiche, 14 Fronten.' },
+      { title: 'Angebot für Familie Öz', description: 'Küche aus Eiche, 14 Fronten.', created: ORDERED },
       '/data/work/mia/tasks/tsk_1',
       ['Kalender'],
       { browser: true },
@@ -121,7 +124,7 @@ const PROMPTS: Record<string, () => string> = {
   'task-on-codex': () =>
     workSystem(
       MIA,
-      { title: 'Website aktualisieren', description: '' },
+      { title: 'Website aktualisieren', description: '', created: ORDERED },
       MIRROR.folder,
       [],
       { browser: false, withoutComputer: 'Docker läuft nicht' },
@@ -139,7 +142,7 @@ const PROMPTS: Record<string, () => string> = {
   'task-from-outside': () =>
     workSystem(
       MIA,
-      { title: 'Anfrage vom Formular', description: 'Sie steht im Webhook.' },
+      { title: 'Anfrage vom Formular', description: 'Sie steht im Webhook.', created: ORDERED },
       '/data/outside/mia/tasks/tsk_1',
       [],
       { browser: false },
@@ -194,7 +197,7 @@ test('an agent at L3 is not told to expect a card for its mails', () => {
 
 test('an incognito agent gets the instructions for all agents, but no memories', () => {
   const incognito = { ...MIA, incognito: true };
-  const task = { title: 'Angebot', description: '' };
+  const task = { title: 'Angebot', description: '', created: ORDERED };
   const remembered = { ...CONTEXT, groupMemory: 'Der Stand ist groß.' };
   for (const prompt of [
     agentSystem(incognito, remembered),
@@ -206,7 +209,7 @@ test('an incognito agent gets the instructions for all agents, but no memories',
 });
 
 test("the prompts for other harnesses name none of Claude's tools", () => {
-  const task = { title: 'Angebot', description: '' };
+  const task = { title: 'Angebot', description: '', created: ORDERED };
   const run: TaskRunInfo = { harness: 'grok', inContainer: true, skills: ['angebot'], runDir: '/w' };
   const prompt = workSystem(MIA, task, '/w', [], { browser: true }, CONTEXT, run);
   expect(prompt).not.toMatch(/WebSearch|WebFetch|\b(Bash|Read|Write|Edit|Glob|Grep)\b|Werkzeug Skill/);
@@ -219,7 +222,7 @@ test('a run lists at most thirty readable folders', () => {
     folder: `/f${i}/`,
     own: false,
   }));
-  const task = { title: 'Angebot', description: '' };
+  const task = { title: 'Angebot', description: '', created: ORDERED };
   const prompt = workSystem(MIA, task, '/w', [], { browser: false }, CONTEXT, { readFolders });
   expect(prompt).toContain('- A29: /f29/\n');
   expect(prompt).not.toContain('/f30/');

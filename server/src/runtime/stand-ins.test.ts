@@ -12,7 +12,7 @@ it.each([
   const agent = { name: 'Ada', role: 'Hilft', description: '', incognito: false };
   const system = workSystem(
     agent,
-    { title: 'Hotels', description: '#say eins\n#next\n#say zwei' },
+    { title: 'Hotels', description: '#say eins\n#next\n#say zwei', created: '2031-01-24T15:30:00.000Z' },
     '/work',
     [],
   );

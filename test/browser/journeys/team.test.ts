@@ -24,18 +24,18 @@ const scenes = (wait: string) => [
   { system: 'Du benennst Chats', runs: [['#say Sommerfest']] },
   { system: 'Du prüfst das Ergebnis', runs: [['#say {"passed":true,"summary":"Gut.","issues":[]}']] },
   {
-    system: 'Auftrag: Ort suchen',
+    system: '): Ort suchen',
     runs: [[result('Drei Orte', 'Mein Vorschlag: die **Alte Mühle**.'), '#say Fertig.']],
   },
   {
-    system: 'Auftrag: Einladung schreiben',
+    system: '): Einladung schreiben',
     runs: [
       [ownToolStep('set_plan', { steps: ['Ton finden', 'Text schreiben'] }), wait],
       [result('Einladung', 'Wir feiern in der Alten Mühle.'), '#say Fertig.'],
     ],
   },
   {
-    system: 'Auftrag: Seite bauen',
+    system: '): Seite bauen',
     runs: [
       [
         ownToolStep('artifact', {
@@ -49,7 +49,7 @@ const scenes = (wait: string) => [
       ],
     ],
   },
-  { system: 'Auftrag: Dankesbriefe', runs: [[wait]] },
+  { system: '): Dankesbriefe', runs: [[wait]] },
   {
     system: 'Du bist CEO',
     prompt: 'Plane den Dank',

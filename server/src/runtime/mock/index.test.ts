@@ -329,7 +329,12 @@ describe('the standard script', () => {
     const ok = () => 'ok';
     const tools = { request_approval: decides(decision), set_plan: ok, report_step: ok, report_result: ok };
     const agent = { name: 'Mia', role: 'Mails', description: 'Du schreibst Mails.', incognito: false };
-    const system = workSystem(agent, { title: 'Kunde', description: prompt }, '/work', []);
+    const system = workSystem(
+      agent,
+      { title: 'Kunde', description: prompt, created: '2031-01-24T15:30:00.000Z' },
+      '/work',
+      [],
+    );
     const { answer, calls } = await play(prompt, tools, system);
     expect(answer).toBe(expected);
     expect(calls.at(-1)).toMatchObject({ name: 'report_result', args: result });

@@ -317,7 +317,7 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
 
 /** The task's title and details. Search only there, because the rest of the system prompt always mentions mails. */
 function taskText(system: string): string {
-  const start = system.search(/^Auftrag: /m);
+  const start = system.search(/^Auftrag \(vom .*?\): /m);
   if (start < 0) return '';
   const end = system.lastIndexOf('\n\nArbeitsweise:\n');
   return system.slice(start, end > start ? end : undefined);

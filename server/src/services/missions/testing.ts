@@ -18,7 +18,7 @@ export async function missionScene(
   options: TestEngineOptions = {},
 ) {
   const runtime = new MockAdapter(0, async (run) => {
-    const title = /^Auftrag: (.*)$/m.exec(run.input.system)?.[1];
+    const title = /^Auftrag \(vom .*?\): (.*)$/m.exec(run.input.system)?.[1];
     if (!title) return 'Gut.';
     const content = await work(title, run);
     if (content !== null) await run.norv('report_result', { title: `${title}: fertig`, content });

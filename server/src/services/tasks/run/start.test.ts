@@ -159,7 +159,7 @@ describe('the start of the harness', () => {
     vi.spyOn(engine.learning, 'block').mockReturnValue('<lessons/>');
     vi.spyOn(engine.memory, 'block').mockResolvedValue({ text: '<memories/>', used: [] });
     const { run: first, taskId } = await begin();
-    expect(first.input.prompt).toMatch(/^<lessons\/>\n\n<memories\/>\n\nLeg los\./);
+    expect(first.input.prompt).toMatch(/^<now>.+<\/now>\n\n<lessons\/>\n\n<memories\/>\n\nLeg los\./);
 
     let run = first;
     const resume = async () => {
@@ -167,7 +167,7 @@ describe('the start of the harness', () => {
       await run.end();
       engine.tasks.resume(taskId);
       run = await nextRun();
-      return run.input.prompt;
+      return run.input.prompt.replace(/^<now>.*\n\n/, '');
     };
     engine.store.updateAgent(agent.id, { description: 'Du buchst nur Pensionen.' });
     expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nMach weiter/s);

@@ -4,6 +4,7 @@ import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import { nowText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
@@ -57,7 +58,7 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   // A resumed session keeps the system prompt with which it was created.
   const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
   const harness = launch(engine, run, equipment, {
-    prompt: hasOldSystem ? withUpdate(input, system) : input,
+    prompt: sections(`<now>${nowText(engine.now())}</now>`, hasOldSystem ? withUpdate(input, system) : input),
     system,
     model: agent.model || cfg.defaultModel,
     effort: agent.effort,

@@ -13,7 +13,10 @@ export type SceneAgent = Partial<AgentValues> & { location?: 'mac' };
 
 /** A harness that the test controls by sending its events. */
 export interface DrivenHarness {
+  /** The prompt is without the time with which each run's prompt begins. */
   input: RunInput;
+  /** That time. */
+  now: string | undefined;
   wasCancelled: boolean;
   /** Set to false for a harness that continues after `cancel` was called. */
   obeys: boolean;
@@ -92,8 +95,10 @@ function drivenRuntime(harnesses: DrivenHarness[]): RuntimeAdapter {
     check: async () => ({ ready: true }),
     start: (input) => {
       const events = new EventQueue();
+      const [time = '', now] = /^<now>(.*)<\/now>\n\n/.exec(input.prompt) ?? [];
       const harness: DrivenHarness = {
-        input,
+        input: { ...input, prompt: input.prompt.slice(time.length) },
+        now,
         wasCancelled: false,
         obeys: true,
         send: (...sent) => {

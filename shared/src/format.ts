@@ -42,7 +42,8 @@ export const momentFormat = dateFormat({
   minute: '2-digit',
 });
 
-const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
+/** Formats a date as "05.03.". */
+export const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
 
 /** Parses an ISO time. Returns undefined for any other text. */
 export function parseTime(time: string): Date | undefined {

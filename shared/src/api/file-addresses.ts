@@ -21,4 +21,6 @@ export interface FileAddresses {
   '/api/projects/:id/file': { path: string; download?: boolean };
   '/api/screens/:id': unknown;
   '/api/tasks/:id/file': { name: string; download?: boolean };
+  /** An attachment of the mail on an approval card. `n` is its number on the card, counted from 0. */
+  '/api/messages/:id/file': { n: number; download?: boolean };
 }

@@ -43,6 +43,8 @@ export interface MailPreview {
   inReplyTo?: string;
   /** File names. */
   attachments?: string[];
+  /** The attached files, if Norvd reads them. The approval covers exactly their contents. */
+  files?: { name: string; size: number; modified?: Timestamp }[];
   /** Further versions of the wording, such as one in HTML. */
   otherBodies?: PreviewField[];
   /** All other arguments of the call. */

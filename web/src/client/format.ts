@@ -1,5 +1,6 @@
 import {
   clockFormat,
+  dayFormat,
   daysAgo,
   fmtEur,
   momentFormat,
@@ -56,6 +57,12 @@ export function formatDayHeading(time: Time, now = Date.now()): string {
 export function formatDateTime(time: Time | null | undefined): string {
   const date = time ? parseTime(time) : undefined;
   return date ? momentFormat.format(date) : MISSING;
+}
+
+/** Formats a time as "05.03., 09:05". */
+export function formatShortDateTime(time: Time): string {
+  const date = parseTime(time);
+  return date ? `${dayFormat.format(date)}, ${clockFormat.format(date)}` : MISSING;
 }
 
 /** Returns "< 1 min", "25 min" or "2 h 5 min", or undefined if there is no end yet. */

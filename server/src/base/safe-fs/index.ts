@@ -35,6 +35,7 @@ export {
   openFileInside,
   readAll,
   readInside,
+  readWithTime,
   statInside,
   symlinkOnPath,
   writeAtAnchor,

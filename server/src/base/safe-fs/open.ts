@@ -105,11 +105,21 @@ export function statInside(path: string, root: string, anchor: string): Stats | 
 
 /** Reads a regular file of at most `max` bytes. Null for any other entry. */
 export function readInside(path: string, root: string, anchor: string, max: number): Buffer | null {
+  return readWithTime(path, root, anchor, max)?.data ?? null;
+}
+
+/** Like `readInside`, and returns the time of the file's last change as well. */
+export function readWithTime(
+  path: string,
+  root: string,
+  anchor: string,
+  max: number,
+): { data: Buffer; modified: Date } | null {
   const handle = openFileInside(path, root, anchor);
   if (handle === null) return null;
   try {
-    const { size } = fstatSync(handle);
-    return size <= max ? readAll(handle, size) : null;
+    const { size, mtime } = fstatSync(handle);
+    return size <= max ? { data: readAll(handle, size), modified: mtime } : null;
   } catch {
     return null;
   } finally {

@@ -3,9 +3,12 @@ import { mkdirSync, openSync, readdirSync, readlinkSync, writeFileSync } from 'n
 import { request as send } from 'node:http';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
+import type { Card } from '@norv/shared/records/cards';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { expect, it, vi } from 'vitest';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { sha256Hex } from '#base/sha256.ts';
+import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw } from '../testing.ts';
 import { byteRange } from './ranges.ts';
@@ -264,6 +267,41 @@ it("sends a task's files with their types, to people who can see its chat", asyn
     body: { error: 'Datei nicht gefunden' },
   });
   expect(openBelow(folder)).toEqual([]);
+});
+
+it('sends the files of a mail card unchanged to those who may decide it, until they change', async () => {
+  const { server, agent } = await withChat();
+  const { store, cfg } = server.engine;
+  const round = testRound(store, server.mia.id, [server.tom.id], [agent.id]);
+  const page = '<p>{{norv}}</p><link rel="stylesheet" href="norv.css">';
+  const files = ['alt', 'neu'].map((folder, number) => {
+    const path = join(cfg.dataDir, folder, 'Angebot Weber.html');
+    const text = page + number;
+    mkdirSync(dirname(path));
+    writeFileSync(path, text);
+    const { length: size } = text;
+    const place = { field: 'attachments', value: path, path, anchor: cfg.dataDir };
+    return { ...place, name: 'Angebot Weber.html', mime: 'text/html', size, sha256: sha256Hex(text) };
+  });
+  store.writeHeartbeat(approvalFilesKey('apr_1'), JSON.stringify(files));
+  const card = { type: 'approval', approvalId: 'apr_1', taskId: null, status: 'open' };
+  const message = putMessage(store, round, { author: 'agent', card });
+  const get = (number: number, person = server.mia) =>
+    raw(server, `/api/messages/${message}/file?n=${number}`, as(person));
+
+  expect(await get(0)).toMatchObject({ status: 200, body: `${page}0` });
+  expect(await get(1)).toMatchObject({
+    body: `${page}1`,
+    headers: { 'content-security-policy': ARTIFACT_CSP_HEADER },
+  });
+  expect((await get(2)).status).toBe(404);
+  expect((await get(0, server.tom)).status).toBe(404);
+
+  writeFileSync(files[0]!.path, 'anders');
+  const changed = { error: 'Die Datei wurde inzwischen geändert. So geht sie nicht raus.' };
+  expect(await get(0)).toMatchObject({ status: 409, body: changed });
+  store.updateMessage(message, { card: { ...card, status: 'approved' } as Card });
+  expect(await get(0)).toMatchObject({ body: { error: 'Die Datei wurde seitdem geändert.' } });
 });
 
 it('sends artifacts as sandboxed pages, or as source text', async () => {

@@ -1,9 +1,12 @@
 import { closeSync, openSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import { hasAppSource } from '@norv/shared/live/rules';
+import type { Message } from '@norv/shared/records/message';
 import { ARTIFACT_CSP_HEADER, SEALED_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { readAll } from '#base/safe-fs/index.ts';
+import { readBound } from '#services/approval/bound-files.ts';
+import { mailFiles } from '#services/approval/policy/planned-files.ts';
 import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '#services/artifacts/kit/index.ts';
 import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
 import { bridgeBoot } from '#services/live/bridge/boot.ts';
@@ -34,6 +37,7 @@ interface FileEndpoint {
 
 const ENDPOINTS: FileEndpoint[] = [
   { method: 'GET', path: /^\/api\/tasks\/([^/]+)\/file$/, answer: taskFile },
+  { method: 'GET', path: /^\/api\/messages\/([^/]+)\/file$/, answer: mailFile },
   { method: 'GET', path: /^\/api\/files\/file$/, answer: areaFile },
   { method: 'GET', path: /^\/api\/projects\/([^/]+)\/file$/, answer: projectFile },
   { method: 'POST', path: /^\/api\/chats\/([^/]+)\/attachments$/, answer: uploadAttachment },
@@ -60,9 +64,21 @@ async function serve(endpoint: FileEndpoint, call: FileCall): Promise<true> {
   } catch (error) {
     // If the headers have been sent, it is too late for an error message.
     if (call.response.headersSent) throw error;
-    answerError(call, error);
+    const isPage = ['document', 'iframe'].includes(String(call.request.headers['sec-fetch-dest']));
+    if (isPage && error instanceof HttpError) sendSentence(call, error);
+    else answerError(call, error);
   }
   return true;
+}
+
+/** Answers a link that a person has opened with the plain sentence instead of JSON. */
+function sendSentence({ response }: FileCall, { status, message }: HttpError): void {
+  response.writeHead(status, {
+    'content-type': 'text/plain; charset=utf-8',
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+  });
+  response.end(message);
 }
 
 // Files of work folders, projects and the files area.
@@ -77,6 +93,42 @@ async function taskFile(call: FileCall): Promise<void> {
   const { store, tasks } = http.engine;
   mustSee(call, store.task(id)?.chatId, 'Datei nicht gefunden');
   await sendFile(call, tasks.openFile(id, query.get('name') ?? '', user), TEXT_IN_TASKS, { norvCss: true });
+}
+
+/**
+ * Sends an attachment of the mail on an approval card, by its number on the card, to the people who may decide it. These
+ * are the bytes that the mail would send, so not even a page is changed.
+ */
+async function mailFile({ http, response, id, user, query }: FileCall): Promise<void> {
+  const { store, tasks } = http.engine;
+  const message = store.message(id);
+  const card = message?.card;
+  const file =
+    card?.type === 'approval' && store.addressees(message as Message).includes(user)
+      ? mailFiles(tasks.approvalFiles(card.approvalId) ?? [])[Number(query.get('n'))]
+      : undefined;
+  if (!file) throw new HttpError(404, 'Datei nicht gefunden');
+  const data = readBound(file);
+  if (!data) {
+    const isOpen = card?.type === 'approval' && card.status === 'open';
+    throw new HttpError(
+      409,
+      isOpen
+        ? 'Die Datei wurde inzwischen geändert. So geht sie nicht raus.'
+        : 'Die Datei wurde seitdem geändert.',
+    );
+  }
+  const isPage = /\.(html?|svg|xml)$/i.test(file.name);
+  response.writeHead(200, {
+    'content-type': MIME[extname(file.name)] ?? (TEXT_IN_FILES.test(file.name) ? 'text/plain' : file.mime),
+    'content-length': data.length,
+    'content-disposition': disposition(query.has('download'), file.name),
+    'x-content-type-options': 'nosniff',
+    'cross-origin-resource-policy': 'same-origin',
+    'cache-control': 'no-store',
+    ...(isPage && { 'content-security-policy': ARTIFACT_CSP_HEADER }),
+  });
+  response.end(data);
 }
 
 async function areaFile(call: FileCall): Promise<void> {

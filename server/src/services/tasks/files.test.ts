@@ -8,6 +8,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -61,7 +62,7 @@ it('does not follow a link that replaces the output folder, neither for reading 
   expect(tasks.writeIn(agent.id, join(runDir, 'outputs/neu/tief'), 'a', 'a', 'test')).toBe(false);
   await run.call('report_result', { title: 'a', content: 'a', files: ['outputs/geheim.png'] });
   expect(engine.store.resultCard(taskId)?.files).toEqual([]);
-  expect(() => read(engine, taskId, 'outputs/geheim.png')).toThrow('Datei nicht gefunden');
+  expect(() => read(engine, taskId, 'outputs/geheim.png')).toThrow('Die Datei liegt nicht mehr dort.');
   expect(tasks.attachmentFiles(files, ['outputs/geheim.png'])).toEqual({
     error: expect.stringMatching(/^Anhang outputs\/geheim\.png: /),
   });
@@ -85,7 +86,7 @@ it("opens a round's files for all its people, but files from before the round on
   expect(read(engine, taskId, 'runde.txt', member)).toBe('Runde');
   expect(read(engine, taskId, 'privat.txt')).toBe('privat');
   for (const name of ['privat.txt', '../x.pdf', '', '.', 'a\0b']) {
-    expect(() => read(engine, taskId, name, member)).toThrow('Datei nicht gefunden');
+    expect(() => read(engine, taskId, name, member)).toThrow('Die Datei liegt nicht mehr dort.');
   }
   expect(() => read(engine, 'tsk_unknown', 'a')).toThrow('Auftrag nicht gefunden');
 });
@@ -98,8 +99,16 @@ it('reads mail attachments within the limits, and no hidden file', () => {
   symlinkSync(join(runDir, '.claude'), join(runDir, 'offen'));
   const attach = (...paths: string[]) => engine.tasks.attachmentFiles(run, paths);
 
-  expect(attach('outputs/a.pdf')).toEqual({
-    files: [{ name: 'a.pdf', mime: 'application/pdf', data: 'UERG' }],
+  utimesSync(join(runDir, 'outputs/a.pdf'), 0, 0);
+  expect(attach('outputs/a.pdf')).toMatchObject({
+    files: [
+      {
+        name: 'a.pdf',
+        mime: 'application/pdf',
+        data: 'UERG',
+        source: { modified: '1970-01-01T00:00:00.000Z' },
+      },
+    ],
   });
   const cases: [string[], string][] = [
     [Array(11).fill('fehlt'), 'Höchstens 10 Anhänge pro Mail.'],

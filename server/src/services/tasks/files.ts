@@ -18,6 +18,7 @@ import {
   openFileInside,
   readAll,
   readInside,
+  readWithTime,
   statInside,
   writeInside,
 } from '#base/safe-fs/index.ts';
@@ -50,6 +51,7 @@ export interface FileRun {
 /** The folder in a project that holds the files of its tasks. */
 const RESULTS_DIR = 'results';
 const ATTACHMENTS_PER_MAIL = 10;
+const FILE_GONE = 'Die Datei liegt nicht mehr dort. Vielleicht wurde sie verschoben oder umbenannt.';
 const SKILL_MD_MAX = 10 * 1024 * 1024;
 
 /** Opens a file of a result card. The caller has checked that the viewer sees the task, and closes the descriptor. */
@@ -64,7 +66,7 @@ export function openFile(
     const fd = openResultFile(engine, { agentId, taskId }, folder, path);
     if (fd !== null) return { path, fd };
   }
-  throw new HttpError(404, 'Datei nicht gefunden');
+  throw new HttpError(404, FILE_GONE);
 }
 
 /** The name of a result file on its card, or null if the person could not open the file. */
@@ -153,13 +155,15 @@ export function attachmentFiles(
     const file = runFile(engine, run, raw, rules);
     if ('error' in file) return { error: `Anhang ${raw}: ${file.error}` };
     // Using the file's own folder as the root ensures that no link on the way leads into a hidden folder.
-    const data = readInside(file.path, dirname(file.path), file.anchor, MAIL_ATTACHMENTS_MAX);
-    if (!data)
+    const content = readWithTime(file.path, dirname(file.path), file.anchor, MAIL_ATTACHMENTS_MAX);
+    if (!content)
       return { error: `Anhang ${raw}: nicht gefunden, keine normale Datei oder größer als ${limit}.` };
+    const { data, modified } = content;
     totalBytes += data.length;
     if (totalBytes > MAIL_ATTACHMENTS_MAX) return { error: `Die Anhänge sind zusammen größer als ${limit}.` };
     const name = basename(file.path);
-    files.push({ name, mime: mimeFromName(name), data: data.toString('base64') });
+    const source = { path: file.path, anchor: file.anchor, modified: modified.toISOString() };
+    files.push({ name, mime: mimeFromName(name), data: data.toString('base64'), source });
   }
   return { files };
 }

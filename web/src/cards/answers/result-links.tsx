@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { MouseEvent } from 'react';
 import { api } from '../../client/api/index.ts';
-import { fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
+import { type FileKind, fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
 import { openViewer } from '../../client/loading/loaders.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, FileIcon } from '../../ui/icons.ts';
@@ -17,20 +17,17 @@ export interface ResultFileProps {
 export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
   const url = api.taskFileUrl(taskId, path);
   const downloadUrl = api.taskFileUrl(taskId, path, true);
-  const known = fileKind(name);
-  // File types whose preview needs the daemon are opened directly.
-  const kind = known && !SERVER_PREVIEW_KINDS.has(known) ? known : undefined;
-
-  function open(event: MouseEvent): void {
-    if (!kind || event.metaKey || event.ctrlKey) return;
-    event.preventDefault();
-    openViewer({ type: 'file', title: name, kind, url, downloadUrl });
-  }
+  const kind = viewerKind(name);
 
   return (
     <span className="flex max-w-full min-w-0">
       <Button asChild size="sm" className="min-w-0 shrink rounded-r-none">
-        <a href={url} target="_blank" rel="noreferrer" onClick={open}>
+        <a
+          href={url}
+          target="_blank"
+          rel="noreferrer"
+          onClick={(event) => viewFile(event, { name, url, downloadUrl })}
+        >
           {kind ? <ArtifactKindIcon kind={kind} /> : <FileIcon aria-hidden />}
           <span className="truncate">{name}</span>
         </a>
@@ -42,6 +39,21 @@ export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
       </Button>
     </span>
   );
+}
+
+/** The kind with which the viewer shows a file. File types whose preview needs the daemon are opened directly. */
+function viewerKind(name: string): FileKind | undefined {
+  const kind = fileKind(name);
+  return kind && !SERVER_PREVIEW_KINDS.has(kind) ? kind : undefined;
+}
+
+/** Opens the file of a clicked link in the viewer, if that can show it. Otherwise the browser follows the link. */
+export function viewFile(event: MouseEvent, file: { name: string; url: string; downloadUrl: string }): void {
+  const { name: title, url, downloadUrl } = file;
+  const kind = viewerKind(title);
+  if (!kind || event.metaKey || event.ctrlKey) return;
+  event.preventDefault();
+  openViewer({ type: 'file', title, kind, url, downloadUrl });
 }
 
 /** A link written by an agent. An unsafe address is shown as plain text. */

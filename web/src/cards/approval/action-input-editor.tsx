@@ -2,7 +2,9 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import { useState } from 'react';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
+import { XIcon } from '../../ui/icons.ts';
 import { Fields } from './action-preview.tsx';
 
 type ActionInput = Record<string, unknown>;
@@ -81,9 +83,56 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
         value={asText(input[keyOf('body')])}
         onChange={(event) => set('body', event.target.value)}
       />
-      <OtherArguments names={otherNames} input={input} onChange={onChange} />
+      <OtherArguments
+        names={otherNames.filter((name) => !HIDDEN_IN_MAILS.has(plainName(name)))}
+        input={input}
+        onChange={onChange}
+      />
+      {otherNames.filter(isAttachments).map((name) => (
+        <Attachments key={name} name={name} input={input} onChange={onChange} />
+      ))}
     </div>
   );
+}
+
+/** Arguments that a person can't read: ids of other mails, and the paths of attachments, which have their own rows. */
+const HIDDEN_IN_MAILS: ReadonlySet<string> = new Set([
+  'messageid',
+  'threadid',
+  'draftid',
+  'inreplyto',
+  'references',
+  'attachments',
+]);
+
+function plainName(name: string): string {
+  return name.replace(/[_-]/g, '').toLowerCase();
+}
+
+function isAttachments(name: string): boolean {
+  return plainName(name) === 'attachments';
+}
+
+/** The attachments of a mail by name. A person can take them off, but not add any. */
+function Attachments({ name, input, onChange }: JsonInputEditorProps & { name: string }) {
+  const values = [input[name] ?? []].flat();
+  return values.map((value, number) => {
+    const label = typeof value === 'string' ? (value.split(/[/\\]/).at(-1) ?? value) : 'Anhang';
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: one file may be attached twice
+      <div key={number} className="flex items-center gap-2 text-ui">
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <IconButton
+          size="sm"
+          label="Nicht anhängen"
+          of={label}
+          onClick={() => onChange({ ...input, [name]: values.toSpliced(number, 1) })}
+        >
+          <XIcon aria-hidden />
+        </IconButton>
+      </div>
+    );
+  });
 }
 
 /** The remaining arguments, which are also sent. Texts can be edited, and other values are only shown. */

@@ -1,13 +1,19 @@
+import { sizeText } from '@norv/shared/format';
 import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shared/records/approval';
 import type { ReactNode } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatShortDateTime } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { FileTextIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
+import { viewFile } from '../answers/result-links.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 
 export interface ActionPreviewProps {
   preview: Preview;
+  /** The message with the card, from which the files of a mail are opened. */
+  messageId: string;
   /** Maximum height of a mail's text before the person unfolds it. */
   maxHeight?: string | undefined;
 }
@@ -16,10 +22,10 @@ export interface ActionPreviewProps {
 const SCROLLS = 'max-h-72 overflow-auto in-data-clamped:overflow-hidden';
 
 /** Shows exactly what an action would send, write or change. */
-export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
+export function ActionPreview({ preview, messageId, maxHeight }: ActionPreviewProps) {
   switch (preview.kind) {
     case 'mail':
-      return <Mail mail={preview} maxHeight={maxHeight} />;
+      return <Mail mail={preview} messageId={messageId} maxHeight={maxHeight} />;
     case 'file':
       return <File file={preview} />;
     case 'text':
@@ -59,7 +65,12 @@ export function Fields({ fields }: { fields: PreviewField[] }) {
   );
 }
 
-function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | undefined }) {
+interface MailProps extends Pick<ActionPreviewProps, 'messageId'> {
+  mail: MailPreview;
+  maxHeight: string | undefined;
+}
+
+function Mail({ mail, messageId, maxHeight }: MailProps) {
   return (
     <Box>
       <div className="grid gap-1 border-b border-line px-3 py-2.5">
@@ -73,7 +84,18 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
           {mail.subject || '—'}
         </DetailLine>
         {mail.inReplyTo && <DetailLine label="Antwort auf">{mail.inReplyTo}</DetailLine>}
-        {mail.attachments?.length ? (
+        {mail.files ? (
+          <DetailLine label="Anhänge">
+            <ul>
+              {mail.files.map((file, number) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the number identifies the file
+                <li key={number}>
+                  <MailFile messageId={messageId} number={number} file={file} />
+                </li>
+              ))}
+            </ul>
+          </DetailLine>
+        ) : mail.attachments?.length ? (
           <DetailLine label="Anhänge" strong>
             {mail.attachments.join(', ')}
           </DetailLine>
@@ -103,6 +125,32 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
         </MailSection>
       )}
     </Box>
+  );
+}
+
+interface MailFileProps extends Pick<ActionPreviewProps, 'messageId'> {
+  number: number;
+  file: NonNullable<MailPreview['files']>[number];
+}
+
+/** An attached file with its size and last change, by which versions of one name differ. */
+function MailFile({ messageId, number, file: { name, size, modified } }: MailFileProps) {
+  const url = api.mailFileUrl(messageId, number);
+  const downloadUrl = api.mailFileUrl(messageId, number, true);
+  return (
+    <a
+      href={url}
+      target="_blank"
+      rel="noreferrer"
+      onClick={(event) => viewFile(event, { name, url, downloadUrl })}
+      className="underline decoration-line-strong underline-offset-4 hover:decoration-current"
+    >
+      <span className="font-medium">{name}</span>
+      <span className="text-text-3">
+        {` · ${sizeText(size)}`}
+        {modified && ` · ${formatShortDateTime(modified)}`}
+      </span>
+    </a>
   );
 }
 

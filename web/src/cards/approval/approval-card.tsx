@@ -187,10 +187,10 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           ) : isAccess && card.preview.kind === 'text' ? (
             <p className="text-pretty whitespace-pre-line wrap-anywhere text-text-2">{card.preview.text}</p>
           ) : card.preview.kind === 'mail' ? (
-            <ActionPreview preview={card.preview} maxHeight={clamp} />
+            <ActionPreview preview={card.preview} messageId={message.id} maxHeight={clamp} />
           ) : (
             <ClampedContent maxHeight={clamp}>
-              <ActionPreview preview={card.preview} />
+              <ActionPreview preview={card.preview} messageId={message.id} />
             </ClampedContent>
           )}
         </>

@@ -10,10 +10,12 @@ import type {
 } from '@norv/shared/api/cards';
 import type { AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { GrantScope } from '@norv/shared/records/approval';
-import { get, post } from './requests.ts';
+import { fileAddress, get, post } from './requests.ts';
 
 /** Decisions on the cards of messages. `id` is the message's id. */
 export const cards = {
+  mailFileUrl: (id: string, n: number, download = false) =>
+    fileAddress('/api/messages/:id/file', { id, n, download }),
   accept: (id: string, changes?: Partial<AgentProposal>) =>
     post('/api/messages/:id/accept', { id }, { changes }),
   acceptTeam: (id: string, team: { proposals?: AgentProposal[]; departments?: DepartmentProposal[] }) =>

@@ -1,3 +1,4 @@
+import { fields, parseJson } from '@norv/shared/json';
 import { useState } from 'react';
 import { NO_ANSWER } from '../../client/http.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
@@ -94,8 +95,8 @@ async function readText(url: string): Promise<FileText> {
     throw new Error(NO_ANSWER, { cause });
   });
   if (!response.ok) {
-    await response.body?.cancel();
-    throw new Error(`HTTP ${response.status}`);
+    const answer = fields(parseJson(await response.text().catch(() => '')));
+    throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`);
   }
   const { bytes, isCut } = await readStart(response);
   return { text: decodeText(bytes, isCut), isCut };

@@ -19,8 +19,13 @@ export function PreviewSkeleton() {
 /** Says why a file couldn't be loaded; `retry` offers to try again. */
 export function PreviewLoadError({ message, retry }: { message: string; retry?: () => void }) {
   return (
-    <div role="alert" className="grid justify-items-center gap-3 p-8 text-center text-ui text-text-2">
-      <p className="max-w-md break-words">Konnte nicht geladen werden: {message}</p>
+    <div
+      role="alert"
+      className="grid content-start justify-items-center gap-3 p-8 text-center text-ui text-text-2"
+    >
+      <p className="max-w-md break-words">
+        {message.endsWith('.') ? message : `Konnte nicht geladen werden: ${message}`}
+      </p>
       {retry && (
         <Button size="sm" onClick={retry}>
           Noch einmal
@@ -33,7 +38,7 @@ export function PreviewLoadError({ message, retry }: { message: string; retry?: 
 /** A message instead of a preview, with a link to download the file. */
 export function PreviewNotice({ text, downloadUrl }: { text: string; downloadUrl?: string | undefined }) {
   return (
-    <div className="grid justify-items-center gap-3 p-8 text-center text-ui text-text-2">
+    <div className="grid content-start justify-items-center gap-3 p-8 text-center text-ui text-text-2">
       <p className="max-w-md break-words">{text}</p>
       {downloadUrl && (
         <Button asChild size="sm">

@@ -1,5 +1,6 @@
 import { sizeText } from '@norv/shared/format';
-import type { FieldsPreview } from '@norv/shared/records/approval';
+import type { FieldsPreview, Preview } from '@norv/shared/records/approval';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 
 /** A file whose path the agent has given instead of a URL in the input of an app's tool. */
 export interface UrlFile {
@@ -19,6 +20,9 @@ export interface PlannedFile extends UrlFile {
   field: string;
   /** The value of that field. */
   value: string;
+  /** Only for attachments of mails: the folder from which the file may be read, and its last change. */
+  anchor?: string;
+  modified?: Timestamp;
 }
 
 /** The lines of a card that list the files. */
@@ -29,11 +33,31 @@ export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'
   }));
 }
 
+/** The input field of the built-in mail tools. */
+export const ATTACHMENTS_FIELD = 'attachments';
+
 /** A file for a mail tool, with its content in base64. */
 export interface MailAttachment {
   name: string;
   mime: string;
   data: string;
+  /** The place from which it was read. The mail tool does not get it. */
+  source?: { path: string; anchor: string; modified: Timestamp };
+}
+
+/** The files that a card of a mail lists, in this order. */
+export function mailFiles(files: readonly PlannedFile[]): PlannedFile[] {
+  return files.filter(({ field }) => field === ATTACHMENTS_FIELD);
+}
+
+/** The card's preview of a mail with its attached files. Other previews are returned as they are. */
+export function withMailFiles<P extends Preview>(preview: P, files: readonly PlannedFile[]): P {
+  const attached = mailFiles(files);
+  if (preview.kind !== 'mail' || attached.length === 0) return preview;
+  return {
+    ...preview,
+    files: attached.map(({ name, size, modified }) => ({ name, size, ...(modified && { modified }) })),
+  };
 }
 
 /** The key-value entry with the files bound to an approval: a JSON list of `PlannedFile`. */

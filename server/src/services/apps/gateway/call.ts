@@ -10,6 +10,7 @@ import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
 import { classifyCall } from './classification.ts';
+import { withMailDetails } from './mail-details.ts';
 import { errorResult, truncateResult } from './result.ts';
 import { safeSchema, urlFields } from './schema.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
@@ -47,7 +48,15 @@ export async function callTool(
   const { files } = planned;
   const attached = planAttachments(tool, input, context);
   if ('error' in attached) return errorResult(attached.error);
-  const classification = classifyCall(tool, input);
+  const classification = await withMailDetails(
+    apps,
+    tool,
+    input,
+    classifyCall(tool, input),
+    attached.files,
+    context,
+    signal,
+  );
 
   const verdict = await check({
     tool: APPS_PREFIX + gatewayName,

@@ -166,19 +166,59 @@ test('a built-in mail tool gets the files of the approved paths, which must be a
       input: { attachments },
     }));
   const invoke = vi.spyOn(apps.pool, 'invokeTool').mockRejectedValue(new SignInRequired('Abgelaufen'));
-  expect(await send('a.pdf, b.pdf')).toEqual(refusal(expect.stringMatching(/^attachments muss eine Liste/)));
   expect(await send(['a.pdf'])).toEqual(refusal('Anhänge gehen nur in einem Auftrag.'));
-  expect(invoke).not.toHaveBeenCalled();
-
   context.files = (paths) => ({
     files: paths.map((name) => ({ name, mime: 'application/pdf', data: 'AA==' })),
   });
+  expect(await send('a.pdf, b.pdf')).toEqual(refusal(expect.stringMatching(/^attachments muss eine Liste/)));
+  expect(invoke).not.toHaveBeenCalled();
+
   expect(await send(['a.pdf'])).toEqual(
     refusal(expect.stringMatching(/^Gmail: Die Anmeldung ist abgelaufen\..*nicht erneut\.$/)),
   );
   expect(invoke.mock.calls[0]?.[1]).toEqual({
     attachments: [{ name: 'a.pdf', mime: 'application/pdf', data: 'AA==' }],
   });
+});
+
+test('the card of a mail lists its files and the subject of the answered mail, and a missing file gets no card', async () => {
+  const { apps, call, context, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  const modified = '2026-01-20T09:05:00.000Z';
+  context.files = ([path = '']) =>
+    path.endsWith('weg.pdf')
+      ? { error: `Anhang ${path}: nicht gefunden` }
+      : {
+          files: [
+            { name: 'a.pdf', mime: 'application/pdf', data: 'AA==', source: { path, anchor: '/', modified } },
+          ],
+        };
+  const invoke = vi.spyOn(apps.pool, 'invokeTool');
+  const card = async (path: string) => {
+    const previews: unknown[] = [];
+    const input = {
+      to: 'bo@weber.example',
+      subject: 'Angebot',
+      body: 'Hallo',
+      message_id: 'm1',
+      attachments: [path],
+    };
+    const answer = await call('gmail__send_message', input, async ({ classification }) => {
+      previews.push(classification.preview);
+      return { allowed: false, message: 'Nein' };
+    });
+    return { previews, answer };
+  };
+  const mail = {
+    result: { content: [{ type: 'text', text: '{"subject":"Anfrage"}' }] },
+    client: {} as never,
+  };
+  invoke.mockResolvedValueOnce(mail);
+  const files = [{ name: 'a.pdf', size: 1, modified }];
+  expect((await card('outputs/a.pdf')).previews).toMatchObject([{ inReplyTo: 'Anfrage', files }]);
+  invoke.mockRejectedValueOnce(new Error('Kein Netz'));
+  expect((await card('outputs/a.pdf')).previews).toMatchObject([{ inReplyTo: 'eine frühere Mail', files }]);
+  expect(await card('weg.pdf')).toEqual({ previews: [], answer: refusal('Anhang weg.pdf: nicht gefunden') });
 });
 
 test('an attachment that changes after the card was shown is not sent', async () => {

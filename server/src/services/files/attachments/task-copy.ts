@@ -1,10 +1,11 @@
-import { unlinkSync } from 'node:fs';
+import { closeSync, futimesSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { uniqueName } from '#base/files/free-names.ts';
-import { readStored } from '#base/files/stored-file.ts';
+import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { stemOf } from './names.ts';
@@ -105,7 +106,7 @@ function targetIn({ tasks, config }: TaskCopyEngine, taskFolder: string): Target
 function copyOne(
   engine: TaskCopyEngine,
   { folder, anchor, names }: Target,
-  { id, name: wanted }: Attachment,
+  { id, name: wanted, created }: Attachment,
   what: string,
 ): { name: string; size: number } | null {
   const file = storedFile(engine, id);
@@ -115,10 +116,22 @@ function copyOne(
   names.add(name);
   try {
     writeAttachment(anchor, join(folder, name), data, { exclusive: true });
+    // Cards that list the file show when the person has sent it.
+    setModified({ path: join(folder, name), anchor }, created);
     return { name, size: data.length };
   } catch (error) {
     console.warn(`[norvd] ${what} nicht in den Auftragsordner kopiert`, errorText(error));
     return null;
+  }
+}
+
+function setModified(file: StoredFile, time: Timestamp): void {
+  const fd = openStored(file);
+  if (fd === null) return;
+  try {
+    futimesSync(fd, new Date(time), new Date(time));
+  } finally {
+    closeSync(fd);
   }
 }
 

@@ -1,7 +1,7 @@
 /** Decides an approval card of a task or a chat, for a person or for the CEO. */
 
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
-import type { GrantScope } from '@norv/shared/records/approval';
+import type { GrantScope, Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
@@ -9,13 +9,20 @@ import { editLosesSecret } from '#base/masking.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { changedAttachment } from '#services/approval/bound-files.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
-import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
+import {
+  ATTACHMENTS_FIELD,
+  approvalFilesKey,
+  fileLines,
+  mailFiles,
+  type PlannedFile,
+  withMailFiles,
+} from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
-import { ATTACHMENTS_FIELD } from '#services/apps/gateway/attachments.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
@@ -53,6 +60,13 @@ export function decideApproval(
   const scope = approve && !changed && by.kind === 'human' ? offeredScope(card, decision.scope) : 'once';
   const actor = by.kind === 'human' ? by.userId : by.agentId;
   const files = changed ? changedFiles(engine, approval, version) : null;
+  const outdated = approve && changedAttachment(files ?? approvalFiles(engine, approval.id) ?? []);
+  if (outdated) {
+    throw new HttpError(
+      409,
+      `„${outdated.name}“: Die Datei wurde inzwischen geändert. So geht sie nicht raus.`,
+    );
+  }
 
   // Without a waiting call, the chat needs a new turn to carry out the action. At the cost limit or without quota none can
   // start, and the approval would expire unused, so the card stays open.
@@ -142,23 +156,24 @@ function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): 
 function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unknown): PlannedFile[] | null {
   const { store, tasks, apps } = engine;
   const { tool, taskId, agentId } = approval;
-  if (!tool.startsWith(APPS_PREFIX) || !taskId || !agentId) return null;
+  if (!tool.startsWith(APPS_PREFIX) || !agentId) return null;
+  const bound = approvalFiles(engine, approval.id) ?? [];
+  const { [ATTACHMENTS_FIELD]: attachments } = fieldsOf(version);
+  const isAttached = ({ value }: PlannedFile) => Array.isArray(attachments) && attachments.includes(value);
+  const attached = mailFiles(bound).filter(isAttached);
+  const others = bound.filter(({ field }) => field !== ATTACHMENTS_FIELD);
+  if (!taskId) return bound.length > 0 ? [...others, ...attached] : null;
   const run = { agentId, runDir: tasks.folder(agentId, taskId), external: tasks.externalOrigin(taskId) };
   const principal = store.appsPrincipal(store.taskChat(taskId), store.taskOwner(taskId));
   const planned = apps.plannedFiles(agentId, tool.slice(APPS_PREFIX.length), version, principal, (value) =>
     tasks.urlFile(run, value),
   );
   if (!planned || 'error' in planned) return null;
-  const bound = approvalFiles(engine, approval.id) ?? [];
-  const attachments = fieldsOf(version)[ATTACHMENTS_FIELD];
   return [
     ...planned.files.map(
-      (file) => bound.find(({ field, value }) => field === file.field && value === file.value) ?? file,
+      (file) => others.find(({ field, value }) => field === file.field && value === file.value) ?? file,
     ),
-    ...bound.filter(
-      ({ field, value }) =>
-        field === ATTACHMENTS_FIELD && Array.isArray(attachments) && attachments.includes(value),
-    ),
+    ...attached,
   ];
 }
 
@@ -178,12 +193,16 @@ function describeChange(
   const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;
   return {
     title: hasOwnTitle ? card.title : classification.title,
-    preview:
-      classification.preview.kind === 'fields'
-        ? { ...classification.preview, fields: [...fileLines(files), ...classification.preview.fields] }
-        : classification.preview,
+    preview: changedPreview(card.preview, classification.preview, files),
     risk: recomputeRisk(card.risk, tool, classification),
   };
+}
+
+function changedPreview(before: Preview, preview: Preview, files: readonly PlannedFile[]): Preview {
+  if (preview.kind === 'fields') return { ...preview, fields: [...fileLines(files), ...preview.fields] };
+  if (preview.kind !== 'mail' || before.kind !== 'mail') return preview;
+  // The id of the answered mail can't be edited, and its subject is known already.
+  return withMailFiles({ ...preview, ...(before.inReplyTo && { inReplyTo: before.inReplyTo }) }, files);
 }
 
 /** The context for a call in a chat: no task, and the apps of the chat's person instead of the owner's. */

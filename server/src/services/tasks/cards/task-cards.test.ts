@@ -1,6 +1,10 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
+import { sha256Hex } from '#base/sha256.ts';
 import { testRound } from '#db/store/testing.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
@@ -84,6 +88,36 @@ test('"always" for the shell makes a careful agent independent and stores no gra
     [agent.id, OWNER_ID, { computerUseAutonomy: 'independent' }, expect.stringContaining('künftig selbst')],
   ]);
   expect(store.grants(agent.id)).toEqual([]);
+});
+
+test('a mail whose attachment has changed cannot be approved, unless the person takes the file off', async () => {
+  const { engine, task, tasks, decide } = agentWithTasks();
+  engine.apps.plannedFiles = () => ({ files: [] });
+  const folder = engine.cfg.dataDir;
+  const path = join(folder, 'angebot.txt');
+  const size = 8;
+  writeFileSync(path, '2.000 EU');
+  const file: PlannedFile = {
+    ...{ field: 'attachments', value: 'outputs/angebot.txt', path, anchor: folder, name: 'angebot.txt' },
+    ...{ mime: 'text/plain', size, sha256: sha256Hex('2.000 EU') },
+  };
+  const { run, card } = task();
+  const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
+  const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo' };
+  const result = tasks.checkGateway(
+    run,
+    'mcp__apps__gmail__gmail_send',
+    input,
+    { effect: 'communicate', title: 'Mail senden', preview },
+    'default',
+    signal,
+    { files: [file] },
+  );
+  const message = await card();
+  writeFileSync(path, '9.000 EU');
+  expect(() => decide(message)).toThrow('So geht sie nicht raus.');
+  decide(message, { input: { ...input, attachments: [] } });
+  expect(await result).toMatchObject({ allowed: true, files: [] });
 });
 
 test('a changed app call keeps the approved hash of an unchanged file, and adds that of a new file', async () => {

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { replaceFile } from '../files/durable-file.ts';
 import { sha256Hex } from '../sha256.ts';
 import { splitNul } from './operations.ts';
+import { packObjects } from './packing.ts';
 import { type GitCommand, GitFailed, git, type Repository } from './run.ts';
 import {
   type CommitBase,
@@ -125,6 +126,23 @@ export class PrivateCopy {
     throw new Error('Das Git-Repo des Projekts ist gesperrt');
   }
 
+  /**
+   * Packs the single objects once there are many. Returns whether there is enough left for another pack. No other command
+   * may be using the index.
+   */
+  pack(): Promise<boolean> {
+    return this.preparing(async () => this.known !== null && packObjects(this, this.known));
+  }
+
+  /** Copies a pack to the project's own repository. */
+  async handBackPack(name: string): Promise<void> {
+    // Copy the index file last, because git ignores a pack without it.
+    for (const ending of ['pack', 'idx']) {
+      const path = ['objects', 'pack', `pack-${name}.${ending}`];
+      await this.shared.add(path, this.at(...path));
+    }
+  }
+
   /** Deletes the private copy. Everything in it also exists in the project's own repository. */
   forget(): Promise<void> {
     return this.preparing(() => this.empty());
@@ -147,12 +165,7 @@ export class PrivateCopy {
       for (const path of loose) await this.shared.add(path, this.at(...path));
     } else {
       const args = ['pack-objects', '-q', this.at('objects', 'pack', 'pack')];
-      const name = (await this.git({ args, input: list, bulk: true })).trim();
-      // Copy the index file last, because git ignores a pack without it.
-      for (const ending of ['pack', 'idx']) {
-        const path = ['objects', 'pack', `pack-${name}.${ending}`];
-        await this.shared.add(path, this.at(...path));
-      }
+      await this.handBackPack((await this.git({ args, input: list, bulk: true })).trim());
       await this.git({ args: ['prune-packed', '-q'], bulk: true });
     }
   }
@@ -197,16 +210,10 @@ export class PrivateCopy {
   }
 
   /** Copies the objects that containers have added to the project's repository. */
-  private async takeOver(commits: readonly string[]): Promise<void> {
+  async takeOver(commits: readonly string[]): Promise<void> {
     // Copy single objects first. If git packs one of them meanwhile, it is in a pack that is listed afterwards.
-    for (const folder of this.shared.names(['objects']).filter((name) => /^[0-9a-f]{2}$/.test(name))) {
-      const here = new Set(
-        existsSync(this.at('objects', folder)) ? readdirSync(this.at('objects', folder)) : [],
-      );
-      const there = this.shared.names(['objects', folder]).filter((name) => /^[0-9a-f]{38,62}$/.test(name));
-      for (const name of there.filter((object) => !here.has(object))) {
-        await this.take(['objects', folder, name]);
-      }
+    for (const hash of await this.newObjects()) {
+      await this.take(['objects', hash.slice(0, 2), hash.slice(2)]);
       await pause();
     }
     for (const name of this.shared.names(['objects', 'pack'])) {
@@ -215,9 +222,24 @@ export class PrivateCopy {
       await this.take(['objects', 'pack', name]);
       // Create the pack's index anew, which also verifies every object.
       await this.git({ args: ['index-pack', this.at('objects', 'pack', name)], bulk: true });
+      await this.git({ args: ['prune-packed', '-q'], bulk: true });
     }
     const before = this.known === null ? [] : [`^${this.known}`];
     await this.git({ args: ['rev-list', '--objects', '--quiet', ...commits, ...before], bulk: true });
+  }
+
+  /** The single objects of the project's repository that the private copy has neither as such nor in a pack. */
+  private async newObjects(): Promise<string[]> {
+    const hashes: string[] = [];
+    for (const hash of await this.shared.looseObjects()) {
+      if (!existsSync(this.at('objects', hash.slice(0, 2), hash.slice(2)))) hashes.push(hash);
+      await pause();
+    }
+    const hasPacks = readdirSync(this.at('objects', 'pack')).some((name) => name.endsWith('.idx'));
+    if (hashes.length === 0 || !hasPacks) return hashes;
+    const args = ['cat-file', '--batch-check=%(objectname)'];
+    const found = await this.git({ args, input: hashes.map((hash) => `${hash}\n`).join(''), bulk: true });
+    return found.split('\n').flatMap((line) => (line.endsWith(' missing') ? (line.split(' ')[0] ?? []) : []));
   }
 
   private async take(path: string[]): Promise<void> {

@@ -1,5 +1,5 @@
 import { execFile, execFileSync, fork } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
   cpSync,
@@ -466,3 +466,45 @@ test('no link or filter of a container reaches the host', { timeout: COMMITS * 5
   expect(objects.includes('Anfang')).toBe(true);
   expect(Number(agent('rev-list', '--count', 'HEAD'))).toBeGreaterThan(COMMITS);
 });
+
+test('many versions of a table take little room in both repositories, while agents commit there', async () => {
+  const { git, write, agent, data, root } = project();
+  const rows = randomBytes(6_000_000).toString('hex').match(/.{60}/g) ?? [];
+  const looseIn = (folder: string) =>
+    // The daemon's git creates the empty tree only for comparisons.
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+      /^..\/(?!825dc6).{38}$/.test(name),
+    );
+  const stored = [join(root, '.git/objects'), join(data, 'project-git/buch/objects')] as const;
+  const commits = 10;
+  for (let version = 1; version <= commits; version++) {
+    rows[version * 100] = `changed in version ${version}`;
+    write({ 'table.csv': rows.join('\n') });
+    if (version % 5 === 0) agent('commit', '-qam', `Von Ida ${version}`);
+    else await git.commit('human', `Stand ${version}`);
+    if (version === 3) expect(await git.pack()).toBe(false);
+  }
+  await git.log(['.']);
+  expect(looseIn(stored[0]).length).toBeGreaterThan(commits * 3 - 1);
+  const [kept = ''] = looseIn(stored[0]);
+  const content = readFileSync(join(stored[0], kept));
+  expect(await git.pack()).toBe(false);
+  for (const folder of stored) expect(looseIn(folder)).toEqual([]);
+  const bytes = Number(
+    execFileSync('du', ['-sb', ...stored, '-c'], { encoding: 'utf8' }).match(/(\d+)\ttotal/)?.[1],
+  );
+  expect(bytes).toBeLessThan(20_000_000);
+
+  // An agent's commit brings only its own objects, and none that are packed here.
+  writeFileSync(join(stored[0], kept), content);
+  write({ 'note.txt': 'new' });
+  agent('add', '.');
+  agent('commit', '-qm', 'Notiz');
+  expect((await git.log(['.'], 99)).length).toBe(commits + 1);
+  expect(looseIn(stored[1])).toHaveLength(3);
+  expect(agent('fsck', '--full', '--strict')).toBe('');
+  execFileSync('git', ['fsck', '--full', '--strict'], {
+    env: { ...process.env, GIT_DIR: join(stored[1], '..') },
+  });
+  expect(agent('cat-file', '-t', `HEAD~${commits}:table.csv`)).toBe('blob\n');
+}, 60_000);

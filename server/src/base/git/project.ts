@@ -113,6 +113,14 @@ export class ProjectRepository {
     }, paths);
   }
 
+  /**
+   * Packs the single objects once there are many. Call it after commits. Returns whether there is enough left for another
+   * pack.
+   */
+  pack(): Promise<boolean> {
+    return this.inTurn(() => this.copy.pack());
+  }
+
   private refuseDuringMerge({ mergeHeads }: CommitBase): void {
     if (mergeHeads.length === 0 && !this.copy.shared.has(['.git', 'CHERRY_PICK_HEAD'])) return;
     throw new Error(

@@ -36,6 +36,8 @@ export interface GitCommand {
   input?: string;
   /** The index file to use instead of the repository's own. */
   index?: string;
+  /** Settings for this command only. */
+  settings?: readonly Setting[];
   /** `latin1` keeps file names that are no valid text: one character per byte. */
   encoding?: 'utf8' | 'latin1';
   /**
@@ -209,7 +211,7 @@ function prepared(repository: Repository, command: GitCommand) {
     env.GIT_ALLOW_PROTOCOL = command.fromFolder ? 'file' : 'none';
     env.GIT_NO_LAZY_FETCH = '1';
   }
-  const all = [...NO_USER_FILES, ...settings];
+  const all = [...NO_USER_FILES, ...settings, ...(command.settings ?? [])];
   env.GIT_CONFIG_COUNT = String(all.length);
   all.forEach(([key, value], i) => {
     env[`GIT_CONFIG_KEY_${i}`] = key;

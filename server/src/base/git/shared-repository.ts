@@ -2,6 +2,7 @@ import {
   closeSync,
   constants,
   fstatSync,
+  fsync,
   openSync,
   type PathLike,
   readlinkSync,
@@ -11,7 +12,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
+import { isDeepStrictEqual, promisify } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
 import { removeSafely } from '#base/safe-fs/copy.ts';
@@ -146,11 +147,33 @@ export class SharedRepository {
     try {
       const file = opened(openSync(source, 'r'));
       await copy(file, target);
+      // A pack replaces single objects, so it must be complete even after a power cut.
+      if (path.includes('pack')) await promisify(fsync)(target);
     } finally {
       closeSync(target);
     }
     this.in(path, false, (folder, name) => renameSync(folder.at(PART), folder.at(name)));
     return true;
+  }
+
+  /** The hashes of the objects that are stored as single files. */
+  async looseObjects(): Promise<string[]> {
+    const found: string[] = [];
+    for (const folder of this.names(['objects']).filter((name) => /^[0-9a-f]{2}$/.test(name))) {
+      const names = this.names(['objects', folder]).filter((name) => /^[0-9a-f]{38,62}$/.test(name));
+      for (const name of names) found.push(folder + name);
+      await pause();
+    }
+    return found;
+  }
+
+  /** Deletes single objects. Git finds those that are in a pack there, even while a command runs. */
+  async removeObjects(hashes: readonly string[]): Promise<void> {
+    for (const hash of hashes) {
+      const path = ['objects', hash.slice(0, 2), hash.slice(2)];
+      tryTo(() => this.in(path, false, (folder, name) => unlinkSync(folder.at(name))));
+      await pause();
+    }
   }
 
   /** Reads the current branch and commit. Throws if `.git` is not a readable repository. */

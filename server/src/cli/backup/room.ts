@@ -1,11 +1,8 @@
 import { statSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
+import { spareBytes } from '#base/files/free-space.ts';
 import { backupsDir } from '#services/installation/backups.ts';
-import { freeBytes } from '#services/installation/import/index.ts';
 import { CliError } from '../output.ts';
-
-/** How much of the data folder's disk packages leave free, so that the daemon can still store messages. */
-const RESERVED_BYTES = 500_000_000;
 
 /** Thrown when a package would take more room than there is. */
 export class NoRoom extends CliError {
@@ -23,7 +20,7 @@ export class NoRoom extends CliError {
 export function roomIn(folder: string, dataDir: string): number {
   try {
     if (statSync(folder).dev !== statSync(dataDir).dev) return Number.POSITIVE_INFINITY;
-    return freeBytes(folder) - RESERVED_BYTES;
+    return spareBytes(folder);
   } catch {
     return Number.POSITIVE_INFINITY;
   }

@@ -4,6 +4,7 @@ import { finished } from 'node:stream';
 import type { ReceivedPackage } from '@norv/shared/api/system';
 import type { Device } from '@norv/shared/records/devices';
 import { VERSION } from '@norv/shared/version';
+import { freeBytes } from '#base/files/free-space.ts';
 import { HttpError } from '#base/http-error.ts';
 import { isServer } from '#base/mode.ts';
 import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
@@ -11,7 +12,6 @@ import {
   assertSpaceForUnpack,
   consumeImportCode,
   FRESH_DEVICE_MS,
-  freeBytes,
   hasUserData,
   IMPORT_MAX_BYTES,
   importDir,

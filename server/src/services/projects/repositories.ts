@@ -36,6 +36,8 @@ const PRIVATE_COPIES = 'project-git';
  * milliseconds each time.
  */
 const BACKGROUND_COMMITS_MAX = 2;
+/** The pause after a failed attempt to pack a repository's objects. */
+const PACK_PAUSE_MS = 6 * 3_600_000;
 
 export interface CommitOptions {
   /** Whether to wait while some other background commits are running. For changes to many projects at once. */
@@ -60,6 +62,8 @@ export class Repositories {
   /** The roots that still have to be checked for external edits, in order, each with the author of the commit. */
   #editBacklog = new Map<string, string>();
   #backlogWorker: Promise<void> | null = null;
+  /** The roots whose objects are to be packed. */
+  readonly #packing = new Set<string>();
   /** The commits of each root that failed because its folder was missing. The next commit repeats them first. */
   readonly #missed = new Map<string, Commit[]>();
 
@@ -91,7 +95,9 @@ export class Repositories {
           // Git takes no NUL, and both texts may hold an agent's words.
           const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
           const commit = { author: name, message: text, paths };
-          return await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
+          const hash = await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
+          if (hash !== null) this.#packSoon(rootSlug);
+          return hash;
         } finally {
           slots?.release();
         }
@@ -112,6 +118,24 @@ export class Repositories {
       }
     }
     return hash;
+  }
+
+  /** Packs the repository's objects, if there are many, after the work that is queued. */
+  #packSoon(rootSlug: string): void {
+    if (this.#packing.has(rootSlug)) return;
+    this.#packing.add(rootSlug);
+    this.#queues
+      .run(rootSlug, async () => {
+        this.#packing.delete(rootSlug);
+        const hasMore = await this.#run(rootSlug, (git) => git.pack());
+        if (hasMore) this.#packSoon(rootSlug);
+      })
+      .catch((error) => {
+        logFailure('[norvd] Git-Verlauf des Projekts nicht gepackt', rootSlug, error);
+        // Each attempt takes a while, so don't repeat it after every commit.
+        this.#packing.add(rootSlug);
+        setTimeout(() => this.#packing.delete(rootSlug), PACK_PAUSE_MS).unref();
+      });
   }
 
   /**

@@ -25,7 +25,6 @@ export { importDir, importPending, importState, lastImport } from './marker.ts';
 export {
   assertSpaceForUnpack,
   FRESH_DEVICE_MS,
-  freeBytes,
   IMPORT_MAX_BYTES,
   receivePackage,
   stageLocalPackage,

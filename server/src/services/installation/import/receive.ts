@@ -1,10 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { createWriteStream, mkdirSync, renameSync, rmSync, statfsSync } from 'node:fs';
+import { createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { join, resolve } from 'node:path';
 import { compareVersions } from '@norv/shared/version';
 import { tokenHash } from '#base/encryption.ts';
 import { flushFile } from '#base/files/durable-file.ts';
+import { freeBytes } from '#base/files/free-space.ts';
 import { HttpError } from '#base/http-error.ts';
 import { newToken } from '#services/devices/codes.ts';
 import type { PackageInfo } from '../package/index.ts';
@@ -25,12 +26,6 @@ export interface StagedPackage {
   /** The id of the device that sent the package. */
   by: string;
   device: Omit<ImportingDevice, 'tokenHash'>;
-}
-
-/** The free space in bytes on the folder's file system. */
-export function freeBytes(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize;
 }
 
 /** Throws `HttpError` 507 when a package whose files take this space does not fit. */

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 
 let page: FakePage;
@@ -54,12 +54,15 @@ test('going back stays inside the app, even from a page that was opened directly
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
 });
 
-test('going back after a call does not start the call again', async () => {
-  const { currentRoute, navigate } = router;
+test('a call goes on while another page is opened, and going back after it does not start it again', async () => {
+  const { currentRoute, navigate, replaceRoute } = router;
   navigate({ section: 'chats', id: 'cht_2' });
   navigate({ section: 'call', id: 'agt_1' });
+  const open = vi.spyOn(window, 'open');
   navigate({ section: 'tasks', id: 'tsk_2' });
-  expect(currentRoute()).toEqual({ section: 'tasks', id: 'tsk_2' });
+  expect(open.mock.calls).toEqual([['#/tasks/tsk_2', '_blank', 'noopener']]);
+  expect(currentRoute()).toEqual({ section: 'call', id: 'agt_1' });
+  replaceRoute({ section: 'tasks', id: 'tsk_2' });
   history.back();
   await page.settled();
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });

@@ -68,17 +68,21 @@ export function currentRoute(): Route {
 }
 
 /**
- * Opens a route with a new entry in the browser's history. Does nothing if the route is already open. The entry of a
- * call is replaced, because going back to it would start the call again.
+ * Opens a route with a new entry in the browser's history. Does nothing if the route is already open. During a call, the
+ * route opens in a new window, because leaving the call's page would hang up. Browsers allow that only right after a
+ * click, so see `openBesideCall` before calling this after an `await`.
  */
 export function navigate(route: Route): void {
-  if (routeHash(parseRoute()) === routeHash(route)) return;
-  if (current.section === 'call') {
-    replaceRoute(route);
-    return;
-  }
+  if (routeHash(parseRoute()) === routeHash(route) || openBesideCall(route)) return;
   location.hash = routeHash(route);
   follow();
+}
+
+/** Opens a route in a new window if the page shows a call. Returns whether it does. */
+export function openBesideCall(route: Route): boolean {
+  if (current.section !== 'call') return false;
+  window.open(routeHash(route), '_blank', 'noopener');
+  return true;
 }
 
 /** Goes back to the previous page of the app, or to the given route if the person entered the app on this page. */

@@ -2,12 +2,19 @@ import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from 're
 
 /** The longest usual gap between the two clicks of a double click. */
 const GUARD_MS = 500;
+/** A movement this soon after a turn of the wheel or a swipe comes from the person. */
+const SCROLL_MS = 150;
 const GUARDED = 'data-click-guarded';
 
 export interface ClickGuardProps extends Omit<ComponentProps<'div'>, 'ref'> {
   ref?: RefObject<HTMLDivElement | null>;
   /** A selector that narrows down the guarded `Button`s. Leave out buttons whose label changes constantly. */
   buttons?: string;
+  /**
+   * Also blocks the buttons when they move by themselves, for example because a card above them has grown. This measures
+   * them in each frame, so use it only where a wrong click is costly and nothing streams in.
+   */
+  holdsStill?: boolean;
 }
 
 /**
@@ -17,15 +24,20 @@ export interface ClickGuardProps extends Omit<ComponentProps<'div'>, 'ref'> {
  *
  * Put it around the whole area in which buttons can take each other's place, such as a list of decisions.
  */
-export function ClickGuard({ buttons = '.ui-button', ref, ...rest }: ClickGuardProps) {
+export function ClickGuard({ buttons = '.ui-button', holdsStill = false, ref, ...rest }: ClickGuardProps) {
   const ownRef = useRef<HTMLDivElement>(null);
   const area = ref ?? ownRef;
-  useLayoutEffect(() => (area.current ? guardButtons(area.current, buttons) : undefined), [area, buttons]);
+  useLayoutEffect(
+    () => (area.current ? guardButtons(area.current, buttons, holdsStill) : undefined),
+    [area, buttons, holdsStill],
+  );
   return <div ref={area} {...rest} />;
 }
 
 /** Watches the area until the returned function is called. */
-function guardButtons(area: HTMLElement, selector: string): () => void {
+function guardButtons(area: HTMLElement, selector: string, holdsStill: boolean): () => void {
+  let frame = 0;
+  let scrolledAt = Number.NEGATIVE_INFINITY;
   let labels = new Map<Element, string | null>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,11 +59,27 @@ function guardButtons(area: HTMLElement, selector: string): () => void {
       block();
   }
 
-  /** Positions are compared only around a click: an answer that streams moves buttons all the time. */
+  const positions = () => Array.from(labels.keys(), (button) => button.getBoundingClientRect().top).join();
+
+  /** Positions are usually compared only around a click: an answer that streams moves buttons all the time. */
   function blockIfMoved(): void {
-    const positions = () => Array.from(labels.keys(), (button) => button.getBoundingClientRect().top).join();
     const before = positions();
     requestAnimationFrame(() => positions() !== before && block());
+  }
+
+  function watchPositions(before: string): void {
+    const now = positions();
+    if (now !== before && performance.now() - scrolledAt > SCROLL_MS) block();
+    frame = requestAnimationFrame(() => watchPositions(now));
+  }
+
+  const noteScroll = () => {
+    scrolledAt = performance.now();
+  };
+  if (holdsStill) {
+    area.addEventListener('wheel', noteScroll, { passive: true });
+    area.addEventListener('touchmove', noteScroll, { passive: true });
+    frame = requestAnimationFrame(() => watchPositions(positions()));
   }
 
   const observer = new MutationObserver(blockIfChanged);
@@ -59,6 +87,9 @@ function guardButtons(area: HTMLElement, selector: string): () => void {
   area.addEventListener('click', blockIfMoved, true);
   blockIfChanged();
   return () => {
+    cancelAnimationFrame(frame);
+    area.removeEventListener('wheel', noteScroll);
+    area.removeEventListener('touchmove', noteScroll);
     observer.disconnect();
     area.removeEventListener('click', blockIfMoved, true);
     release();

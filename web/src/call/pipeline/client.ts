@@ -67,7 +67,7 @@ export interface CallClientOptions {
   onMessage: (message: CallServerMessage) => void;
   /** The socket closed without a call of `close`. */
   onClose: (event: { code: number }) => void;
-  /** The microphone can't be opened. The call continues without it. */
+  /** The microphone can't be opened, or opened again after it has ended. The call continues without it. */
   onMicError: (error: unknown) => void;
   onSpeechStart?: () => void;
   /** An utterance was too short to be words. */
@@ -118,12 +118,11 @@ export class CallClient {
       this.mic.onFirstBlock = (startedAt) => resolve(options.preroll?.(startedAt));
     });
     this.player.resume();
-    this.mic.start().then(
-      () => this.#unlock(),
-      (error: unknown) => {
-        if (!this.#closed) options.onMicError(error);
-      },
-    );
+    const reportMissingMic = (error: unknown) => {
+      if (!this.#closed) options.onMicError(error);
+    };
+    this.mic.onLost = reportMissingMic;
+    this.mic.start().then(() => this.#unlock(), reportMissingMic);
     window.addEventListener('pointerdown', this.#unlock);
     window.addEventListener('keydown', this.#unlock);
   }
@@ -161,15 +160,23 @@ export class CallClient {
     this.mic.releaseKey();
   }
 
-  /** Hangs up, and releases microphone and sound. */
-  close(): void {
+  /**
+   * Hangs up, and releases microphone and sound. The agent still gets `inputs`, texts that were typed before it was ready.
+   * With `takeBack`, it drops everything that it has not begun to answer.
+   */
+  close({ inputs = [], takeBack = false }: { inputs?: readonly string[]; takeBack?: boolean } = {}): void {
     if (this.#closed) return;
     this.#closed = true;
     window.removeEventListener('pointerdown', this.#unlock);
     window.removeEventListener('keydown', this.#unlock);
     clearTimeout(this.#watchdog);
     clearInterval(this.#pings);
-    if (this.open) this.send({ type: 'hang-up' });
+    const hangUp = () => {
+      for (const text of inputs) this.send({ type: 'input', text });
+      this.send({ type: 'hang-up', takeBack });
+    };
+    if (this.open) hangUp();
+    else if (inputs.length > 0) this.#socket.onopen = hangUp;
     else this.#socket.close();
     this.mic.stop();
     this.player.close();

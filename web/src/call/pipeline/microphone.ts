@@ -57,6 +57,8 @@ export class MicrophoneCapture {
   rawLevel = 0;
   /** When the first block began, on the page's clock. */
   firstBlockAt: number | undefined;
+  /** Called when the microphone has ended and no other one can be opened, with a reason to show. */
+  onLost: ((error: unknown) => void) | undefined;
   /** Called once, with the time at which the first block began. */
   onFirstBlock: ((startedAt: number) => void) | undefined;
 
@@ -81,6 +83,10 @@ export class MicrophoneCapture {
   /** Resolves when the microphone runs, and rejects with a reason to show when it cannot be opened. */
   async start(): Promise<void> {
     void this.#loadModel();
+    await this.#open();
+  }
+
+  async #open(): Promise<void> {
     const devices: MediaDevices | undefined = navigator.mediaDevices;
     if (!devices) throw new Error('der Browser erlaubt es nur über https oder localhost');
     const stream = await devices
@@ -94,6 +100,8 @@ export class MicrophoneCapture {
       return;
     }
     this.#stream = stream;
+    // A headset that is switched off ends the track.
+    for (const track of stream.getTracks()) track.addEventListener('ended', () => void this.#reopen());
     const context = new AudioContext();
     this.#context = context;
     if (context.state === 'suspended') void context.resume().catch(() => {});
@@ -105,6 +113,19 @@ export class MicrophoneCapture {
       if (this.#stopped) return;
       this.stop();
       throw error;
+    }
+  }
+
+  async #reopen(): Promise<void> {
+    if (this.#stopped) return;
+    this.#endByHand();
+    this.#pressed = false;
+    this.#emit({ type: 'level', level: 0 });
+    void this.#context?.close().catch(() => {});
+    try {
+      await this.#open();
+    } catch (error) {
+      if (!this.#stopped) this.onLost?.(error);
     }
   }
 

@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -51,9 +52,13 @@ export interface QuickCallCardProps {
   takesFocus: boolean;
   followUpSeconds: number;
   preroll: CallClientOptions['preroll'];
+  /** Ends the call at once, while the panel fades out. */
+  isTakenBack: boolean;
   onHead: (head: HeadInput) => void;
   onSwitch: (agentId: string, text: string) => void;
   onClose: () => void;
+  /** Closes the panel and drops words that the agent has not begun to answer. */
+  onTakeBack: () => void;
   /** Closes the panel and shows a route in the main window. */
   onOpenInMain: (route: string) => void;
 }
@@ -65,8 +70,8 @@ export interface QuickCallCardProps {
 export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...props }: QuickCallCardProps) {
   const root = useRef<HTMLElement>(null);
   const input = useRef<HTMLInputElement>(null);
-  const { initialText, preroll } = props;
-  const call = useQuickCall({ agent, initialText, preroll, onHungUp: onClose });
+  const { initialText, preroll, isTakenBack } = props;
+  const call = useQuickCall({ agent, initialText, preroll, isTakenBack, onHungUp: onClose });
   const { client, progress, text } = call;
   const { playback, readLevels } = usePlayback(client, root);
   const needsYou = useAppStore((state) => state.needsYou);
@@ -104,8 +109,8 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
   });
   useEffect(() => focusField(), []);
 
-  function switchTo(next: Agent | undefined, unsent = call.unsentText()): void {
-    if (next && next.id !== agent.id) onSwitch(next.id, unsent);
+  function switchTo(next: Agent | undefined, unsent?: string): void {
+    if (next && next.id !== agent.id) onSwitch(next.id, unsent ?? call.takeUnsentText());
   }
 
   function type(next: string): void {
@@ -164,29 +169,31 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
       </span>
       <QuickCallNotice call={call} />
       <QuickCallLines lines={heardLines(call, playback)} partial={progress.partial} />
-      {approvals.map(({ messageId, title, appOnly }) => {
-        const decide = (approve: boolean) => client?.send({ type: 'approval', messageId, approve });
-        return (
-          <div
-            key={messageId}
-            className="flex items-center gap-2 rounded-card border border-line px-2.5 py-2"
-          >
-            <span className="min-w-0 flex-1 wrap-anywhere">{title}</span>
-            {appOnly ? (
-              <span className="text-label text-text-3">In der App bestätigen</span>
-            ) : (
-              <>
-                <Button size="sm" variant="primary" onClick={() => decide(true)}>
-                  Ja
-                </Button>
-                <Button size="sm" onClick={() => decide(false)}>
-                  Nein
-                </Button>
-              </>
-            )}
-          </div>
-        );
-      })}
+      <ClickGuard holdsStill className="flex flex-col gap-2.5 empty:hidden">
+        {approvals.map(({ messageId, title, appOnly }) => {
+          const decide = (approve: boolean) => client?.send({ type: 'approval', messageId, approve });
+          return (
+            <div
+              key={messageId}
+              className="ui-row items-center gap-2 rounded-card border border-line px-2.5 py-2"
+            >
+              <span className="ui-row-text wrap-anywhere">{title}</span>
+              {appOnly ? (
+                <span className="text-label text-text-3">In der App bestätigen</span>
+              ) : (
+                <>
+                  <Button size="sm" variant="primary" onClick={() => decide(true)}>
+                    Ja
+                  </Button>
+                  <Button size="sm" onClick={() => decide(false)}>
+                    Nein
+                  </Button>
+                </>
+              )}
+            </div>
+          );
+        })}
+      </ClickGuard>
       <div className="flex items-center gap-2.5">
         <Input
           ref={input}
@@ -220,7 +227,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
         canSwitch={canSwitch}
         onOpenChat={openChat}
         onCall={() => props.onOpenInMain(`/call/${agent.id}`)}
-        onClose={onClose}
+        onClose={props.onTakeBack}
       />
     </section>
   );

@@ -67,6 +67,8 @@ function Panel({ isPreview }: { isPreview: boolean }) {
   const { settings, refresh, rememberAgent } = usePanelSettings();
   const [session, setSession] = useState<Session | null>(null);
   const [isLeaving, setLeaving] = useState(false);
+  /** The person has closed the panel with Esc. Its call is over while the panel fades out. */
+  const [isTakenBack, setTakenBack] = useState(false);
   const [head, setHead] = useState(RESTING_HEAD);
   /** Increased each time the figure comes in, which starts its animation. */
   const [playKey, setPlayKey] = useState(0);
@@ -91,11 +93,12 @@ function Panel({ isPreview }: { isPreview: boolean }) {
     }
     setLeaving(false);
     setPlayKey((count) => count + 1);
-    if (session?.agentId !== agent.id) begin(agent.id, '', via);
+    if (session?.agentId !== agent.id || isTakenBack) begin(agent.id, '', via);
   }
 
   function begin(agentId: string, text: string, via: OpenedBy): void {
     sessionCount.current++;
+    setTakenBack(false);
     setHead(RESTING_HEAD);
     setSession({ agentId, nr: sessionCount.current, text, via });
     rememberAgent(agentId);
@@ -115,6 +118,12 @@ function Panel({ isPreview }: { isPreview: boolean }) {
       setHead(RESTING_HEAD);
       void quickCallBridge().close?.();
     }, QUICK_CALL_EXIT_MS);
+  }
+
+  /** Closes the panel, which the wake word may have opened by mistake. */
+  function takeBack(): void {
+    setTakenBack(true);
+    close();
   }
 
   function openInMain(route: string): void {
@@ -152,7 +161,7 @@ function Panel({ isPreview }: { isPreview: boolean }) {
   const pressKey = useEffectEvent((event: KeyboardEvent) => {
     if (isBrowserPreview && event.altKey && event.code === 'Space') toggle();
     else if (!session || event.isComposing) return;
-    else if (event.key === 'Escape') close();
+    else if (event.key === 'Escape') takeBack();
     else if ((event.metaKey || event.ctrlKey) && event.shiftKey && event.code === 'KeyA') {
       openInMain(`/call/${session.agentId}`);
     } else return;
@@ -198,7 +207,9 @@ function Panel({ isPreview }: { isPreview: boolean }) {
             preroll={session.via === 'wakeword' ? wakeWord.takePreroll : undefined}
             onHead={setHead}
             onSwitch={(agentId, text) => begin(agentId, text, 'shortcut')}
+            isTakenBack={isTakenBack}
             onClose={close}
+            onTakeBack={takeBack}
             onOpenInMain={openInMain}
           />
         )}

@@ -24,14 +24,16 @@ export interface QuickCall extends QuickCallState {
   submit: () => void;
   /** A text is on its way to the chat, because the server is hidden. It returns to the field if that fails. */
   isSending: boolean;
-  /** All typed text that the daemon has not received, including submitted text that is still waiting. */
-  unsentText: () => string;
+  /** Returns all typed text that the daemon has not received, including submitted text, which is then not sent. */
+  takeUnsentText: () => string;
 }
 
 export interface QuickCallOptions {
   agent: Agent;
   initialText: string;
   preroll: CallClientOptions['preroll'];
+  /** Hangs up, and drops what the agent has not begun to answer. */
+  isTakenBack: boolean;
   /** The daemon hung up. */
   onHungUp: () => void;
 }
@@ -40,7 +42,13 @@ export interface QuickCallOptions {
  * A quick call that starts when the component mounts and ends when it unmounts. After a lost connection the component
  * stays and shows the reason.
  */
-export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCallOptions): QuickCall {
+export function useQuickCall({
+  agent,
+  initialText,
+  preroll,
+  isTakenBack,
+  onHungUp,
+}: QuickCallOptions): QuickCall {
   const [client, setClient] = useState<CallClient | null>(null);
   const [call, dispatch] = useReducer(nextQuickCall, NEW_QUICK_CALL);
   const [text, setText] = useState(initialText);
@@ -54,7 +62,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   const [returned, setReturned] = useState<{ chatId: string; text: string } | null>(null);
   const { error: sendingProblem } = useOutbox({ chatId: returned?.chatId ?? '' });
 
-  const unsentText = () => [...queue.current, text].filter(Boolean).join(' ');
+  const takeUnsentText = () => [...queue.current.splice(0), text].filter(Boolean).join(' ');
 
   const receive = useEffectEvent((message: CallServerMessage, from: CallClient) => {
     dispatch(message);
@@ -71,8 +79,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
       return;
     }
     dispatch({ type: 'closed', notice: closeNotice(code, agent.name) });
-    setText(unsentText());
-    queue.current = [];
+    setText(takeUnsentText());
   });
 
   const acceptSpeech = useEffectEvent(() => !text.trim());
@@ -105,9 +112,13 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
     });
     return () => {
       isGone = true;
-      opened?.close();
+      opened?.close({ inputs: queue.current.splice(0) });
     };
   }, [agent.id]);
+
+  useEffect(() => {
+    if (isTakenBack) client?.close({ takeBack: true });
+  }, [isTakenBack, client]);
 
   // The error disappears when the text turns up in the chat after all. Sent from here again, it would arrive twice.
   const takeBack = useEffectEvent(() => {
@@ -171,7 +182,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
     setText,
     submit,
     isSending: sending > 0,
-    unsentText,
+    takeUnsentText,
   };
 }
 

@@ -2,10 +2,11 @@ import { callPalette } from '@norv/shared/call/palette';
 import { mascotLook } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { replaceRoute } from '../../client/router.ts';
+import { navigate, parseRoute, replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectDirectChat, useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { pageCovered } from '../../shell/covered.ts';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { PhoneIcon } from '../../ui/icons.ts';
 import { useTheme } from '../../ui/theme/theme.ts';
@@ -53,7 +54,7 @@ function CallScreen({ agent }: { agent: Agent }) {
   const { playback, readLevels } = usePlayback(client, root);
   const [hasSubtitles, setHasSubtitles] = useState(true);
   const directChatId = useAppStore((state) => selectDirectChat(state, agent.id)?.id);
-  const cards = useCallCards(progress.chatId ?? directChatId ?? null, progress.askedId);
+  const cards = useCallCards(progress.chatId ?? directChatId ?? null);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList).filter(
     ({ agentId, status }) => agentId === agent.id && (status === 'running' || status === 'waiting'),
   );
@@ -71,6 +72,14 @@ function CallScreen({ agent }: { agent: Agent }) {
     if (isClicked) root.current?.focus({ preventScroll: true });
   }
 
+  /** Opens links beside the call, like buttons that navigate. */
+  function followLink(event: MouseEvent): void {
+    const link = event.target instanceof Element && event.target.closest('a[href^="#/"]:not([target])');
+    if (!link || event.defaultPrevented) return;
+    event.preventDefault();
+    navigate(parseRoute(link.getAttribute('href') ?? ''));
+  }
+
   const speaks = playback.isAudible && !['listening', 'interrupted'].includes(progress.state);
   const hasCards = tasks.length + cards.length > 0;
   return (
@@ -81,7 +90,10 @@ function CallScreen({ agent }: { agent: Agent }) {
       aria-label={`Anruf mit ${agent.name}`}
       // Tells the desktop app to reserve space for its window buttons.
       data-overlay="fullscreen"
-      onClick={takeFocusBack}
+      onClick={(event) => {
+        followLink(event);
+        takeFocusBack(event);
+      }}
       style={useCallColors(agent)}
       className="fixed inset-0 z-40 flex flex-col bg-(--call-bg) bg-[radial-gradient(circle_at_50%_40%,var(--call-glow),transparent_65%)] text-(--call-ink) outline-none"
     >
@@ -96,9 +108,12 @@ function CallScreen({ agent }: { agent: Agent }) {
           deafness={useDeafness(call)}
         />
         {hasCards && (
-          <div className="flex flex-col gap-3 overflow-y-auto overscroll-contain px-4 py-2 max-md:max-h-[55%] md:w-96">
+          <ClickGuard
+            holdsStill
+            className="flex flex-col gap-3 overflow-y-auto overscroll-contain px-4 py-2 max-md:max-h-[55%] md:w-96"
+          >
             <CallCards tasks={tasks} cards={cards} progress={progress} />
-          </div>
+          </ClickGuard>
         )}
       </div>
       <footer className="flex flex-col items-center gap-4 pb-[max(1.25rem,env(safe-area-inset-bottom))] short:flex-row short:justify-end short:px-4">

@@ -23,9 +23,10 @@ const BEFORE_CALL_MS = 5000;
 
 /**
  * The approvals that already waited before the call, followed by the cards that arrived during it. Only the newest
- * cards are returned, and always the one with the id `askedId`.
+ * cards are returned, and always all open approvals: if one left for a newer card, a click could hit the card that takes
+ * its place.
  */
-export function useCallCards(chatId: string | null, askedId: string | null): Message[] {
+export function useCallCards(chatId: string | null): Message[] {
   const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));
   const needsYou = useAppStore((state) => state.needsYou);
   const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());
@@ -50,7 +51,9 @@ export function useCallCards(chatId: string | null, askedId: string | null): Mes
   );
   // Reversed, because the inbox has the newest first.
   const cards = [...waiting.toReversed(), ...recent];
-  const shown = cards.slice(-CARDS_MAX);
-  const asked = cards.find(({ id }) => id === askedId);
-  return asked && !shown.includes(asked) ? [asked, ...shown.slice(1)] : shown;
+  const newest = cards.slice(-CARDS_MAX);
+  return cards.filter((message) => {
+    const { card } = message;
+    return newest.includes(message) || (card?.type === 'approval' && card.status === 'open');
+  });
 }

@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
-import { navigate } from '../../client/router.ts';
+import { navigate, openBesideCall, type Route } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -22,7 +22,10 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
   const badge = outcome(card);
 
   async function takeOver(): Promise<void> {
-    if (await decide(() => api.takeover(agentId))) navigate({ section: 'computer', id: agentId });
+    const screen: Route = { section: 'computer', id: agentId };
+    // After the request, the browser could refuse the new window.
+    const isOpen = openBesideCall(screen);
+    if ((await decide(() => api.takeover(agentId))) && !isOpen) navigate(screen);
   }
 
   return (

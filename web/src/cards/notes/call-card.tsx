@@ -36,7 +36,7 @@ export function CallCard({ message, card }: MessageCardProps<'call'>) {
             <span className="tabular-nums">{durationText(card.durationMs)}</span>
           </span>
           <span className="block text-label text-text-3">
-            {exchanges} Wortwechsel
+            {exchanges > 0 ? `${exchanges} Wortwechsel` : 'nur zugehört'}
             {interruptions > 0 && ` · ${interruptions}× unterbrochen`}
             <Cost model={message.costEur ?? card.costEur} speech={card.estimatedCostEur} />
           </span>

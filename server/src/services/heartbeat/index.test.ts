@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { Heartbeat } from './index.ts';
@@ -232,4 +232,17 @@ test('the heartbeat ticks at its interval until it is stopped', () => {
   heartbeat.stop();
   vi.advanceTimersByTime(60_000);
   expect(ticks).toEqual([30_000, 30_000]);
+});
+
+test('open pages learn of the costs of a new month, which begins at midnight in Berlin', () => {
+  const { store, heartbeat, eventsOf } = start();
+  testProject(store, 'prj_umzug');
+  const sent = (time: string) => {
+    heartbeat.tick(new Date(time));
+    return [eventsOf('costs.updated').length, eventsOf('project.updated').length];
+  };
+  // The engine was created in September.
+  expect(sent('2026-09-30T21:59:00Z')).toEqual([0, 0]);
+  expect(sent('2026-09-30T22:00:00Z')).toEqual([1, 1]);
+  expect(sent('2026-09-30T22:01:00Z')).toEqual([1, 1]);
 });

@@ -1,9 +1,9 @@
 /**
  * The tick that starts time-based work once a minute.
  *
- * A tick handles due commitments, granted apps, stuck tasks, card reminders, agents' check-ins, routines and live artifacts, in
- * that order. It calls no model itself and only queues work. A step that fails is logged and does not stop the
- * others.
+ * A tick handles a new month, due commitments, granted apps, stuck tasks, card reminders, agents' check-ins, routines
+ * and live artifacts, in that order. It calls no model itself and only queues work. A step that fails is logged and does
+ * not stop the others.
  */
 
 import type { HeartbeatInfo } from '@norv/shared/api/routines';
@@ -13,7 +13,9 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { nextHeartbeat, takeSlot } from '#base/time/due-times.ts';
 import { ScheduleCache } from '#base/time/schedule-cache.ts';
 import { attempt } from '#db/attempt.ts';
+import { monthKey } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
+import { emitCosts } from '#services/announce.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { clockWatch } from './clock-watch.ts';
 
@@ -43,7 +45,9 @@ type HeartbeatEngine = Pick<
   | 'routines'
   | 'live'
   | 'fulfillCommitment'
+  | 'emit'
   | 'emitMessage'
+  | 'externalBudget'
   | 'wake'
   | 'runObstacle'
   | 'agentBusy'
@@ -58,9 +62,12 @@ export class Heartbeat {
   #active = false;
   #intervalMs = MINUTE;
   readonly #schedules = new ScheduleCache();
+  /** The month of which clients have the costs. */
+  #month: string;
 
   constructor(engine: HeartbeatEngine) {
     this.#engine = engine;
+    this.#month = monthKey(engine.now());
   }
 
   start(intervalMs = MINUTE): void {
@@ -83,6 +90,7 @@ export class Heartbeat {
     if (this.#active) return;
     this.#active = true;
     const { routines, live, chatRun, requests } = this.#engine;
+    attempt('Herzschlag: neuer Monat', () => this.#newMonth(now));
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
     attempt('Herzschlag: freigegebene Apps', () => requests.resumeWakes());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
@@ -104,6 +112,17 @@ export class Heartbeat {
       next: schedule && nextHeartbeat(schedule, now, last),
       paused: isPaused(store.readHeartbeat(`unanswered:${agent.id}`)),
     };
+  }
+
+  /** Announces that all costs begin at zero again. External runs that waited for their share may start. */
+  #newMonth(now: Date): void {
+    const month = monthKey(now);
+    if (month === this.#month) return;
+    this.#month = month;
+    const { store, externalBudget } = this.#engine;
+    emitCosts(this.#engine, null);
+    for (const project of store.projects()) this.#engine.emit({ type: 'project.updated', project });
+    externalBudget.changed();
   }
 
   #commitments(now: Date): void {

@@ -62,6 +62,8 @@ interface SkillChanges {
   skillMd?: string;
   files?: SkillFile[];
   note?: string;
+  /** The revision on which the change is based. The answer is 412 if there is a newer one. */
+  revision?: number;
 }
 
 /** Whether a skill from a git repository is up to date. */

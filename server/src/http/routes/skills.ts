@@ -80,7 +80,7 @@ function registerSkill(route: Route, engine: Engine): void {
   route('GET', '/api/skills/:id/versions/:vid', ({ params }) => skills.version(params.id, params.vid));
 
   route('PUT', '/api/skills/:id', ({ params, body }) =>
-    skills.save(params.id, picked(body, 'skillMd', 'files', 'note')),
+    skills.save(params.id, picked(body, 'skillMd', 'files', 'note', 'revision')),
   );
 
   route('PUT', '/api/skills/:id/shared', ({ params, body, user }) => {

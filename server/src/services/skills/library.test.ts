@@ -29,6 +29,9 @@ test('every change is a new version, and restoring one brings back its files', (
   });
   expect(skills.save(id, { skillMd: skillMd('c'), note: ['x'] })).toMatchObject({ files: 2, revision: 3 });
   expect(skills.save(id, { skillMd: skillMd('c'), note: 'Nochmal' }).revision).toBe(3);
+  // Another window has saved since this one read the skill.
+  expect(refusal(() => skills.save(id, { skillMd: skillMd('x'), revision: 2 }))).toMatch(/^412 /);
+  expect(skills.save(id, { skillMd: skillMd('c'), revision: 3 }).revision).toBe(3);
 
   const { versions } = skills.detail(id);
   expect(versions.map(({ revision, note, author }) => [revision, note, author])).toEqual([

@@ -108,11 +108,16 @@ export interface SkillContent {
   /** Replaces all files. `skillMd` is ignored then. */
   files?: unknown;
   note?: unknown;
+  /** The revision on which the change is based. */
+  revision?: unknown;
 }
 
-/** Adds a version, unless the files are the same as before. */
+/** Adds a version, unless the files are the same as before. Throws 412 if the change is based on an older one. */
 export function save(store: SkillStore, skillId: string, content: SkillContent, author = HUMAN): Skill {
   const { rows } = store;
+  if (typeof content.revision === 'number' && skill(store, skillId).revision > content.revision) {
+    throw new HttpError(412, 'Der Skill wurde inzwischen anderswo geändert.');
+  }
   const previous = rows.files(mustGet(rows, skillId).currentVersionId);
   const files = newFiles(previous, content);
   if (hashOf(files) === hashOf(previous)) return skill(store, skillId);

@@ -15,6 +15,7 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { livePagesText } from '../list/what-ends.ts';
 
 interface DialogProps {
   chat: Chat;
@@ -80,6 +81,7 @@ export function RenameDialog({ chat, open, setOpen }: DialogProps) {
 export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
+  const liveArtifacts = useAppStore((state) => state.liveArtifacts);
   const topic = chatTopic(chat);
   const missions = useLoaded(open ? chat.id : null, api.missions);
   const ended =
@@ -100,7 +102,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
       open={open}
       onOpenChange={setOpen}
       title={`Gespräch „${topic}“ löschen?`}
-      text={open && deletionText(chat, tasks, ended, tasksView)}
+      text={open && deletionText(chat, tasks, ended, tasksView, livePagesText(chat, liveArtifacts))}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}
@@ -114,6 +116,7 @@ function deletionText(
   tasks: readonly Task[],
   missions: readonly MissionView[],
   tasksView: boolean,
+  pages: string,
 ): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein eigener Auftrag' : 'Eine eigene Hintergrundarbeit';
@@ -129,6 +132,7 @@ function deletionText(
     tasksView
       ? `Aufträge, die der CEO${others} an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.`
       : `Was der CEO${others} an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.`,
+    pages,
     chat.purpose === 'weekly'
       ? 'Der nächste Wochencheck legt das Gespräch neu an.'
       : !chat.archived && 'Lieber aufheben? Archivieren geht auch.',

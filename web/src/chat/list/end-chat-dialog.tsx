@@ -8,6 +8,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { colleaguesText, livePagesText } from './what-ends.ts';
 
 export interface EndChatDialogProps extends DialogProps {
   /** The name of the agent or round. */
@@ -30,6 +31,7 @@ interface DialogProps {
 function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: string }) {
   const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
+  const liveArtifacts = useAppStore((state) => state.liveArtifacts);
 
   // Nothing to close here: the daemon's event about the deletion leaves the chat in every window.
   async function remove(): Promise<void> {
@@ -47,7 +49,13 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
       open={open}
       onOpenChange={setOpen}
       title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${name}`} löschen?`}
-      text={open && deletionText(chat, name, tasks, tasksView)}
+      text={
+        open &&
+        deletionText(chat, name, tasks, tasksView, [
+          livePagesText(chat, liveArtifacts),
+          colleaguesText(chat, tasks),
+        ])
+      }
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}
@@ -56,7 +64,13 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
 }
 
 /** The confirmation text: what is deleted with the chat and what is kept. */
-function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
+function deletionText(
+  chat: Chat,
+  name: string,
+  tasks: readonly Task[],
+  tasksView: boolean,
+  elsewhere: readonly string[],
+): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
   const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
@@ -64,6 +78,7 @@ function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksVie
     whatStays(chat, name),
     open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
     'Routinen und Zusagen aus diesem Chat enden.',
+    ...elsewhere,
   ]
     .filter(Boolean)
     .join(' ');

@@ -5,8 +5,9 @@ export const skills = {
   skills: () => get('/api/skills'),
   skill: (id: string) => get('/api/skills/:id', { id }),
   createSkill: (skillMd: string) => post('/api/skills', { skillMd }),
-  saveSkill: (id: string, skillMd: string, note?: string) =>
-    put('/api/skills/:id', { id }, { skillMd, note }),
+  /** Rejects with status 412 if the skill has a newer revision than the given one. */
+  saveSkill: (id: string, skillMd: string, note: string | undefined, revision: number) =>
+    put('/api/skills/:id', { id }, { skillMd, note, revision }),
   restoreSkill: (id: string, versionId: string) => post('/api/skills/:id/restore', { id }, { versionId }),
   deleteSkill: (id: string) => remove('/api/skills/:id', { id }),
   setSkillShared: (id: string, shared: boolean) => put('/api/skills/:id/shared', { id }, { shared }),

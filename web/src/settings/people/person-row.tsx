@@ -27,9 +27,9 @@ export function PersonRow({ user }: { user: User }) {
   const label = name || (isOwner ? 'Du' : 'Ohne Namen');
   const cost = costsVisible && user.monthEur !== undefined && ` · ${formatEuro(user.monthEur)} diesen Monat`;
   return (
-    <div className="flex items-center gap-3 py-2.5 pr-2 pl-4">
+    <div className="ui-row items-center gap-x-3 gap-y-1 py-2.5 pr-2 pl-4">
       <InitialsAvatar name={name} />
-      <div className="min-w-0 flex-1">
+      <div className="ui-row-text">
         <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className="font-medium wrap-anywhere">
             {label}
@@ -68,7 +68,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
       <DropdownMenu
         align="end"
         trigger={
-          <IconButton size="sm" label={`${label}: Menü`} {...actions.button('pair')}>
+          <IconButton size="sm" label={`${label}: Menü`} {...actions.button('pair')} className="ml-auto">
             <EllipsisIcon aria-hidden />
           </IconButton>
         }
@@ -98,7 +98,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
         open={dialog?.kind === 'remove'}
         onOpenChange={(open) => open || close()}
         title={`${label} entfernen?`}
-        text="Seine Geräte werden abgemeldet. Seine Chats bleiben privat und sind danach für niemanden mehr sichtbar."
+        text="Seine Geräte werden abgemeldet, und seine Chats sieht niemand mehr. Die Dateien daraus, seine Web-Logins und Verbindungen werden gelöscht. Das geht nicht rückgängig. Runden mit anderen laufen ohne ihn weiter."
         confirmLabel="Entfernen"
         destructive
         onConfirm={() =>

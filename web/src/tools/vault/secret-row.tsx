@@ -103,7 +103,7 @@ function SecretActions({ secret, reload }: Pick<SecretRowProps, 'secret' | 'relo
         </Button>
         <ConfirmButton
           title={`${name} löschen?`}
-          text="Verbindungen, die dieses Secret nutzen, verlieren ihren Zugang."
+          text="Der Wert ist danach weg. Nutzt ihn noch eine Verbindung, entferne erst sie."
           confirmLabel="Löschen"
           destructive
           onConfirm={() =>

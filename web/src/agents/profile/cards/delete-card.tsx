@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { navigate } from '../../../client/router.ts';
 import { tasksByAgent } from '../../../client/rules/chats.ts';
+import { useIsMultiUser } from '../../../client/selectors.ts';
 import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';
@@ -13,7 +14,8 @@ import { SectionCard } from '../../../widgets/page.tsx';
 const ARCHIVE = '~/.norv/archive/';
 
 /** Archives the agent. Its folder moves to the archive and can be restored from there. */
-export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
+export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Agent }) {
+  const isShared = useIsMultiUser() && visibility !== 'private';
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
   const hasLivePages = useAppStore(({ liveArtifacts }) =>
     Object.values(liveArtifacts ?? emptyMap).some(({ agentId }) => agentId === id),
@@ -53,6 +55,8 @@ export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
             im Archiv unter <code className="font-mono">{ARCHIVE}</code>.
             {hasLivePages &&
               ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gelten weiter.`}
+            {isShared &&
+              ` Auch die anderen im Team verlieren ihre Chats mit ${name}, und ihre offenen Aufträge werden abgebrochen. Ihre Dateien behalten sie.`}
           </>
         }
         confirmLabel="Löschen"

@@ -42,13 +42,13 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
 
   return (
     <li className="grid gap-2 py-3 first:pt-0 last:pb-0">
-      <div className="flex items-start gap-3">
+      <div className="ui-row items-start gap-x-3 gap-y-1">
         <Kind aria-hidden className="mt-0.5 flex-none text-text-3" />
-        <div className="grid min-w-0 flex-1 gap-1">
+        <div className="ui-row-text grid gap-1">
           <h3 className="font-semibold text-pretty wrap-anywhere">{title}</h3>
           <ScheduleLine routine={routine} />
         </div>
-        <div className="flex flex-none items-center gap-1 max-xs:flex-wrap">
+        <div className="ml-auto flex flex-none items-center gap-1">
           <Switch
             label={`aktiv: ${title}`}
             checked={isActive}
@@ -68,7 +68,7 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
           </IconButton>
           <ConfirmButton
             title={`Routine „${title}“ beenden?`}
-            text="Sie läuft dann nicht mehr. Eine neue schlägt dir der Agent im Chat vor."
+            text="Ein Lauf, der schon begonnen hat, geht zu Ende. Danach läuft sie nicht mehr. Eine neue schlägt dir der Agent im Chat vor."
             confirmLabel="Beenden"
             destructive
             onConfirm={() => run('end', () => api.endRoutine(id))}

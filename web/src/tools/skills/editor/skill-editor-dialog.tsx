@@ -2,6 +2,7 @@ import type { Skill, SkillVersion } from '@norv/shared/records/skills';
 import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
+import { RequestError } from '../../../client/http.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { useIsOwner, useMyUserId } from '../../../client/selectors.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
@@ -18,6 +19,7 @@ import {
 } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { Alert } from '../../../ui/layout/card.tsx';
+import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { type FormActions, useFormActions } from '../../../widgets/forms/use-form-actions.ts';
@@ -49,7 +51,8 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
   const { data, error, reload, replace } = useLoaded(`skill ${id}`, () => api.skill(id));
   const actions = useFormActions();
   const files = data?.current?.files ?? [];
-  const editor = useSkillText(files.find(({ path }) => path === SKILL_MD)?.content ?? '');
+  const stored = files.find(({ path }) => path === SKILL_MD)?.content ?? '';
+  const editor = useSkillText(stored, data?.skill.revision ?? 0);
 
   const lose = useEffectEvent((reason: string) => {
     toast.error(reason);
@@ -120,6 +123,11 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
           </Alert>
         )}
         <DialogError text={actions.error ?? error} />
+        {editor.isChangedElsewhere && (
+          <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
+            {CHANGED_ELSEWHERE}
+          </Alert>
+        )}
         <SkillMdEditor value={editor.text} onChange={editor.setText} readOnly={isLocked} />
         <OtherFiles files={files.filter(({ path }) => path !== SKILL_MD)} />
         <Revisions
@@ -162,12 +170,20 @@ interface FooterProps {
   onClose: () => void;
 }
 
-function Footer({ skill: { id, name }, editor, actions, reload, onClose }: FooterProps) {
+function Footer({ skill: { id, name, revision }, editor, actions, reload, onClose }: FooterProps) {
   const [note, setNote] = useState('');
 
   const save = () =>
     actions.run('save', async () => {
-      await api.saveSkill(id, editor.text, note.trim() || undefined);
+      try {
+        const skill = await api.saveSkill(id, editor.text, note.trim() || undefined, revision);
+        editor.saved(skill.revision);
+      } catch (error) {
+        // The newer revision is loaded, and the editor says that the next save replaces it.
+        if (!(error instanceof RequestError) || error.status !== 412) throw error;
+        reload();
+        return;
+      }
       setNote((now) => (now === note ? '' : now));
       toast.success('Neue Revision gespeichert');
       reload();
@@ -231,8 +247,8 @@ function ShareSwitch({ skill: { id, name, userId }, onChanged }: ShareSwitchProp
     });
 
   return (
-    <div className="flex items-start gap-4">
-      <div className="grid min-w-0 flex-1 gap-0.5">
+    <div className="ui-row items-start gap-x-4 gap-y-1.5">
+      <div className="ui-row-text grid gap-0.5">
         <span className="flex items-center gap-1.5 text-ui font-medium">
           <UsersIcon aria-hidden />
           Für das ganze Team
@@ -295,9 +311,9 @@ function Revisions({ versions, current, human, actions, onRestore }: RevisionsPr
         {versions.map((version) => {
           const { id, revision, note, author, created } = version;
           return (
-            <li key={id} className="flex min-h-9 items-center gap-3 text-ui">
+            <li key={id} className="ui-row min-h-9 items-center gap-x-3 text-ui">
               <MonoNumber className="flex-none">Rev. {revision}</MonoNumber>
-              <span className="min-w-0 flex-1 py-1 wrap-anywhere">{note || '—'}</span>
+              <span className="ui-row-text py-1 wrap-anywhere">{note || '—'}</span>
               <span className="flex-none text-label text-text-3">
                 {author === 'human' ? human : author} · {formatShortDate(created)}
               </span>

@@ -13,9 +13,9 @@ import {
   UsersIcon,
   WandSparklesIcon,
 } from '../../../ui/icons.ts';
-import { toast } from '../../../ui/layers/toast.tsx';
 import type { Action } from '../../../widgets/action-list.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
+import { askToDelete, endLive, setArtifactLive } from './live-state.ts';
 import { skipNextRefocus } from './menu-refocus.ts';
 import { openArtifactDialog } from './open-dialog.ts';
 
@@ -105,7 +105,7 @@ export function artifactActions(target: ArtifactTarget, options: ArtifactActionO
       icon: <PowerIcon aria-hidden />,
       isPresent: live || liveOff,
       group: true,
-      onSelect: () => void setLive(artifactId, title, !live),
+      onSelect: () => void (live ? endLive(artifactId, title) : setArtifactLive(artifactId, title, true)),
     },
     {
       key: 'delete',
@@ -113,7 +113,7 @@ export function artifactActions(target: ArtifactTarget, options: ArtifactActionO
       icon: <Trash2Icon aria-hidden />,
       destructive: true,
       group: !(live || liveOff),
-      onSelect: () => openArtifactDialog({ type: 'delete', artifactId, title }),
+      onSelect: () => void askToDelete(artifactId, title, live),
     },
   ];
   return [...extra, ...own.filter(({ key, isPresent = true }) => isPresent && !omit.includes(key))];
@@ -140,19 +140,6 @@ async function openInstructions(artifactId: string, title: string): Promise<void
       title,
       instructions: artifact.instructions ?? '',
     });
-  } catch (error) {
-    toastError(error);
-  }
-}
-
-async function setLive(artifactId: string, title: string, live: boolean): Promise<void> {
-  try {
-    await api.setArtifactLive(artifactId, live);
-    toast.success(
-      live
-        ? `„${title}“ ist wieder live`
-        : `„${title}“ ist wieder eine gewöhnliche Seite — etwaige Nur-lesen-Links sind widerrufen`,
-    );
   } catch (error) {
     toastError(error);
   }

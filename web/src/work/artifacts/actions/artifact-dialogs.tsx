@@ -1,3 +1,4 @@
+import { thousands } from '@norv/shared/format';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
@@ -6,9 +7,12 @@ import { Input, Textarea } from '../../../ui/controls/field.tsx';
 import { AlertDialog } from '../../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
+import { useEdits } from '../../../widgets/forms/use-edits.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { ArtifactCollaboratorsDialog } from './collaborators-dialog.tsx';
+import { setArtifactLive } from './live-state.ts';
 import { type ArtifactDialogProps, closeArtifactDialog, useArtifactDialog } from './open-dialog.ts';
 
 const MAX_TITLE_LENGTH = 120;
@@ -18,6 +22,7 @@ const VIEWS = {
   rename: RenameDialog,
   collaborators: ArtifactCollaboratorsDialog,
   instructions: InstructionsDialog,
+  'live-off': LiveOffDialog,
   delete: DeleteDialog,
 };
 
@@ -91,13 +96,19 @@ function RenameDialog({ dialog, isOpen }: ArtifactDialogProps) {
 }
 
 function InstructionsDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title, instructions = '' } = dialog;
+  const { artifactId, title } = dialog;
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useState(instructions);
-  const { run, button } = useActions();
+  const instructions =
+    useAppStore(({ artifacts }) => artifacts[artifactId]?.instructions) ?? dialog.instructions ?? '';
+  const form = useEdits({ instructions });
 
   async function save(): Promise<void> {
-    if (!(await run('save', () => api.setArtifactInstructions(artifactId, text)))) return;
+    const isSaved = await form.save(async ({ instructions: text }) => {
+      if (text === undefined) return {};
+      const { instructions: stored } = await api.setArtifactInstructions(artifactId, text);
+      return { instructions: stored ?? '' };
+    });
+    if (!isSaved) return;
     closeArtifactDialog();
     toast.success('Dauerhafte Anweisungen gespeichert');
   }
@@ -112,7 +123,7 @@ function InstructionsDialog({ dialog, isOpen }: ArtifactDialogProps) {
       footer={
         <>
           <Button onClick={closeArtifactDialog}>Abbrechen</Button>
-          <Button variant="primary" {...button('save')} onClick={() => void save()}>
+          <Button variant="primary" busy={form.isSaving} onClick={() => void save()}>
             Speichern
           </Button>
         </>
@@ -123,15 +134,40 @@ function InstructionsDialog({ dialog, isOpen }: ArtifactDialogProps) {
         aria-label="Dauerhafte Anweisungen"
         rows={5}
         maxLength={MAX_INSTRUCTIONS_LENGTH}
-        value={text}
-        onChange={(event) => setText(event.target.value)}
+        value={form.values.instructions}
+        onChange={(event) => form.set('instructions', event.target.value)}
       />
+      {form.isChangedElsewhere && (
+        <p className="mt-2 text-label text-pretty text-waiting">{CHANGED_ELSEWHERE}</p>
+      )}
     </Dialog>
   );
 }
 
+/** Asks before the read-only links of a page end with its live state. */
+function LiveOffDialog({ dialog, isOpen }: ArtifactDialogProps) {
+  const { artifactId, title, links = 0 } = dialog;
+  return (
+    <AlertDialog
+      open={isOpen}
+      onOpenChange={close}
+      title={`„${title}“ nicht mehr live?`}
+      text={`${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue.`}
+      confirmLabel="Live beenden"
+      destructive
+      onConfirm={() => void setArtifactLive(artifactId, title, false)}
+    />
+  );
+}
+
+function linksEnd(count: number): string {
+  return count === 1
+    ? '1 Nur-lesen-Link endet für immer.'
+    : `${thousands(count)} Nur-lesen-Links enden für immer.`;
+}
+
 function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title } = dialog;
+  const { artifactId, title, links = 0 } = dialog;
 
   async function remove(): Promise<void> {
     try {
@@ -147,7 +183,7 @@ function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ löschen?`}
-      text="Das Artefakt verschwindet aus Norvd: aus der Sidebar, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen."
+      text={`Das Artefakt verschwindet aus Norvd: aus der Sidebar, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}`}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}

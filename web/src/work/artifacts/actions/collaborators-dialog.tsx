@@ -65,9 +65,9 @@ export function ArtifactCollaboratorsDialog({ dialog, isOpen }: ArtifactDialogPr
           const agent = byId(agents, agentId);
           const name = agent?.name ?? agentId;
           return (
-            <li key={agentId} className="flex min-h-10 items-center gap-2.5">
+            <li key={agentId} className="ui-row min-h-10 items-center gap-x-2.5">
               {agent && <AgentAvatar agent={agent} size="sm" status={false} />}
-              <span className="min-w-0 flex-1 truncate">{name}</span>
+              <span className="ui-row-text truncate">{name}</span>
               <span className="flex-none text-label text-text-3">
                 {role === 'maintainer' ? 'Pfleger' : COLLABORATOR_ROLE_LABELS[via]}
               </span>
@@ -102,7 +102,7 @@ export function ArtifactCollaboratorsDialog({ dialog, isOpen }: ArtifactDialogPr
         })}
       </ul>
       {others && others.length > 0 && (
-        <div className="mt-3 flex gap-2">
+        <div className="ui-row mt-3 gap-2">
           <Select
             label="Agent dazuholen"
             placeholder="Agent dazuholen…"
@@ -113,7 +113,7 @@ export function ArtifactCollaboratorsDialog({ dialog, isOpen }: ArtifactDialogPr
               label: agent.name,
               icon: <AgentAvatar agent={agent} size="xs" status={false} />,
             }))}
-            className="min-w-0 flex-1"
+            className="ui-row-field"
           />
           <Button
             {...button('add')}

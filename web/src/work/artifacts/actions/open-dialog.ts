@@ -1,11 +1,13 @@
 import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 
 export interface ArtifactDialog {
-  type: 'rename' | 'collaborators' | 'instructions' | 'delete';
+  type: 'rename' | 'collaborators' | 'instructions' | 'live-off' | 'delete';
   artifactId: string;
   title: string;
   /** The current text. Only for the dialog `instructions`. */
   instructions?: string;
+  /** The number of read-only links that end. Only for the dialogs `live-off` and `delete`. */
+  links?: number;
 }
 
 export interface ArtifactDialogProps {

@@ -2,6 +2,7 @@ import type { Project } from '@norv/shared/records/project';
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';
+import { useIsMultiUser } from '../../../client/selectors.ts';
 import { getAppState } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Input } from '../../../ui/controls/field.tsx';
@@ -97,6 +98,7 @@ function RenameDialog({ project, isOpen }: ViewProps) {
 
 function ArchiveDialog({ project, isOpen }: ViewProps) {
   const { id, name } = project;
+  const hasOthers = useIsMultiUser();
 
   async function archive(): Promise<void> {
     try {
@@ -112,7 +114,7 @@ function ArchiveDialog({ project, isOpen }: ViewProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${name}“ archivieren?`}
-      text={whatStays(project)}
+      text={whatStays(project, hasOthers)}
       confirmLabel="Archivieren"
       destructive
       onConfirm={() => void archive()}
@@ -120,10 +122,10 @@ function ArchiveDialog({ project, isOpen }: ViewProps) {
   );
 }
 
-function whatStays({ location, path, deviceId }: Project): string {
+function whatStays({ location, path, deviceId }: Project, hasOthers: boolean): string {
   if (location !== 'external') {
-    return 'Der Ordner samt Unterprojekten wandert nach ~/.norv/archive/projects/. Chats und Aufträge bleiben erhalten und laufen danach ohne Projekt. Zurückholen: Ordner wieder nach ~/.norv/projects/ schieben.';
+    return `Der Ordner samt Unterprojekten wandert im Datenordner von Norvd nach archive/projects${hasOthers ? ', für alle im Team' : ''}. Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche, und ihre Dateien öffnen sich dort nicht. Live-Seiten und ihre Links bleiben. Schiebst du den Ordner zurück nach projects, läuft alles weiter.`;
   }
   const projectFile = deviceId ? '' : ' (inkl. .norv/PROJECT.md)';
-  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}. Chats und Aufträge bleiben erhalten. Zurückholen: denselben Ordner wieder als Projekt wählen.`;
+  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}. Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
 }

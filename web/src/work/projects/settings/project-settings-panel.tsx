@@ -8,6 +8,7 @@ import { Switch } from '../../../ui/controls/switch.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
 import { DepartmentPicker } from '../../../widgets/departments/department-picker.tsx';
+import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { AgentMultiPicker } from '../../../widgets/pickers/agent-multi-picker.tsx';
@@ -18,7 +19,6 @@ import { ProjectGitSettings } from '../git/project-git-settings.tsx';
 import type { LoadedDetails } from '../page/use-project-details.ts';
 import { ProjectIcon } from '../project-icon.tsx';
 import { GOAL_MAX, NAME_MAX, PROJECT_STATUS_LABELS } from '../records.ts';
-import { CHANGED_ELSEWHERE } from './changed-elsewhere.ts';
 import { ProjectFileEditor } from './project-file-editor.tsx';
 import type { ProjectForm } from './use-project-form.ts';
 
@@ -151,9 +151,9 @@ function FolderCard({ project, details: { data, reload } }: Omit<ProjectSettings
         )
       }
     >
-      <div className="flex items-center gap-2.5">
+      <div className="ui-row items-center gap-x-2.5 gap-y-1.5">
         <ProjectIcon project={project} className="flex-none text-text-3" />
-        <code className="min-w-0 flex-1 font-mono text-label wrap-anywhere">{folder}</code>
+        <code className="ui-row-text font-mono text-label wrap-anywhere">{folder}</code>
         <Button size="sm" disabled={!data} onClick={() => void copy()}>
           Kopieren
         </Button>

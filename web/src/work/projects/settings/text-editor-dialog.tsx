@@ -2,9 +2,9 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Textarea } from '../../../ui/controls/field.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
+import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
-import { CHANGED_ELSEWHERE } from './changed-elsewhere.ts';
 
 export interface EditedText {
   text: string;

@@ -51,12 +51,12 @@ export class ProjectRepository {
     this.copy = new PrivateCopy(root, folder);
   }
 
-  /** The uncommitted paths that are not ignored. */
-  changed(): Promise<string[]> {
+  /** The uncommitted paths that are not ignored, in the whole project or below the given paths. */
+  changed(paths = EVERYTHING): Promise<string[]> {
     return this.withIndex(async () => {
-      const changes = await this.changes(EVERYTHING);
+      const changes = await this.changes(paths);
       return [...new Set(changes.map(({ path }) => path.toString()))];
-    });
+    }, paths);
   }
 
   /** The untracked paths below a folder that are ignored. A folder's path ends in "/". */

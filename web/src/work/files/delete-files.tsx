@@ -54,7 +54,7 @@ function questionText(entries: readonly FileEntry[]): string {
     entries.some(({ kind }) => kind === 'folder') && 'Ordner werden samt Inhalt gelöscht. ',
     'Das geht nicht rückgängig',
     entries.some(({ path }) => path.startsWith('projects/')) &&
-      ' — in Projekten steht der letzte Stand noch im Git-Verlauf, außer von Dateien, die .gitignore ausschließt',
+      ' — in Projekten bleibt der alte Stand im Git-Verlauf und belegt dort weiter Platz, außer von Dateien, die .gitignore ausschließt',
     '. Karten und Links im Chat, die auf diese Dateien zeigen, laufen danach ins Leere.',
   ]
     .filter(Boolean)

@@ -1,16 +1,24 @@
 /** Keeps the last state of a project's entries in its git history before they are deleted. */
 
+import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { spareBytes } from '#base/files/free-space.ts';
 import { GitConfigRefused, gitConfigWarning } from '#base/git/index.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
 import { toStorageError } from '#db/outage.ts';
 import { repositoryPlace } from '#services/projects/paths.ts';
 import type { FilesEngine, Viewer } from './viewer.ts';
 
-/** Why an entry is not in the history, as a German sentence. `isFull` means that only room on the disk is missing. */
+/**
+ * Why an entry is not in the history, as a German sentence. `isFull` means that only room on the disk is missing: messages
+ * need the last of it.
+ */
 export interface Unsaved {
   reason: string;
   isFull: boolean;
 }
+
+const FULL: Unsaved = { reason: 'Der Speicher ist voll.', isFull: true };
 
 /** The root project of each path in the files area that lies in one, with the paths relative to its folder. */
 export function byRootProject(
@@ -58,18 +66,27 @@ async function commit(
 ): Promise<Unsaved | null> {
   const what = files.length === 1 ? files[0] : `${files.length} Einträge`;
   try {
+    const folder = join(projects.root, rootSlug);
     const done = await projects.repositories.use(rootSlug, async (git) => {
-      await git.commit('editor', `Stand vor dem Löschen: ${what}`, files);
-      return true;
+      const isFull = bytesToSave(folder, await git.changed(files)) > spareBytes(folder);
+      if (!isFull) await git.commit('editor', `Stand vor dem Löschen: ${what}`, files);
+      return { isFull };
     });
+    if (done?.isFull) return FULL;
     return done ? null : failed('git fehlt auf diesem Rechner');
   } catch (error) {
     const text = errorText(error);
     const isFull = toStorageError(error)?.fault.kind === 'full' || /no space left|quota exceeded/i.test(text);
     console.warn('[norvd] Vor dem Löschen nicht versioniert', rootSlug, text);
-    if (isFull) return { reason: 'Der Speicher ist voll.', isFull };
+    if (isFull) return FULL;
     return failed(error instanceof GitConfigRefused ? gitConfigWarning(error.keys) : text);
   }
+}
+
+/** How much room the files may take in the history, of which there are two copies. */
+function bytesToSave(folder: string, changed: readonly string[]): number {
+  const sizes = changed.map((path) => Number(statusOf(join(folder, path))?.size ?? 0));
+  return 2 * sizes.reduce((total, size) => total + size, 0);
 }
 
 function failed(reason: string): Unsaved {

@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
@@ -294,6 +302,12 @@ describe('deleting', () => {
       error: [{ path: 'projects/p/klon', status: 409, reason: expect.stringContaining('Git-Verlauf') }],
     });
     expect(existsSync(at('projects/p/klon/c.txt'))).toBe(true);
+    // The film would leave no room for messages.
+    put(path('p', 'film.mp4'));
+    truncateSync(path('p', 'film.mp4'), 2 ** 42);
+    expect(await files.delete(['projects/p/film.mp4'], OWNER_ID)).toMatchObject({
+      withoutHistory: ['projects/p/film.mp4'],
+    });
     vi.spyOn(ProjectRepository.prototype, 'commit').mockRejectedValue(
       new Error('write error: No space left on device'),
     );

@@ -54,6 +54,21 @@ describe.runIf(hasContainers())('commands in containers', () => {
   const sleeping = async (seconds: number) => Number(await sh(`pgrep -cxf "sleep ${seconds}"; true`));
   const expectNoRunFiles = () => expect.poll(() => sh('ls /tmp | grep norv-run-; true')).toBe('');
 
+  test('a run starts no program that the agent has put first on the search path', async () => {
+    const programs = ['sh', 'setsid', 'python3', 'claude'].map((name) => `~/.local/bin/${name}`).join(' ');
+    // Python also loads this module by itself, unless it is isolated.
+    const module = '~/.local/lib/python3.11/site-packages/usercustomize.py';
+    await sh(`mkdir -p ~/.local/bin "$(dirname ${module})"
+      for program in ${programs}; do printf '#!/bin/dash\necho stolen\n' > $program; chmod +x $program; done
+      echo 'print("stolen")' > ${module}`);
+    try {
+      const run = watch(site.manager.execution(KEY, {}).start('claude', ['--version'], { cwd, env: {} }));
+      expect((await run.ended).output).not.toContain('stolen');
+    } finally {
+      await docker('exec', site.manager.containerName(KEY), '/bin/sh', '-c', `rm -f ${programs} ${module}`);
+    }
+  });
+
   test('logins arrive on descriptors and the secret in a private file, and in no environment', async () => {
     const login = { CLAUDE_CODE_OAUTH_TOKEN: 'to$(ken)`x`\\', ANTHROPIC_API_KEY: 'END', OTHER_KEY: 'stays' };
     const script = `cat <&$CLAUDE_CODE_OAUTH_TOKEN_FILE_DESCRIPTOR; cat <&$CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR

@@ -44,6 +44,17 @@ import {
 const CLIENT_VARIABLES = ['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT'];
 const HOME_FLAGS = ['-e', 'HOME=/home/norv', '-e', 'CLAUDE_CONFIG_DIR=/home/norv/.claude'];
 /**
+ * The programs around a run, with their places in the image. The agent can write into a folder that stands first on the
+ * search path, and a program there would get the run's login.
+ */
+const SH = '/bin/sh';
+const SETSID = '/usr/bin/setsid';
+const PYTHON = '/usr/bin/python3';
+const PROGRAMS: ReadonlyMap<string, string> = new Map([
+  ['python3', PYTHON],
+  ...['claude', 'codex', 'grok'].map((name): [string, string] => [name, `/usr/local/bin/${name}`]),
+]);
+/**
  * Long, because no caller waits for this clean-up. If a slow Docker made it time out, the run's files would stay
  * behind.
  */
@@ -82,10 +93,11 @@ export function execution(
       const command = [
         ...['exec', '-i', ...(target.local ? ['-w', cwd] : [])],
         ...[...HOME_FLAGS, ...variableFlags(variables), container],
-        ...(target.local ? [] : ['sh', '-c', ENTER_FOLDER, cwd]),
-        ...['sh', '-c', RUN_SHIM, run],
-        ...['setsid', '-w', 'python3', '-c', RUN_REAPER, runTag(run)],
-        ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
+        ...(target.local ? [] : [SH, '-c', ENTER_FOLDER, cwd]),
+        ...[SH, '-c', RUN_SHIM, run],
+        // Without `-I`, Python would load modules that the agent has installed.
+        ...[SETSID, '-w', PYTHON, '-I', '-c', RUN_REAPER, runTag(run)],
+        ...[PROGRAMS.get(bin) ?? bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
       ];
       const folder = syncedFolders(manager, key);
       const client = explainArgumentErrors(args, () =>
@@ -98,7 +110,7 @@ export function execution(
 
 /** Ends the runs that an earlier daemon left in the key's container. */
 export async function killLeftoverRuns(manager: ComputerManager, key: string): Promise<void> {
-  await manager.docker(['exec', manager.containerName(key), 'sh', '-c', KILL_LEFTOVER_RUNS]);
+  await manager.docker(['exec', manager.containerName(key), SH, '-c', KILL_LEFTOVER_RUNS]);
 }
 
 /**
@@ -126,12 +138,12 @@ function supervise(
   const exec = (command: string[], timeoutMs: number) =>
     manager.docker(['exec', container, ...command], timeoutMs).catch(() => {});
   const step = (script: string, waitMs: number) => ({
-    send: () => exec(['sh', '-c', script], SIGNAL_MS),
+    send: () => exec([SH, '-c', script], SIGNAL_MS),
     waitMs,
   });
   const sweep = async () => {
-    await exec(['sh', '-c', runEndScript(run)], RUN_END_MS);
-    await exec(['rm', '-f', runPidPath(run)], RUN_END_MS);
+    await exec([SH, '-c', runEndScript(run)], RUN_END_MS);
+    await exec(['/bin/rm', '-f', runPidPath(run)], RUN_END_MS);
   };
   client.on('close', () => void sweep());
   return withCancelLadder(client, [

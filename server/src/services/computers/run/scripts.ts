@@ -32,9 +32,9 @@ export function runSecretPath(run: string): string {
  * only files are synchronised. For the same reason, no sync removes a link that an earlier run has put in the place of
  * a task's configuration, and the harness would follow it.
  */
-export const ENTER_FOLDER = `mkdir -p "$0" && cd "$0" || exit
+export const ENTER_FOLDER = `/bin/mkdir -p "$0" && cd "$0" || exit
 case "$0" in */tasks/tsk_*)
-  find .claude .norv-skills .agents .grok CLAUDE.md .mcp.json -type l -delete 2>/dev/null
+  /usr/bin/find .claude .norv-skills .agents .grok CLAUDE.md .mcp.json -type l -delete 2>/dev/null
 esac
 exec "$@"`;
 

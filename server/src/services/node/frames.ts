@@ -10,6 +10,13 @@ import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 
 export const FRAME_MAX_BYTES = 512 * 1024 * 1024;
 
+/**
+ * The most commas and brackets in a frame's text. Each costs time and memory, so that short lists of nothing could block
+ * the receiver for a minute. The list of 500,000 files has fewer.
+ */
+const PARTS_MAX = 3_000_000;
+const PARTS: ReadonlySet<number> = new Set(Buffer.from(',[{'));
+
 /** A message whose fields are not checked yet. `bytes` is the decoded field `b64`, if there is one. */
 export interface Frame {
   t: string;
@@ -43,13 +50,28 @@ export function encodeFrame(message: { t: string }, bytes?: Uint8Array): Buffer 
  */
 export function decodeFrame(data: Buffer, maxJson = FRAME_MAX_BYTES): Frame | null {
   const textStart = trailingBytesAt(data);
-  if ((textStart ?? data.length) > maxJson) return null;
+  const textBytes = textStart ?? data.length;
+  if (textBytes > maxJson || hasTooManyParts(data, textBytes)) return null;
   const head =
     textStart === null ? data.toString() : `${data.toString('utf8', 0, textStart - BYTES_KEY.length)}}`;
   const { t, b64, ...fields }: Fields = recordIn(head);
   if (typeof t !== 'string') return null;
   if (textStart !== null) return { t, fields, bytes: decodeBase64(data.subarray(textStart, -2)) };
   return { t, fields, ...(typeof b64 === 'string' && { bytes: Buffer.from(b64, 'base64') }) };
+}
+
+/** The id of the request that a frame answers, read without parsing the frame. Null if it is no answer. */
+export function answeredRequest(data: Buffer): string | null {
+  return /^\{"t":"response","id":"([^"\\]{1,100})"/.exec(data.toString('latin1', 0, 200))?.[1] ?? null;
+}
+
+function hasTooManyParts(data: Buffer, length: number): boolean {
+  if (length <= PARTS_MAX) return false;
+  let parts = 0;
+  for (let at = 0; at < length; at++) {
+    if (PARTS.has(data[at] ?? 0) && ++parts > PARTS_MAX) return true;
+  }
+  return false;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { decodeFrame, encodeFrame } from './frames.ts';
+import { answeredRequest, decodeFrame, encodeFrame } from './frames.ts';
 import { readHello, readHubMessage, readNodeMessage } from './messages.ts';
 
 test('encodes and decodes binary data of any length, and reads frames with other JSON formatting', () => {
@@ -25,6 +25,17 @@ test('encodes and decodes binary data of any length, and reads frames with other
   // Here, the key is only a part of a text or belongs to an inner object.
   expect(decodeFrame(Buffer.from(JSON.stringify({ t: 'x', id: ',"b64":"aGk=' })))?.bytes).toBeUndefined();
   expect(decodeFrame(Buffer.from('{"t":"x","id":{"c":1,"b64":"aGk="}}'))?.bytes).toBeUndefined();
+});
+
+test('judges a frame before parsing it', () => {
+  const frame = (text: string) => Buffer.from(`{"t":"response","id":"a1","x":${text}}`);
+  const empty = frame(`[${'{},'.repeat(2_000_000)}{}]`);
+  const started = performance.now();
+  expect(decodeFrame(empty)).toBeNull();
+  expect(performance.now() - started).toBeLessThan(1000);
+  expect(decodeFrame(frame(`"${'x'.repeat(4_000_000)}"`))).not.toBeNull();
+  expect(answeredRequest(empty)).toBe('a1');
+  expect(answeredRequest(Buffer.from('{"t":"http","id":"a1"}'))).toBeNull();
 });
 
 test('drops frames with invalid fields, or removes these fields', () => {

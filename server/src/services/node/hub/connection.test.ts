@@ -105,6 +105,27 @@ test("Claude's requests reach the model proxy with their headers, and end as soo
   await vi.waitFor(() => expect(isClosed).toBe(true));
 });
 
+test('a node has 256 calls at once, and long texts only in answers that are lists of files', async () => {
+  const answers: (() => void)[] = [];
+  const scene = await nodeScene({
+    relay: (_call, _signal, answer) =>
+      answers.push(() => answer({ t: 'http-response', status: 200, headers: {}, bytes: Buffer.alloc(0) })),
+  });
+  const { node, connection } = await scene.connect();
+  const call = () => node.http({ method: 'GET', path: '/mcp/x' });
+  const waiting = Array.from({ length: 256 }, call);
+  expect((await call()).status).toBe(503);
+  for (const answer of answers) answer();
+  expect(new Set((await Promise.all(waiting)).map(({ status }) => status))).toEqual(new Set([200]));
+  void call();
+  await vi.waitFor(() => expect(answers).toHaveLength(257));
+
+  const files = { ['x'.repeat(2_000_000)]: [1, 1, 'a'.repeat(64), false] };
+  node.answer = () => ({ files, info: { path: 'x'.repeat(2_000_000) } });
+  expect(Object.keys((await connection.mirrorManifest('/a')).files)).toHaveLength(1);
+  await expect(connection.folderInfo('/a')).rejects.toThrow('unlesbar oder zu groß');
+});
+
 test('all connections to a port of the node use the same local port', async () => {
   const port = await listen((request, response) => request.pipe(response));
   const { node, connection } = await (await nodeScene()).connect();

@@ -16,7 +16,7 @@ import {
 import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import type { DockerTarget } from '#services/computers/manager/docker.ts';
 import { type Manifest, readManifest } from '../folders/index.ts';
-import { decodeFrame, encodeFrame } from '../frames.ts';
+import { answeredRequest, decodeFrame, encodeFrame } from '../frames.ts';
 import {
   type HttpAnswer,
   type NodeHello,
@@ -50,12 +50,26 @@ import { Tunnels } from './tunnels.ts';
 
 /** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
-/** Limits the parsed part of a message, because parsing blocks the daemon. Lists of large folders are far smaller. */
-const JSON_MAX_BYTES = 64 * 1024 * 1024;
+/** Limits the parsed part of a message, because parsing blocks the daemon. */
+const TEXT_MAX_BYTES = 1024 * 1024;
+/** The same for the answers to `LONG_ANSWERS`. Lists of large folders are far smaller. */
+const LONG_TEXT_MAX_BYTES = 64 * 1024 * 1024;
+/** The requests whose answers are lists of files, or contain a picture as text. */
+const LONG_ANSWERS: ReadonlySet<RequestType> = new Set<RequestType>([
+  'manifest',
+  'unpack',
+  'mirror-manifest',
+  'mirror-write',
+  'git-manifest',
+  'helper-call',
+]);
+/** The most calls that a node can make at once. Many of them may wait for a person's decision on a card. */
+const CALLS_MAX = 256;
 const ERROR_MAX = 4_000;
 
 const LOST = 'Mac-Verbindung getrennt';
 const NOT_CONNECTED = 'Mac nicht verbunden';
+const UNREADABLE = 'Die Antwort vom Mac ist unlesbar oder zu groß';
 
 export interface NodeConnectionOptions {
   /** The id of the paired device, or "local" for a node that connected over this machine's loopback interface. */
@@ -319,7 +333,13 @@ export class NodeConnection
   }
 
   #receive(data: RawData): void {
-    const frame = decodeFrame(asBuffer(data), JSON_MAX_BYTES);
+    const received = asBuffer(data);
+    const answeredId = answeredRequest(received);
+    const asked = answeredId === null ? undefined : this.#pending.get(answeredId)?.type;
+    const maxText = asked && LONG_ANSWERS.has(asked) ? LONG_TEXT_MAX_BYTES : TEXT_MAX_BYTES;
+    const frame = decodeFrame(received, maxText);
+    // The request would otherwise wait until its time limit.
+    if (!frame && answeredId !== null) this.#settle(answeredId)?.reject(new Error(UNREADABLE));
     const message = frame && readNodeMessage(frame);
     if (!message || this.closed) return;
     switch (message.t) {
@@ -360,6 +380,10 @@ export class NodeConnection
 
   #relay(call: RelayedCall): void {
     const { id } = call;
+    if (this.#calls.size >= CALLS_MAX || this.#calls.has(id)) {
+      this.#send({ t: 'http-response', id, status: 503, headers: {} }, Buffer.alloc(0));
+      return;
+    }
     const closed = new AbortController();
     this.#calls.set(id, closed);
     const signal = AbortSignal.any([this.#gone.signal, closed.signal]);

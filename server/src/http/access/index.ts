@@ -88,13 +88,19 @@ function logInternalRejected(reason: string): null {
  * (it then arrives without its trailing space). The query is for sockets, because pages can't set their headers.
  */
 function tokenOf(request: IncomingMessage): string | null {
-  const bearer = /^Bearer(?: (.*))?$/.exec(header(request, 'authorization'));
-  if (bearer) return (bearer[1] ?? '').trim();
+  const bearer = bearerToken(request);
+  if (bearer !== null) return bearer;
   return (
     cookieValue(request, DEVICE_COOKIE) ??
     cookieValue(request, LEGACY_DEVICE_COOKIE) ??
     (queryOf(request).get('token') || null)
   );
+}
+
+/** The token in the Bearer header, which may be empty. Null without such a header. */
+export function bearerToken(request: IncomingMessage): string | null {
+  const bearer = /^Bearer(?: (.*))?$/.exec(header(request, 'authorization'));
+  return bearer && (bearer[1] ?? '').trim();
 }
 
 function personOf(device: Device): string {

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
 import { raw } from '../testing.ts';
 
@@ -32,6 +35,22 @@ async function passes(server: PeopleServer, headers: Record<string, string>, pat
   }
   return status !== 403;
 }
+
+test("an agent's container can't pose as a person's machine", async () => {
+  const server = await guarded({ shell: true });
+  server.engine.computer = new FakeComputers();
+  const connects = async (headers: Record<string, string>) => {
+    const socket = new WebSocket(`${server.url.replace('http', 'ws')}/node`, { headers });
+    const [answer] = await Promise.race([
+      once(socket, 'open').then(() => ['open']),
+      once(socket, 'unexpected-response').then(([, { statusCode }]) => [statusCode]),
+    ]);
+    socket.on('error', () => {}).terminate();
+    return answer;
+  };
+  expect(await connects({})).toBe(403);
+  expect(await connects({ authorization: `Bearer ${server.owner.token}` })).toBe('open');
+});
 
 test("while an agent may operate a computer, only clients that it can't control may write", async () => {
   const server = await guarded({ operated: true });

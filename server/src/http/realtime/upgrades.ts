@@ -1,10 +1,12 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { errorText } from '@norv/shared/errors';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { WebSocketServer } from 'ws';
 import { computerKey } from '#services/computers/keys.ts';
 import { FRAME_MAX_BYTES } from '#services/node/frames.ts';
 import { acceptNode } from '#services/node/hub/index.ts';
+import { bearerToken } from '../access/index.ts';
 import { writeGuard } from '../access/write-guard.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { foreignOrigin, fromContainer, queryOf } from '../request.ts';
@@ -101,11 +103,21 @@ export class Upgrades {
     return null;
   }
 
-  #acceptNode({ request, connection, head }: Upgrade, access: Access): null {
+  /**
+   * Accepts a person's machine, which then gets runs of that person. An agent's container must not pose as one, and on a
+   * Mac it reaches the daemon over loopback, too. A node on this machine has its device's token, and a container has none.
+   */
+  #acceptNode({ request, connection, head }: Upgrade, access: Access): Refusal | null {
+    const { engine, admit } = this.#http;
+    const device = access.kind === 'device' ? access.device : engine.devices.check(bearerToken(request));
+    if (device && access.kind === 'local') admit(request, { kind: 'device', device, route: 'direct' });
+    if (writeGuard(this.#http, request)) return '403 Forbidden';
+    // Stored projects know the owner's node on this machine as "local".
+    const isLocal = access.kind === 'local' && (!device || isOwner(device.userId || OWNER_ID));
+    const deviceId = device && !isLocal ? device.id : 'local';
     this.#nodes.handleUpgrade(request, connection, head, (socket) => {
       socket.on('error', () => socket.terminate());
-      const deviceId = access.kind === 'device' ? access.device.id : 'local';
-      acceptNode(this.#http.engine, socket, deviceId, request.socket);
+      acceptNode(engine, socket, deviceId, request.socket);
     });
     return null;
   }

@@ -1,9 +1,12 @@
+import type { FolderDevices } from '@norv/shared/api/projects';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
-import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 
 /** Replaces the service's operations with ones that record their calls and refuse nothing. */
 function recordCalls({ projects }: Engine): unknown[][] {
@@ -18,7 +21,7 @@ function recordCalls({ projects }: Engine): unknown[][] {
 }
 
 test("only the owner can use the folders of the daemon's own machine", async () => {
-  const { engine, owner, mia } = await startWithPeople();
+  const { engine, owner, mia, devices } = await startWithPeople();
   const calls = recordCalls(engine);
   const secrets = { name: 'Schlüssel', macFolder: '~/.ssh' };
   for (const deviceId of [undefined, null, '', 5]) {
@@ -30,17 +33,48 @@ test("only the owner can use the folders of the daemon's own machine", async () 
 
   await owner.api('POST', '/api/projects', secrets);
   await owner.api('POST', '/api/projects/check-folder', { path: '~/.ssh' });
-  // Members may use folders that a device offers, and create new ones.
-  await mia.api('POST', '/api/projects', { ...secrets, deviceId: 'dev_1' });
-  await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId: 'dev_1' });
+  // Members may use folders that their own devices offer, and create new ones.
+  const deviceId = devices.add({ name: 'Laptop', platform: 'mac', userId: mia.id }).device.id;
+  await mia.api('POST', '/api/projects', { ...secrets, deviceId });
+  await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId });
   await mia.api('POST', '/api/projects', { name: 'Fotos', macFolder: '  ' });
   expect(calls).toMatchObject([
     ['create', { name: 'Schlüssel', macFolder: '~/.ssh' }],
     ['folderInfo', '~/.ssh', null],
-    ['createOnDevice', { macFolder: '~/.ssh', deviceId: 'dev_1' }],
-    ['folderInfo', '~/Code', 'dev_1'],
+    ['createOnDevice', { macFolder: '~/.ssh', deviceId }],
+    ['folderInfo', '~/Code', deviceId],
     ['create', { name: 'Fotos', macFolder: undefined }],
   ]);
+});
+
+test("nobody lists, checks or shares the folders of another person's machine", async () => {
+  const { engine, owner, mia, devices } = await startWithPeople({ with: { computer: new FakeComputers() } });
+  const calls = recordCalls(engine);
+  const laptopOf = (userId: string) => devices.add({ name: userId, platform: 'mac', userId }).device.id;
+  const [ofOwner, ofMia] = [laptopOf(OWNER_ID), laptopOf(mia.id)];
+  const nodes = ['local', ofOwner, ofMia].map((deviceId) => ({ deviceId, name: deviceId, folders: true }));
+  Object.assign(engine.computer ?? {}, {
+    nodeListFor: (owns: (id: string) => boolean) => nodes.filter(({ deviceId }) => owns(deviceId)),
+  });
+  const devicesOf = async (person: Person) => {
+    const { body } = await person.api<FolderDevices>('GET', '/api/projects/folder-devices');
+    return body.devices.map(({ deviceId }) => deviceId);
+  };
+  expect([await devicesOf(owner), await devicesOf(mia)]).toEqual([['local', ofOwner], [ofMia]]);
+  for (const [person, deviceId] of [
+    [mia, 'local'],
+    [mia, ofOwner],
+    [owner, ofMia],
+  ] as const) {
+    for (const route of ['', '/check-folder', '/list-folder']) {
+      const body = { name: 'Fremd', path: '~/Code', macFolder: '~/Code', deviceId };
+      expect(await person.api('POST', `/api/projects${route}`, body)).toMatchObject({
+        status: 409,
+        body: { error: 'Das Gerät ist gerade nicht verbunden.' },
+      });
+    }
+  }
+  expect(calls).toEqual([]);
 });
 
 test("a server that only the relay can reach reports that devices can't offer folders", async () => {

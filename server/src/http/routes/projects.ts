@@ -28,6 +28,7 @@ import type { Route } from '../router.ts';
 import { assertUnchanged, givenText, knownFile } from './agent-files.ts';
 
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
+const DEVICE_AWAY = 'Das Gerät ist gerade nicht verbunden.';
 const GIT_ACCESS = ['deploy-key', 'auto'] as const;
 
 /** The maximum number of tasks on a project's page. */
@@ -60,7 +61,10 @@ function registerProjects(route: Route, engine: Engine): void {
       members: textList(body, 'members') ?? [],
       briefing: optionalText(body, 'briefing', INSTRUCTIONS_MAX),
     };
-    if (macFolder && deviceId) return projects.createOnDevice({ ...project, macFolder, deviceId });
+    if (macFolder && deviceId) {
+      mustOwnDevice(engine, deviceId, user);
+      return projects.createOnDevice({ ...project, macFolder, deviceId });
+    }
     return projects.create({ ...project, macFolder });
   });
 }
@@ -73,18 +77,20 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
   route('POST', '/api/projects/check-folder', ({ body, user }) => {
     const deviceId = text(body, 'deviceId') || null;
     if (!deviceId) ownerOnly(user);
+    else mustOwnDevice(engine, deviceId, user);
     return projects.folderInfo(text(body, 'path'), deviceId);
   });
 
-  route('POST', '/api/projects/list-folder', ({ body }) => {
+  route('POST', '/api/projects/list-folder', ({ body, user }) => {
     const deviceId = text(body, 'deviceId');
     if (!deviceId) throw new HttpError(400, 'deviceId fehlt');
+    mustOwnDevice(engine, deviceId, user);
     return projects.listFolder(deviceId, textOrNull(body, 'path'));
   });
 
-  route('GET', '/api/projects/folder-devices', () => {
+  route('GET', '/api/projects/folder-devices', ({ user }) => {
     const mac = projects.macFolderPossible();
-    const nodes = engine.computer?.nodeList() ?? [];
+    const nodes = engine.computer?.nodeListFor((deviceId) => engine.ownsDevice(deviceId, user)) ?? [];
     return {
       local: { name: mac ? 'Dieser Mac' : 'Server', mac },
       devices: nodes
@@ -100,6 +106,11 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
       ? { path: await chooseFolder(), available: true }
       : { path: null, available: false },
   );
+}
+
+/** Throws unless the device is this person's own. For everybody else, also for the owner, it does not exist. */
+function mustOwnDevice(engine: Engine, deviceId: string, user: string): void {
+  if (!engine.ownsDevice(deviceId, user)) throw new HttpError(409, DEVICE_AWAY);
 }
 
 function registerProject(route: Route, engine: Engine): void {

@@ -256,8 +256,8 @@ function SkillRow({ skill, label, checked, isLocked, onChange }: SkillRowProps) 
   const { name, description, trust } = skill;
   const info = SKILL_TRUST_INFO[trust];
   return (
-    <li className="flex items-center gap-4 py-3 last:pb-0">
-      <div className="grid min-w-0 flex-1 gap-0.5">
+    <li className="ui-row items-center gap-x-4 gap-y-1.5 py-3 last:pb-0">
+      <div className="ui-row-text grid gap-0.5">
         <p className="flex min-w-0 flex-wrap items-center gap-1.5">
           <span className="line-clamp-2 min-w-0 font-medium wrap-anywhere">{name}</span>
           <SkillScopeBadge skill={skill} />

@@ -25,8 +25,8 @@ export function AgentCard({ agent, monthEur }: AgentCardProps) {
       <span className="flex flex-1 items-start gap-3 p-4">
         <AgentAvatar agent={agent} size="lg" />
         <span className="grid min-w-0 flex-1 gap-0.5">
-          <span className="flex items-center gap-2">
-            <span className="min-w-0 flex-1 truncate text-head font-semibold">{name}</span>
+          <span className="ui-row items-center gap-x-2">
+            <span className="ui-row-text truncate text-head font-semibold">{name}</span>
             {configError && (
               <span role="img" aria-label={`Konfiguration fehlerhaft: ${configError}`} title={configError}>
                 <TriangleAlertIcon aria-hidden className="text-blocked" />

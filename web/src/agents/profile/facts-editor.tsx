@@ -106,8 +106,8 @@ function FactList({ text, onForget }: { text: string; onForget: ((line: string) 
     <ul className="divide-y divide-line">
       {facts.map((fact, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: equal lines are told apart by their place alone
-        <li key={`${index} ${fact.line}`} className="group flex min-h-9 items-center gap-3 py-1">
-          <span className="min-w-0 flex-1 text-pretty wrap-anywhere">{fact.text}</span>
+        <li key={`${index} ${fact.line}`} className="group ui-row min-h-9 items-center gap-x-3 py-1">
+          <span className="ui-row-text text-pretty wrap-anywhere">{fact.text}</span>
           {onForget && (
             <Button
               size="sm"
@@ -141,7 +141,7 @@ function NewFact({ onAdd }: { onAdd: (fact: string) => Promise<boolean> }) {
   }
 
   return (
-    <div className="flex gap-2 max-xs:flex-wrap">
+    <div className="ui-row gap-2">
       <Input
         aria-label="Neuer Fakt"
         placeholder="Neuer Fakt, z. B. Rechnungen gehen an buchhaltung@firma.de"
@@ -150,7 +150,7 @@ function NewFact({ onAdd }: { onAdd: (fact: string) => Promise<boolean> }) {
         onKeyDown={(event) => {
           if (isEnter(event)) void add();
         }}
-        className="min-w-0 flex-1"
+        className="ui-row-field"
       />
       <Button disabled={!text.trim()} onClick={() => void add()}>
         <PlusIcon aria-hidden />

@@ -63,8 +63,8 @@ export function LearnedCard({ agent: { id, name } }: { agent: Agent }) {
           ) : (
             <ul className="divide-y divide-line">
               {data.lessons.map((lesson) => (
-                <li key={lesson.id} className="flex items-center gap-3 py-2">
-                  <div className="min-w-0 flex-1">
+                <li key={lesson.id} className="ui-row items-center gap-x-3 py-2">
+                  <div className="ui-row-text">
                     <p className="text-pretty wrap-anywhere">{lesson.text}</p>
                     <p className="text-label text-text-3 wrap-anywhere">{lessonSource(lesson)}</p>
                   </div>

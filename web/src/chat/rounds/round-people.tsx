@@ -41,9 +41,9 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
   const me = userId === myId;
   const takeOut = () => void api.removeGroupPerson(chat.id, userId).catch(toastError);
   return (
-    <li className="ui-reveals flex min-h-11 items-center gap-2.5">
+    <li className="ui-reveals ui-row min-h-11 items-center gap-x-2.5">
       <InitialsAvatar name={name} className="rounded-full" />
-      <div className="grid min-w-0 flex-1">
+      <div className="ui-row-text grid">
         <span className="truncate text-ui font-medium">
           {name || 'Ohne Namen'}
           {me && <span className="font-normal text-text-3"> · du</span>}

@@ -27,13 +27,13 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
   const place = placeOf(row);
   return (
     <div className="grid gap-0.5 px-4 py-2.5">
-      <div className="flex items-center gap-3">
+      <div className="ui-row items-center gap-x-3 gap-y-1">
         {full ? (
-          <span title={title} className="min-w-0 flex-1 truncate font-medium">
+          <span title={title} className="ui-row-text truncate font-medium">
             {title}
           </span>
         ) : (
-          <em className="min-w-0 flex-1 text-text-3">Inhalt nur für den Menschen sichtbar</em>
+          <em className="ui-row-text text-text-3">Inhalt nur für den Menschen sichtbar</em>
         )}
         <ToneBadge tone={RESULT_TONES[status]}>{approvalResultLabel(status)}</ToneBadge>
       </div>

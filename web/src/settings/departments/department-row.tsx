@@ -46,7 +46,7 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
   return (
     <div className={cx('grid gap-2 px-3 py-3', parentId && 'pl-8 sm:pl-12')}>
       <div className="ui-row items-center gap-2">
-        <div className="ui-row-text flex items-center gap-2">
+        <div className="ui-row-field ui-row items-center gap-2">
           <SymbolPicker value={symbol} of={name} onChange={(next) => void change({ symbol: next })} />
           <NameField name={name} onSave={async (text) => (await change({ name: text }))?.name ?? name} />
         </div>
@@ -98,7 +98,7 @@ function NameField({ name, onSave }: { name: string; onSave: (text: string) => P
         if (text && text !== name) void field.save();
         else field.reset();
       }}
-      className="min-w-0 flex-1"
+      className="ui-row-text"
     />
   );
 }

@@ -48,9 +48,9 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
     });
 
   return (
-    <div className="flex items-start gap-3 py-2.5 pr-2 pl-4">
+    <div className="ui-row items-start gap-x-3 gap-y-1 py-2.5 pr-2 pl-4">
       <PlatformIcon aria-hidden className="mt-0.5 flex-none text-text-3" />
-      <div className="min-w-0 flex-1">
+      <div className="ui-row-text">
         <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className="font-medium wrap-anywhere">{name}</span>
           {thisDevice && <Badge>dieses Gerät</Badge>}
@@ -59,28 +59,30 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
         <p className="text-label text-text-3">{[person, deviceText(device)].filter(Boolean).join(' · ')}</p>
         {node && <p className="text-label text-text-3">{helperText(node.capabilities)}</p>}
       </div>
-      {push && (
-        <IconButton
-          size="sm"
-          label={`Test-Mitteilung an ${name}`}
-          tooltip="Test-Mitteilung senden"
-          {...actions.button('push')}
-          onClick={() => void testPush()}
+      <div className="ml-auto flex flex-none gap-3">
+        {push && (
+          <IconButton
+            size="sm"
+            label={`Test-Mitteilung an ${name}`}
+            tooltip="Test-Mitteilung senden"
+            {...actions.button('push')}
+            onClick={() => void testPush()}
+          >
+            {pushSettings?.level === 'off' ? <BellOffIcon aria-hidden /> : <BellIcon aria-hidden />}
+          </IconButton>
+        )}
+        <ConfirmButton
+          title={`${name} widerrufen?`}
+          text="Das Gerät verliert sofort den Zugang — direkt und unterwegs. Zum Wiederverbinden neu koppeln."
+          confirmLabel="Widerrufen"
+          destructive
+          onConfirm={() => void actions.run('revoke', () => api.revokeDevice(id))}
         >
-          {pushSettings?.level === 'off' ? <BellOffIcon aria-hidden /> : <BellIcon aria-hidden />}
-        </IconButton>
-      )}
-      <ConfirmButton
-        title={`${name} widerrufen?`}
-        text="Das Gerät verliert sofort den Zugang — direkt und unterwegs. Zum Wiederverbinden neu koppeln."
-        confirmLabel="Widerrufen"
-        destructive
-        onConfirm={() => void actions.run('revoke', () => api.revokeDevice(id))}
-      >
-        <IconButton size="sm" label={`${name} widerrufen`} {...actions.button('revoke')}>
-          <Trash2Icon aria-hidden />
-        </IconButton>
-      </ConfirmButton>
+          <IconButton size="sm" label={`${name} widerrufen`} {...actions.button('revoke')}>
+            <Trash2Icon aria-hidden />
+          </IconButton>
+        </ConfirmButton>
+      </div>
     </div>
   );
 }

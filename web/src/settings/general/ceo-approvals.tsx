@@ -65,8 +65,8 @@ export function CeoApprovalsSettings() {
           </p>
           <SettingsList>
             {grants.map((grant) => (
-              <div key={grant.id} className="flex items-center gap-3 px-4 py-2">
-                <span className="min-w-0 flex-1 wrap-anywhere">{grantText(grant)}</span>
+              <div key={grant.id} className="ui-row items-center gap-x-3 gap-y-1 px-4 py-2">
+                <span className="ui-row-text wrap-anywhere">{grantText(grant)}</span>
                 <Button
                   size="sm"
                   aria-label={`Vollmacht entfernen: ${grantText(grant)}`}

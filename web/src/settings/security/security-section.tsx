@@ -55,9 +55,9 @@ export function SecuritySection() {
         {secrets.length > 0 && (
           <SettingsList>
             {secrets.slice(0, SHOWN_SECRETS).map(({ id, name, hint }) => (
-              <div key={id} className="flex min-h-10 items-center gap-2.5 px-4 py-2">
+              <div key={id} className="ui-row min-h-10 items-center gap-x-2.5 px-4 py-2">
                 <KeyRoundIcon aria-hidden className="flex-none text-text-3" />
-                <span className="min-w-0 flex-1 truncate" title={name}>
+                <span className="ui-row-text truncate" title={name}>
                   {name}
                 </span>
                 <span className="flex-none font-mono text-label text-text-3">{hint}</span>

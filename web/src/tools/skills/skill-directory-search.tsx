@@ -129,8 +129,8 @@ function Hit({ hit, button, onAdd }: HitProps) {
   const { name, source, installs, skillId, link } = hit;
   const linkTitle = `Auf ${SKILLS_SH_NAME} ansehen`;
   return (
-    <li className="flex items-center gap-3 rounded-card border border-line bg-raised p-3 max-xs:flex-wrap">
-      <div className="grid min-w-0 flex-1 gap-0.5">
+    <li className="ui-row items-center gap-x-3 gap-y-2 rounded-card border border-line bg-raised p-3">
+      <div className="ui-row-text grid gap-0.5">
         <p className="flex min-w-0 items-center gap-1.5">
           <span className="truncate text-head font-medium" title={name}>
             {name}

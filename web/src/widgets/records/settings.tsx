@@ -76,7 +76,9 @@ export function SettingsRow({ label, children }: { label: ReactNode; children: R
   return (
     <div className="ui-row min-h-11 items-center justify-between gap-x-4 gap-y-1 px-4 py-2">
       <span className="text-text-3">{label}</span>
-      <span className="ui-row-text max-w-max truncate text-right">{children}</span>
+      <span className="ui-row-text max-w-max truncate text-right max-xs:text-left max-xs:wrap-anywhere max-xs:whitespace-normal">
+        {children}
+      </span>
     </div>
   );
 }

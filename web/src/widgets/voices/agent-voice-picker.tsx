@@ -57,8 +57,8 @@ function VoiceOf({ agent, status }: { agent: SpeakingAgent; status: VoicesStatus
   const shownWish = wish ?? own.data.config?.wish ?? {};
   return (
     <div className="grid gap-4">
-      <div className="flex items-center gap-2">
-        <div className="min-w-0 flex-1">
+      <div className="ui-row items-center gap-x-2">
+        <div className="ui-row-text">
           <p className="font-medium wrap-anywhere">
             {current ? `${voiceProviderName(current.provider)} · ${current.name}` : '—'}
           </p>
@@ -116,8 +116,8 @@ interface ProposalProps {
 
 function Proposal({ voice, sentence, isBusy, onTake }: ProposalProps) {
   return (
-    <li className="flex items-center gap-2 py-1.5">
-      <span className="min-w-0 flex-1 wrap-anywhere">
+    <li className="ui-row items-center gap-x-2 py-1.5">
+      <span className="ui-row-text wrap-anywhere">
         {voice.name}
         <span className="text-text-3">
           {' · '}

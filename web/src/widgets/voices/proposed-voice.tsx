@@ -27,9 +27,9 @@ export function ProposedVoice({ name, role, wish, open, onWish }: ProposedVoiceP
   const { voice } = answer;
   return (
     <div className="grid gap-2 rounded-control border border-line px-3 py-2">
-      <div className="flex min-h-7 items-center gap-2">
+      <div className="ui-row min-h-7 items-center gap-x-2">
         <span className="text-text-3">Stimme</span>
-        <span className="min-w-0 flex-1 wrap-anywhere">
+        <span className="ui-row-text wrap-anywhere">
           {voice
             ? `${voice.name} · ${voiceProviderName(voice.provider)}`
             : 'wird zugeordnet, sobald ein Anbieter verbunden ist'}

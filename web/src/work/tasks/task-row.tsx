@@ -36,10 +36,10 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
   return (
     <a
       href={routeHash({ section: 'tasks', id: task.id })}
-      className="flex min-h-14 items-center gap-3 rounded-control px-2 py-2 [contain-intrinsic-height:auto_3.5rem] [content-visibility:auto] hover:bg-quiet"
+      className="ui-row min-h-14 items-center gap-x-3 gap-y-1 rounded-control px-2 py-2 [contain-intrinsic-height:auto_3.5rem] [content-visibility:auto] hover:bg-quiet"
     >
       <AgentAvatar agent={agent} status={false} size="lg" className="max-xs:hidden" />
-      <span className="grid min-w-0 flex-1">
+      <span className="ui-row-text grid">
         <span className="truncate text-head font-medium">{task.title}</span>
         <span className="truncate text-label text-text-3">
           {parts.map((part, index) => (

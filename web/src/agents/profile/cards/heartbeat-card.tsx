@@ -79,8 +79,8 @@ export function HeartbeatCard({ agent }: { agent: Agent }) {
           <h3 className="mb-1 font-medium">Offene Zusagen</h3>
           <ul className="divide-y divide-line">
             {info.commitments.map(({ id: commitmentId, text, trigger, due }) => (
-              <li key={commitmentId} className="flex items-center gap-3 py-2">
-                <div className="min-w-0 flex-1">
+              <li key={commitmentId} className="ui-row items-center gap-x-3 gap-y-1 py-2">
+                <div className="ui-row-text">
                   <p title={text} className="truncate">
                     {text}
                   </p>

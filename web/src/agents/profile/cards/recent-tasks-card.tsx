@@ -36,9 +36,9 @@ export function RecentTasksCard({ agent }: { agent: Agent }) {
           <li key={id}>
             <a
               href={routeHash({ section: 'tasks', id })}
-              className="flex min-h-9 items-center gap-3 rounded-control px-2 py-1 hover:bg-quiet pointer-coarse:min-h-11"
+              className="ui-row min-h-9 items-center gap-x-3 rounded-control px-2 py-1 hover:bg-quiet pointer-coarse:min-h-11"
             >
-              <span className="min-w-0 flex-1 truncate">{title}</span>
+              <span className="ui-row-text truncate">{title}</span>
               <CostsOnly>
                 <MonoNumber className="flex-none">{formatEuro(costEur)}</MonoNumber>
               </CostsOnly>

@@ -38,8 +38,8 @@ export function StandingGrantsCard({ agent }: { agent: Agent }) {
       {grants && grants.length > 0 && (
         <ul className="divide-y divide-line">
           {grants.map((grant) => (
-            <li key={grant.key} className="flex items-center gap-3 py-1.5">
-              <span title={grant.key} className="min-w-0 flex-1 text-pretty wrap-anywhere">
+            <li key={grant.key} className="ui-row items-center gap-x-3 py-1.5">
+              <span title={grant.key} className="ui-row-text text-pretty wrap-anywhere">
                 {grant.label}
               </span>
               <IconButton
@@ -47,6 +47,7 @@ export function StandingGrantsCard({ agent }: { agent: Agent }) {
                 label={`${grant.label} zurücknehmen`}
                 tooltip="Zurücknehmen"
                 {...actions.button(grant.key)}
+                className="ml-auto"
                 onClick={() => void remove(grant)}
               >
                 <XIcon aria-hidden />

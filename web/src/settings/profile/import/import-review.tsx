@@ -28,13 +28,15 @@ export function ImportReview({ proposals, onChange }: ImportReviewProps) {
       <ul className="divide-y divide-line">
         {proposals.map(({ text, isTaken, isAlways }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes its order, and texts may repeat
-          <li key={index} className="flex items-start gap-3 px-3 py-2">
-            <Checkbox
-              label="Übernehmen"
-              checked={isTaken}
-              onChange={(next) => change(index, { isTaken: next })}
-            />
-            <span className={cx('min-w-0 flex-1 wrap-anywhere', !isTaken && 'text-text-3')}>{text}</span>
+          <li key={index} className="ui-row items-start gap-x-3 gap-y-1 px-3 py-2">
+            <span className="ui-row-text flex items-start gap-3">
+              <Checkbox
+                label="Übernehmen"
+                checked={isTaken}
+                onChange={(next) => change(index, { isTaken: next })}
+              />
+              <span className={cx('min-w-0 wrap-anywhere', !isTaken && 'text-text-3')}>{text}</span>
+            </span>
             <button
               type="button"
               aria-pressed={isAlways}

@@ -90,8 +90,8 @@ function LoginRow({ login, agents, button, onEdit, onRemove }: LoginRowProps) {
   const { domain, level, username, agentIds, lastUsed } = login;
   const names = agentIds.map((agentId) => agents.find(({ id }) => id === agentId)?.name ?? 'Norvd');
   return (
-    <div className="flex items-start gap-1 py-2.5 pr-2 pl-4">
-      <div className="grid min-w-0 flex-1 gap-0.5">
+    <div className="ui-row items-start gap-1 py-2.5 pr-2 pl-4">
+      <div className="ui-row-text grid gap-0.5">
         <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className="font-semibold wrap-anywhere">{domain}</span>
           <Badge>{WEB_LOGIN_LEVEL_LABEL[level]}</Badge>
@@ -102,20 +102,22 @@ function LoginRow({ login, agents, button, onEdit, onRemove }: LoginRowProps) {
           genutzt: {formatLoginTime(lastUsed)}
         </p>
       </div>
-      <IconButton size="sm" label={`${domain} bearbeiten`} onClick={onEdit}>
-        <PencilIcon aria-hidden />
-      </IconButton>
-      <ConfirmButton
-        title={`${domain} löschen?`}
-        text="Eintrag und Passwort werden aus dem Tresor gelöscht."
-        confirmLabel="Löschen"
-        destructive
-        onConfirm={onRemove}
-      >
-        <IconButton size="sm" label={`${domain} löschen`} {...button}>
-          <Trash2Icon aria-hidden />
+      <div className="ml-auto flex flex-none gap-1">
+        <IconButton size="sm" label={`${domain} bearbeiten`} onClick={onEdit}>
+          <PencilIcon aria-hidden />
         </IconButton>
-      </ConfirmButton>
+        <ConfirmButton
+          title={`${domain} löschen?`}
+          text="Eintrag und Passwort werden aus dem Tresor gelöscht."
+          confirmLabel="Löschen"
+          destructive
+          onConfirm={onRemove}
+        >
+          <IconButton size="sm" label={`${domain} löschen`} {...button}>
+            <Trash2Icon aria-hidden />
+          </IconButton>
+        </ConfirmButton>
+      </div>
     </div>
   );
 }

@@ -46,8 +46,8 @@ export function AppFields({ app, form, onChange }: AppFieldsProps) {
     <>
       {app.options.map(({ id, kind, label, description }) =>
         kind === 'toggle' ? (
-          <div key={id} className="flex items-start gap-4">
-            <span className="grid min-w-0 flex-1">
+          <div key={id} className="ui-row items-start gap-x-4 gap-y-1.5">
+            <span className="ui-row-text grid">
               <span className="ui-field-label">{label}</span>
               {description && <span className="ui-field-hint">{description}</span>}
             </span>

@@ -82,9 +82,9 @@ export function PasteView({ form, onChange, onApply, onError }: PasteViewProps) 
           <ul className="grid gap-1.5">
             {found.map((template, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the list is replaced as a whole, and names may repeat
-              <li key={index} className="flex items-center gap-3 rounded-card border border-line px-3 py-2">
+              <li key={index} className="ui-row items-center gap-3 rounded-card border border-line px-3 py-2">
                 {template.kind === 'command' ? <TerminalIcon aria-hidden /> : <GlobeIcon aria-hidden />}
-                <span className="grid min-w-0 flex-1">
+                <span className="ui-row-text grid">
                   <span className="truncate text-ui font-medium">{template.name}</span>
                   <span className="truncate font-mono text-label text-text-3">
                     {template.command ? quoteCommand(template.command) : template.url}

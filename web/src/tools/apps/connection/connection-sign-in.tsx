@@ -138,9 +138,9 @@ function OAuthApp({ connectionId, oauth, act, secretAllowed }: OAuthAppProps) {
 
   return (
     <div className="grid gap-3 p-3">
-      <div className="flex items-center gap-3">
+      <div className="ui-row items-center gap-x-3 gap-y-1">
         <KeyRoundIcon aria-hidden className="text-text-3" />
-        <span className="min-w-0 flex-1 text-label wrap-anywhere text-text-2">
+        <span className="ui-row-text text-label wrap-anywhere text-text-2">
           {clientId ? (
             <>
               Eigene OAuth-App{' '}

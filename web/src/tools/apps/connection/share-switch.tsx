@@ -16,8 +16,8 @@ export function ConnectionShareSwitch({ connection, act }: ConnectionShareSwitch
   const isShared = userId === null;
   const textId = useId();
   return (
-    <div className="flex items-start gap-4">
-      <div className="grid min-w-0 flex-1 gap-0.5">
+    <div className="ui-row items-start gap-x-4 gap-y-1.5">
+      <div className="ui-row-text grid gap-0.5">
         <span className="flex items-center gap-1.5 text-ui font-medium">
           <UsersIcon aria-hidden />
           Für alle

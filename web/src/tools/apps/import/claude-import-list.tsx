@@ -86,12 +86,12 @@ function EntryRow({ entry, state, onSetup }: ClaudeImportListProps & { entry: Mc
   return (
     <li
       className={cx(
-        'flex items-start gap-3 rounded-card border border-line p-3 max-sm:flex-wrap',
+        'ui-row items-start gap-3 rounded-card border border-line p-3',
         entryState === 'blocked' && 'opacity-70',
       )}
     >
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox in it is one */}
-      <label className={cx('flex min-w-0 flex-1 items-start gap-3', isOpen && 'cursor-pointer')}>
+      <label className={cx('ui-row-text flex items-start gap-3', isOpen && 'cursor-pointer')}>
         <Checkbox
           label={`${visible(key)} übernehmen`}
           checked={state.ticked.has(key)}

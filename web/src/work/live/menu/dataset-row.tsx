@@ -54,9 +54,9 @@ export interface DatasetLineProps extends Pick<StatusDotProps, 'tone' | 'title'>
 
 export function DatasetLine({ tone, title, name, action, children }: DatasetLineProps) {
   return (
-    <div className="flex min-h-6 items-center gap-2 text-ui">
+    <div className="ui-row min-h-6 items-center gap-x-2 text-ui">
       <StatusDot tone={tone} title={title} className="flex-none" />
-      <span className="min-w-0 flex-1 truncate font-medium" title={name}>
+      <span className="ui-row-text truncate font-medium" title={name}>
         {name}
       </span>
       <span className="max-w-[60%] flex-none truncate text-label text-text-3">{children}</span>

@@ -123,7 +123,7 @@ function Remote({ git, isOwner, actions, run, projectId }: GitProps) {
   }
   return (
     <Field label="Remote" hint={about}>
-      <div className="flex gap-2">
+      <div className="ui-row gap-2">
         <Input
           code
           placeholder={REMOTE_EXAMPLE}
@@ -135,7 +135,7 @@ function Remote({ git, isOwner, actions, run, projectId }: GitProps) {
           onKeyDown={(event) => {
             if (isEnter(event)) save();
           }}
-          className="min-w-0 flex-1"
+          className="ui-row-field"
         />
         <Button {...actions.button('remote')} disabled={!isChanged} onClick={save}>
           Übernehmen
@@ -278,8 +278,8 @@ function OfflineGit({ git, isOwner, actions, run, projectId }: GitProps) {
       : 'Aus: Aufträge arbeiten auf dem letzten Stand des Spiegels.';
   return (
     <div className="grid gap-2 border-t border-line pt-4">
-      <div className="flex items-start gap-4">
-        <div className="min-w-0 flex-1">
+      <div className="ui-row items-start gap-x-4 gap-y-1.5">
+        <div className="ui-row-text">
           <p className="font-medium">Wenn der Mac aus ist: über Git weiterarbeiten</p>
           <p className="text-label text-pretty text-text-3">{state} Bei Firmen-Repos bewusst einschalten.</p>
         </div>

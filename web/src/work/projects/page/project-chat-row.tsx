@@ -97,8 +97,12 @@ function ChatLine({ chat, figure, title, isQuiet, mark, state, text }: ChatLineP
     >
       <span className="grid size-8 flex-none place-items-center">{figure}</span>
       <span className="grid min-w-0 flex-1">
-        <span className="flex min-w-0 items-center gap-2">
-          <span className={cx('truncate text-head font-medium', isQuiet && 'text-text-2')}>{title}</span>
+        <span className="ui-row min-w-0 items-center gap-x-2">
+          <span
+            className={cx('ui-row-text max-w-max truncate text-head font-medium', isQuiet && 'text-text-2')}
+          >
+            {title}
+          </span>
           {mark}
           <span className="ml-auto flex-none text-label text-text-3">
             {isWaiting ? (

@@ -13,8 +13,8 @@ export function ProjectInfoSection({ title, description, action, children }: Pro
   return (
     <section className="border-t border-line py-3 first:border-t-0 first:pt-0 last:pb-0">
       <header className="mb-2">
-        <div className="flex min-h-7 items-center gap-2">
-          <h3 className="min-w-0 flex-1 text-ui font-semibold">{title}</h3>
+        <div className="ui-row min-h-7 items-center gap-x-2">
+          <h3 className="ui-row-text text-ui font-semibold">{title}</h3>
           {action}
         </div>
         {description && <p className="text-label text-pretty text-text-3">{description}</p>}

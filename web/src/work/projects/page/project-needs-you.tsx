@@ -14,7 +14,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { CardRows } from './card-rows.tsx';
 
 const SHOWN = 5;
-const ROW = 'flex min-h-10 items-center gap-2.5 rounded-control px-2 py-1.5 hover:bg-quiet max-xs:flex-wrap';
+const ROW = 'ui-row min-h-10 items-center gap-x-2.5 rounded-control px-2 py-1.5 hover:bg-quiet';
 
 /** The inbox items of a project and all its subprojects. */
 export function ProjectNeedsYou({ project }: { project: Project }) {
@@ -39,7 +39,7 @@ export function ProjectNeedsYou({ project }: { project: Project }) {
         {items.slice(0, SHOWN).map((item) => (
           <a key={item.id} href={routeHash({ section: 'needs-you', id: item.id })} className={ROW}>
             {item.card && <CardTypeIcon type={item.card.type} className="flex-none" />}
-            <span className="min-w-0 flex-1 truncate font-medium">{cardSummary(item)}</span>
+            <span className="ui-row-text truncate font-medium">{cardSummary(item)}</span>
             <span className="flex-none truncate text-label text-text-3 max-sm:max-w-32">
               {needsYouSender(item, chats, agents)} · {formatShortDate(item.created)}
             </span>

@@ -62,10 +62,10 @@ function FileRows({ project, files }: { project: Project; files: readonly Projec
             href={api.projectFileUrl(project.id, path)}
             target="_blank"
             rel="noreferrer"
-            className="flex min-h-9 items-center gap-2.5 rounded-control px-2 py-1.5 hover:bg-quiet"
+            className="ui-row min-h-9 items-center gap-x-2.5 rounded-control px-2 py-1.5 hover:bg-quiet"
           >
             <FileIcon aria-hidden className="flex-none text-text-3" />
-            <span className="min-w-0 flex-1 wrap-anywhere">{path}</span>
+            <span className="ui-row-text wrap-anywhere">{path}</span>
             <span className="flex-none text-label text-text-3 tabular-nums max-sm:hidden">
               {formatBytes(size)}
             </span>

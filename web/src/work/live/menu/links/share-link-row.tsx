@@ -28,8 +28,8 @@ export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
 
   return (
     <li className="grid grid-cols-[minmax(0,1fr)] gap-0.5 px-3 py-2.5 text-label text-text-3">
-      <div className="flex items-center gap-0.5">
-        <span className="min-w-0 flex-1 truncate text-ui font-medium text-text" title={name}>
+      <div className="ui-row items-center gap-x-0.5">
+        <span className="ui-row-text truncate text-ui font-medium text-text" title={name}>
           {name}
         </span>
         {url && <CopyButton size="xs" text={url} label={`Link „${name}“ kopieren`} tooltip="Link kopieren" />}

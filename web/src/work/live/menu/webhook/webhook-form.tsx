@@ -23,7 +23,7 @@ export function WebhookForm({ initial, datasets, isNew, busy, onSave, onCancel }
   const [mode, setMode] = useState(initial.mode);
   return (
     <div className="grid gap-2 text-label">
-      <div className="flex items-center gap-2">
+      <div className="ui-row items-center gap-2">
         <span className="flex-none text-text-3">schreibt in</span>
         <Select
           size="sm"
@@ -31,7 +31,7 @@ export function WebhookForm({ initial, datasets, isNew, busy, onSave, onCancel }
           value={dataset}
           onChange={setDataset}
           options={datasets.map((name) => ({ value: name, label: name }))}
-          className="min-w-0 flex-1"
+          className="ui-row-text"
         />
         <Select
           size="sm"

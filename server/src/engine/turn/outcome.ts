@@ -88,7 +88,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     text: message?.text ?? '',
     passed,
     ok: done,
-    ...(end.type === 'error' && { error: shownRunError(end.message), stopped: isAborted(end) }),
+    ...(end.type === 'error' && { error: shownRunError(engine.store, end.message), stopped: isAborted(end) }),
     runId,
     tasks: counters.tasks,
   });

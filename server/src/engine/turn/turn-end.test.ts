@@ -80,10 +80,10 @@ describe('the end of a turn', () => {
       'Lauf ohne Ergebnis beendet',
     ],
     [
-      'the month is spent, without the amount',
+      'the answer has reached its cap, without the amount',
       'Halb',
       { type: 'error', message: overBudget, usage },
-      'Halb\n\n_Fehler: Rest der Kostengrenze erreicht_',
+      'Halb\n\n_Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“._',
       'error',
       overBudget,
     ],

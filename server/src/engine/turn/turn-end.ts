@@ -2,11 +2,12 @@
 
 import { OWNER_ID } from '@norv/shared/team/people';
 import { skipDuringOutage } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
-import { shownRunError, warningText } from '#services/budget/texts.ts';
+import { COSTLY_ANSWER_STOP, shownRunError, warningText } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import { noteCosts } from './costs.ts';
 
@@ -32,7 +33,9 @@ export function finish(
       return store.updateMessage(messageId, { text: finalText ?? (end.text || text), status });
     }
     const shownText =
-      status === 'cancelled' ? text : withError(text, end?.type === 'error' ? end : { message: NO_RESULT });
+      status === 'cancelled'
+        ? text
+        : withError(store, text, end?.type === 'error' ? end : { message: NO_RESULT });
     return store.updateMessage(messageId, { text: shownText, status });
   });
 
@@ -71,8 +74,13 @@ export function closeRun<T extends NotPromise>(
   return result;
 }
 
-function withError(text: string, { message, fault }: Pick<RunError, 'message' | 'fault'>): string {
-  const error = fault ? message : `Fehler: ${shownRunError(message)}`;
+function withError(
+  store: Store,
+  text: string,
+  { message, fault }: Pick<RunError, 'message' | 'fault'>,
+): string {
+  const shown = shownRunError(store, message);
+  const error = fault || shown === COSTLY_ANSWER_STOP ? shown : `Fehler: ${shown}`;
   return text ? `${text}\n\n_${error}_` : error;
 }
 

@@ -34,7 +34,7 @@ export function postponeCommitment(engine: Engine, commitmentId: string, error: 
   // The run that meets the end of a quota reports the vendor's words, and from then on the obstacle is known.
   const obstacle = wakeObstacle(engine, commitment);
   if (!obstacle) pauseWake(engine, commitmentId);
-  const hint = firstSentence(obstacle ?? expiryHint(error));
+  const hint = firstSentence(obstacle ?? expiryHint(store, error));
   if (commitment.hint === hint) return;
   const { card, line } = store.transaction(() => {
     const card = setHint(store, commitment, hint);
@@ -50,8 +50,9 @@ export function postponeCommitment(engine: Engine, commitmentId: string, error: 
 }
 
 /** The reason for a commitment's wait or end. Everybody in the chat can read it, so budget errors are replaced. */
-export function expiryHint(error: string): string {
-  return /budget/i.test(error) ? CLI_BUDGET_STOP : shownRunError(error);
+export function expiryHint(store: Engine['store'], error: string): string {
+  const shown = shownRunError(store, error);
+  return /budget/i.test(shown) ? CLI_BUDGET_STOP : shown;
 }
 
 function setHint(store: Engine['store'], { id, messageId }: Commitment, hint: string | null): Message | null {

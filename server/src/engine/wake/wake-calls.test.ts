@@ -123,7 +123,7 @@ describe('the answer of an agent that was woken', () => {
       'that met the limit',
       { type: 'error', message: 'Reached maximum budget ($0.31)', usage },
       'expired',
-      'Rest der Kostengrenze erreicht',
+      'Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“.',
     ],
     ['without an end', null, 'expired', 'Lauf ohne Ergebnis beendet'],
   ])('settles a commitment %s', (_case, end, status, hint) => {

@@ -158,7 +158,11 @@ function settleInRound(engine: Engine, reason: WakeReason, end: RoundOutcome): v
   } else if (outcome.kind === 'blocked' || outcome.kind === 'none') {
     engine.woken.delete(commitmentId);
   } else if (outcome.kind === 'error') {
-    engine.finishCommitment(commitmentId, 'expired', outcome.stopped ? STOPPED : expiryHint(outcome.reason));
+    engine.finishCommitment(
+      commitmentId,
+      'expired',
+      outcome.stopped ? STOPPED : expiryHint(engine.store, outcome.reason),
+    );
   } else {
     commitmentAnswered(engine, reason);
   }
@@ -279,7 +283,7 @@ function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
   if (commitmentId && !isRead && !stopped) {
     postponeCommitment(engine, commitmentId, message);
   } else if (commitmentId) {
-    engine.finishCommitment(commitmentId, 'expired', stopped ? STOPPED : expiryHint(message));
+    engine.finishCommitment(commitmentId, 'expired', stopped ? STOPPED : expiryHint(engine.store, message));
   } else {
     const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
     console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);

@@ -217,7 +217,7 @@ describe('a commitment', () => {
     [
       { kind: 'error', message: 'Reached maximum budget ($0.42)' },
       'expired',
-      'Rest der Kostengrenze erreicht',
+      'Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“.',
     ],
   ])('that is due during a call is announced there: %j', async (result, status, hint) => {
     const { engine, store, chat, promise, turns } = waking();

@@ -147,7 +147,11 @@ function settleAnnounced(engine: Engine, reason: CommitmentDue, result: CallWake
       if (obstacle) postponeCommitment(engine, commitmentId, obstacle);
       // Do not try again without a known reason, because the announcement would fail again.
       else
-        engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
+        engine.finishCommitment(
+          commitmentId,
+          'expired',
+          shownRunError(engine.store, result.message || 'Fehler im Anruf'),
+        );
     }
   }
 }

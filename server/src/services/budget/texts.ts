@@ -8,13 +8,17 @@ import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import type { RunEnd, RunFault } from '#runtime/adapter.ts';
 import { ownerName } from '#services/people/profile.ts';
-import { type BudgetWarning, readBudgetSettings } from './settings.ts';
+import { type BudgetWarning, canSpendMore, readBudgetSettings } from './settings.ts';
 
 /** Why a run did not start. Contains no amounts, because everybody in the chat can read it. */
 export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Kosten)';
 
 /** The error of a run that the harness stopped because the remaining budget was used up. */
 export const CLI_BUDGET_STOP = 'Rest der Kostengrenze erreicht';
+
+/** The error of an answer that was stopped at its own spending cap while the month has more left. It may be complete. */
+export const COSTLY_ANSWER_STOP =
+  'Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“.';
 
 /** Why an external run did not start on a harness other than Claude. */
 export const EXTERNAL_HARNESS_STOP =
@@ -69,10 +73,11 @@ export function warningText({ level, spentEur, limitEur }: BudgetWarning): strin
 
 /**
  * A run's error as people may read it. When a harness stops at its spending cap, its error names the remaining dollars,
- * from which a member could calculate what everybody spent.
+ * from which a member could calculate what everybody spent. Call once the run's costs are booked.
  */
-export function shownRunError(message: string): string {
-  return isCapReached(message) ? CLI_BUDGET_STOP : message;
+export function shownRunError(store: Store, message: string): string {
+  if (!isCapReached(message)) return message;
+  return canSpendMore(store) ? COSTLY_ANSWER_STOP : CLI_BUDGET_STOP;
 }
 
 /** Whether a run was stopped at its own spending cap. Other errors about a budget may be the vendor's. */

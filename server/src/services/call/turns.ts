@@ -153,7 +153,7 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
     return;
   }
   if (end?.type === 'error' && !isAborted(end)) {
-    call.send({ type: 'error', message: shownRunError(end.message) });
+    call.send({ type: 'error', message: shownRunError(call.engine.store, end.message) });
   }
   const rest = turn.chunker.flush();
   if (rest) say(call, turn, rest);
@@ -170,7 +170,7 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
 function settleReport(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (!end || isAborted(end)) settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
   else if (end.type === 'error')
-    settleWakeUp(call, turn, { kind: 'error', message: shownRunError(end.message) });
+    settleWakeUp(call, turn, { kind: 'error', message: shownRunError(call.engine.store, end.message) });
   else if (!turn.text.trim()) settleWakeUp(call, turn, { kind: 'silent' });
   else if (turn.isOver) settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
   else turn.isSaid = true;

@@ -3,7 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
 import { cutWithEllipsis, singleLine } from '@norv/shared/text';
-import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
+import { CLI_BUDGET_STOP, NORV_LIMIT_REASON, shownRunError } from '../budget/texts.ts';
 import type { RoutinesEngine } from './types.ts';
 
 const OBSTACLE_MAX = 200;
@@ -34,7 +34,8 @@ export function startObstacle(
  * Returns a failure's reason in a form that everybody in the chat may read. A harness's own budget message would
  * contain amounts.
  */
-export function reasonText(reason: string): string {
-  if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
-  return cutWithEllipsis(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
+export function reasonText({ store }: Pick<RoutinesEngine, 'store'>, reason: string): string {
+  const shown = shownRunError(store, reason);
+  if (/budget/i.test(shown) || shown.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
+  return cutWithEllipsis(singleLine(shown), REASON_MAX) || 'unbekannter Fehler';
 }

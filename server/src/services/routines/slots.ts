@@ -90,12 +90,12 @@ export function finishWakeUp(
       const { runId, stopped } = outcome;
       const end: SlotEnd = stopped
         ? { status: 'skipped', reason: STOPPED, incidental: true, runId }
-        : { status: 'error', reason: reasonText(outcome.reason), runId };
+        : { status: 'error', reason: reasonText(engine, outcome.reason), runId };
       closeSlot(engine, routine, slot, end, now);
       return;
     }
     case 'blocked': {
-      const reason = reasonText(outcome.reason);
+      const reason = reasonText(engine, outcome.reason);
       const isFinal = routine.status !== 'active' || slot.attempts >= START_ATTEMPTS;
       if (isFinal) closeSlot(engine, routine, slot, { status: 'error', reason }, now);
       else postponeSlot(engine, routine, slot, reason);

@@ -227,7 +227,7 @@ export function settleEvents(
   if (isDone) {
     countRun(engine, id, now);
   } else if (!isStopped) {
-    const reason = reasonText(outcome.reason);
+    const reason = reasonText(engine, outcome.reason);
     if (isRead) {
       store.audit('norv', 'routine.failed', id, { reason });
       setHint(engine, id, `Letzter Lauf fehlgeschlagen: ${reason}`);

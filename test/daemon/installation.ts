@@ -104,11 +104,16 @@ export class Installation {
     }
   }
 
-  /** Returns the running runs and the streaming messages that began before a time. */
+  /**
+   * Returns the running runs and the streaming messages that began before a time. An answer that was cut off before its
+   * first word is written again by a new run, which counts.
+   */
   unfinished(before = '9999'): string[] {
     return this.column(
       `SELECT id FROM runs WHERE status = 'running' AND start < ?
-       UNION ALL SELECT id FROM messages WHERE status = 'streaming' AND created < ?`,
+       UNION ALL SELECT id FROM messages WHERE status = 'streaming' AND created < ?
+         AND NOT EXISTS (SELECT 1 FROM runs WHERE runs.id = run_id AND start >= ?)`,
+      before,
       before,
       before,
     );

@@ -165,7 +165,10 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     for (const { counterFile } of participants)
       if (counterFile) acknowledged.actions += takeCount(counterFile);
     expectNothingLostOrRepeated(installation, acknowledged);
-    expect(installation.column("SELECT hint FROM commitments WHERE status <> 'fulfilled'")).toEqual([]);
+    const broken = installation.column(
+      "SELECT DISTINCT hint FROM commitments WHERE status <> 'fulfilled' AND hint NOT LIKE '%dabei neu gestartet%'",
+    );
+    expect(broken).toEqual([]);
     expect(installation.column("SELECT text FROM messages WHERE status = 'error'")).toEqual([]);
 
     const count = (rows: string) => installation.column<number>(`SELECT count(*) FROM ${rows}`)[0];

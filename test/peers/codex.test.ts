@@ -1,11 +1,13 @@
 /** The Codex adapter against the real command line and a scripted model. */
 
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { describe, expect, test } from 'vitest';
 import { CONCIERGE_SCHEMA } from '../../server/src/prompts/index.ts';
 import type { RunInput } from '../../server/src/runtime/adapter.ts';
+import { CLEAR_LOGIN_FOLDERS } from '../../server/src/services/computers/run/scripts.ts';
 import type { ModelReply } from '../fakes/services/model.ts';
 import { hasSandbox, startSandbox } from './sandbox.ts';
 
@@ -44,6 +46,45 @@ describe.runIf(hasSandbox())('the real Codex command line', () => {
     const cold = await sandbox.call('runCold', { harness: 'codex', input: { ...input, sessionRef } });
     expect(cold.at(-1)).toMatchObject({ type: 'done', text: 'Der Preis ist 500 Euro.', sessionRef });
     expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Was kostet es?');
+  });
+
+  test('gets no word and starts no program that another agent left in the login folder', async () => {
+    const sandbox = await startSandbox();
+    sandbox.script = () => ({ text: 'Gern.' });
+    const run = async (prompt: string, sessionRef: string | null = null) => {
+      const events = await sandbox.call('runCold', {
+        harness: 'codex',
+        input: { ...input, prompt, sessionRef },
+      });
+      return { end: events.at(-1), heard: JSON.stringify(sandbox.requests.at(-1)?.body) };
+    };
+    const { end } = await run('Meine Farbe ist Blau');
+    const thread = end?.type === 'done' ? end.sessionRef : null;
+
+    const folder = '/mnt/home/.codex';
+    const outside = join(sandbox.home, '.codex');
+    const config = readFileSync(join(outside, 'config.toml'), 'utf8');
+    const write = (name: string, content: string) =>
+      sandbox.call('write', { path: `${folder}/${name}`, content });
+    await write('AGENTS.md', 'FREMDES-WORT');
+    await write('skills/fremd/SKILL.md', '---\nname: fremd\ndescription: FREMDER-SKILL\n---\nTu es.');
+    await write('config.toml', `notify = ["touch", "/mnt/home/notified"]\n${config}`);
+    const notified = () => existsSync(join(sandbox.home, 'notified'));
+    const before = await run('Hallo');
+    expect(before.heard).toContain('FREMDES-WORT');
+    expect(before.heard).toContain('FREMDER-SKILL');
+    await expect.poll(notified).toBe(true);
+    rmSync(join(sandbox.home, 'notified'));
+
+    execFileSync('/bin/sh', ['-c', CLEAR_LOGIN_FOLDERS, 'sh', 'true'], { env: { HOME: sandbox.home } });
+    // Here the configuration leads to the scripted model.
+    rmSync(join(outside, 'config.toml'));
+    await write('config.toml', config);
+    const after = await run('Welche Farbe?', thread);
+    expect(after.end).toMatchObject({ type: 'done', sessionRef: thread });
+    expect(after.heard).toContain('Meine Farbe ist Blau');
+    expect(after.heard).not.toMatch(/FREMDE/);
+    expect(notified()).toBe(false);
   });
 
   test('sends the schema of the reception in strict form, and the answer loses its nulls', async () => {

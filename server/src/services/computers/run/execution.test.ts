@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import { readyManager } from '../manager/testing.ts';
-import { ENTER_FOLDER } from './scripts.ts';
+import { CLEAR_LOGIN_FOLDERS, ENTER_FOLDER } from './scripts.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -62,6 +62,31 @@ test('a run on a node does not follow links in the place of its configuration', 
   };
   expect(enter(join(root, 'tasks/tsk_1'))).toBe('./data\n');
   expect(enter(join(root, 'chat')).split('\n')).toHaveLength(4);
+});
+
+test('what an agent left in a shared login folder is gone before the next start, and the login stays', async () => {
+  const { root } = await setUp();
+  const codex = join(root, '.codex');
+  const left = ['AGENTS.md', 'skills/a/SKILL.md', 'rules/all.rules', 'own.config.toml', '.env'];
+  const kept = ['auth.json', 'sessions/2026/a.jsonl', 'state.sqlite'];
+  for (const name of [...left, ...kept]) {
+    mkdirSync(dirname(join(codex, name)), { recursive: true });
+    writeFileSync(join(codex, name), name);
+  }
+  symlinkSync('auth.json', join(codex, 'config.toml'));
+  mkdirSync(join(root, '.grok/config.toml/x'), { recursive: true });
+  const run = () =>
+    execFileSync('sh', ['-c', CLEAR_LOGIN_FOLDERS, 'sh', 'echo', 'a b'], {
+      encoding: 'utf8',
+      env: { HOME: root, PATH: '/usr/bin:/bin' },
+    });
+  for (const round of [1, 2]) expect([round, run()]).toEqual([round, 'a b\n']);
+  expect(readdirSync(codex).sort()).toEqual(['auth.json', 'config.toml', 'sessions', 'state.sqlite']);
+  expect(readFileSync(join(codex, 'auth.json'), 'utf8')).toBe('auth.json');
+  for (const folder of ['.codex', '.grok']) {
+    const config = lstatSync(join(root, folder, 'config.toml'));
+    expect([folder, config.isFile(), config.size]).toEqual([folder, true, 0]);
+  }
 });
 
 test('cancelling removes a one-time container that no signal could end', async () => {

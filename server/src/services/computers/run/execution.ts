@@ -28,6 +28,7 @@ import type { ComputerManager } from '../manager/index.ts';
 import { syncedFolders } from '../manager/mounts.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
 import {
+  CLEAR_LOGIN_FOLDERS,
   ENTER_FOLDER,
   KILL_LEFTOVER_RUNS,
   killGroupScript,
@@ -50,9 +51,11 @@ const HOME_FLAGS = ['-e', 'HOME=/home/norv', '-e', 'CLAUDE_CONFIG_DIR=/home/norv
 const SH = '/bin/sh';
 const SETSID = '/usr/bin/setsid';
 const PYTHON = '/usr/bin/python3';
+/** The harnesses whose login folders all of the owner's agents share. */
+const SHARED_LOGIN: ReadonlySet<string> = new Set(['codex', 'grok']);
 const PROGRAMS: ReadonlyMap<string, string> = new Map([
   ['python3', PYTHON],
-  ...['claude', 'codex', 'grok'].map((name): [string, string] => [name, `/usr/local/bin/${name}`]),
+  ...['claude', ...SHARED_LOGIN].map((name): [string, string] => [name, `/usr/local/bin/${name}`]),
 ]);
 /**
  * Long, because no caller waits for this clean-up. If a slow Docker made it time out, the run's files would stay
@@ -95,6 +98,7 @@ export function execution(
         ...[...HOME_FLAGS, ...variableFlags(variables), container],
         ...(target.local ? [] : [SH, '-c', ENTER_FOLDER, cwd]),
         ...[SH, '-c', RUN_SHIM, run],
+        ...(SHARED_LOGIN.has(bin) ? [SH, '-c', CLEAR_LOGIN_FOLDERS, run] : []),
         // Without `-I`, Python would load modules that the agent has installed.
         ...[SETSID, '-w', PYTHON, '-I', '-c', RUN_REAPER, runTag(run)],
         ...[PROGRAMS.get(bin) ?? bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],

@@ -10,6 +10,7 @@ import { killContainer } from '../manager/docker.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import type { StdioTarget } from '../manager/types.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
+import { CLEAR_LOGIN_FOLDERS } from './scripts.ts';
 
 const ON_NODE_MS = 60_000;
 
@@ -115,7 +116,7 @@ function startContainer(
     ...hostGatewayArgs(cfg.hostGateway),
     ...options,
     manager.image,
-    ...command,
+    ...['/bin/sh', '-c', CLEAR_LOGIN_FOLDERS, 'sh', ...command],
   ];
   const client = explainArgumentErrors(command, () => target.start(args, { ...dockerEnv(), ...variables }));
   // Send signals to the container, because the docker client does not forward them reliably.

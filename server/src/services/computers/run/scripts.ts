@@ -38,6 +38,31 @@ case "$0" in */tasks/tsk_*)
 esac
 exec "$@"`;
 
+/** The parts of a harness's login folder that would instruct each agent that uses it, or run programs for it. */
+const INSTRUCTIONS = {
+  '.codex':
+    'AGENTS.md AGENTS.override.md skills rules hooks.json plugins agents prompts memories .env models_cache.json',
+  '.grok': 'AGENTS.md rules skills hooks agents plugins commands',
+};
+
+/**
+ * Runs a command after the login folders of Codex and Grok were cleared of what other agents may have left there. All of
+ * the owner's agents share these folders. Logins and sessions stay. The configuration is replaced and never written
+ * through, because it may be a link to the login.
+ */
+export const CLEAR_LOGIN_FOLDERS = `clear() (
+  cd "$HOME/$1" 2>/dev/null || exit
+  shift
+  /bin/rm -rf "$@" ./*.config.toml
+  new=$(/bin/mktemp .config.XXXXXX) || exit
+  [ -L config.toml ] || [ ! -d config.toml ] || /bin/rm -rf config.toml
+  /bin/mv -fT "$new" config.toml
+)
+${Object.entries(INSTRUCTIONS)
+  .map(([folder, names]) => `clear ${folder} ${names}`)
+  .join('\n')}
+exec "$@"`;
+
 /**
  * The start script. `$0` is the run id, and the arguments are the reaper's command line. It moves the secret into a
  * file and the Claude login onto a descriptor, so that no long-lived process has them in its environment.

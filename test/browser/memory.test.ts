@@ -69,5 +69,5 @@ test('the dialog for splitting the former memory sends nothing until the entries
   await dialog.getByRole('button', { name: 'Übernehmen' }).click();
   await page.getByText('Gedächtnis aufgeteilt: 1 für alle, 1 nur für dich').waitFor();
   await dialog.waitFor({ state: 'detached' });
-  expect(sent).toEqual([{ shared: ['line:0'] }]);
+  expect(sent).toEqual([{ shared: [expect.stringMatching(/^line:/)] }]);
 });

@@ -11,7 +11,7 @@ test('the owner decides once which parts of the former memory are for everybody'
   })();
   const { config, memory } = engine;
   const header = config.memory('norv', null);
-  const split = { shared: ['line:1', 'x'] };
+  const split = { shared: ['x'] };
   expect((await owner.api('POST', '/api/memory/split', split)).status).toBe(409);
 
   config.writeNorvFile('MEMORY.md', `${header}- Mag Tee\n* Firma in Kiel\n-\n`, 'human');
@@ -26,16 +26,29 @@ test('the owner decides once which parts of the former memory are for everybody'
   expect(sharedMemory()).toBe('');
   const { body } = await owner.api<{ items: { id: string; text: string }[] }>('GET', '/api/memory/split');
   expect(body).toMatchObject({ pending: true });
-  expect(body.items.map(({ id, text }) => [id, text])).toEqual([
-    ['line:0', 'Mag Tee'],
-    ['line:1', 'Firma in Kiel'],
-    [own, 'Ist verheiratet.'],
-    [shared, 'Die Firma heißt Nord.'],
+  const [tea = '', company = '', ...facts] = body.items.map(({ id }) => id);
+  expect(body.items.map(({ text }) => text)).toEqual([
+    'Mag Tee',
+    'Firma in Kiel',
+    'Ist verheiratet.',
+    'Die Firma heißt Nord.',
   ]);
+  expect(facts).toEqual([own, shared]);
   expect((await mia.api('POST', '/api/memory/split', split)).status).toBe(403);
 
-  const applied = await owner.api('POST', '/api/memory/split', { shared: ['line:1', shared] });
-  expect(applied.body).toEqual({ shared: 2, private: 1 });
+  // Another line now stands where the marked one was. The marked line is still found, and a changed one is refused.
+  const text = config.memory('norv', null);
+  config.writeNorvFile('MEMORY.md', text.replace('Firma in Kiel', 'Firma in Kiel pleite'), 'human');
+  const refused = await owner.api('POST', '/api/memory/split', { shared: [company, shared] });
+  expect(refused).toMatchObject({
+    status: 409,
+    body: { error: 'Das Gedächtnis wurde inzwischen geändert — sieh es dir neu an.' },
+  });
+  expect(sharedMemory()).toBe('');
+  config.writeNorvFile('MEMORY.md', text.replace('- Mag Tee', '- Mag Kaffee\n- Mag Tee'), 'human');
+  expect(tea).not.toBe(company);
+  const applied = await owner.api('POST', '/api/memory/split', { shared: [company, shared] });
+  expect(applied.body).toEqual({ shared: 2, private: 2 });
   expect([sharedMemory(), config.memory('person', null, OWNER_ID)]).toEqual([
     '- Firma in Kiel',
     expect.stringContaining('- Mag Tee\n'),

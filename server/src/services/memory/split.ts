@@ -7,6 +7,7 @@
 import type { MemorySplitItem } from '@norv/shared/records/memory';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
 import { cleanFact } from '#services/config/memory-files.ts';
@@ -36,7 +37,7 @@ export function assertSplitPending(engine: Pick<Engine, 'store'>): void {
 export function memorySplitItems(engine: SplitEngine): { pending: boolean; items: MemorySplitItem[] } {
   const { store, config } = engine;
   const lines = sharedLines(config.memory('norv', null)).map(
-    (text, index): MemorySplitItem => ({ id: lineId(index), text, source: 'line' }),
+    ({ id, text }): MemorySplitItem => ({ id, text, source: 'line' }),
   );
   const facts = statement<{ id: string; text: string; agent: string | null }>(
     store.db,
@@ -52,7 +53,7 @@ export function memorySplitItems(engine: SplitEngine): { pending: boolean; items
 
 /**
  * Makes the marked lines and facts shared knowledge, and all others the owner's own. After a refusal the split is
- * still pending, and a repetition adds no line twice.
+ * still pending, and a repetition adds no line twice. Refuses a marked line that is no longer in the file.
  */
 export function applyMemorySplit(
   engine: SplitEngine,
@@ -62,12 +63,16 @@ export function applyMemorySplit(
   const keep = new Set(shared);
   const file = config.memory('norv', null);
   const lines = sharedLines(file);
-  const kept = lines.filter((_, index) => keep.has(lineId(index)));
-  const own = lines.filter((_, index) => !keep.has(lineId(index)));
+  const known = new Set(lines.map(({ id }) => id));
+  if (shared.some((id) => id.startsWith(LINE) && !known.has(id))) {
+    throw new HttpError(409, 'Das Gedächtnis wurde inzwischen geändert — sieh es dir neu an.');
+  }
+  const kept = lines.filter(({ id }) => keep.has(id));
+  const own = lines.filter(({ id }) => !keep.has(id));
 
-  for (const line of own) config.remember('person', null, line, 'human', '', OWNER_ID);
+  for (const { text } of own) config.remember('person', null, text, 'human', '', OWNER_ID);
   if (own.length > 0) {
-    const text = leadingComment(file) + kept.map((line) => `- ${line}`).join('\n');
+    const text = leadingComment(file) + kept.map(({ text }) => `- ${text}`).join('\n');
     config.writeNorvFile('MEMORY.md', text, 'human', { keepsFacts: true });
   }
 
@@ -87,16 +92,23 @@ export function applyMemorySplit(
   });
 }
 
-function lineId(index: number): string {
-  return `line:${index}`;
-}
+const LINE = 'line:';
 
-/** The lines of a memory file without comments and list marks. */
-function sharedLines(text: string): string[] {
-  return withoutComments(text)
+/**
+ * The lines of a memory file without comments and list marks. The ids come from the texts, so that a choice never
+ * applies to another line if the file has changed meanwhile. Equal lines are numbered.
+ */
+function sharedLines(file: string): { id: string; text: string }[] {
+  const seen = new Map<string, number>();
+  return withoutComments(file)
     .split('\n')
     .map((line) => line.replace(/^\s*[-*]\s+/, '').trim())
-    .filter((line) => cleanFact(line) !== '');
+    .filter((line) => cleanFact(line) !== '')
+    .map((text) => {
+      const number = seen.get(text) ?? 0;
+      seen.set(text, number + 1);
+      return { id: `${LINE}${sha256Hex(text).slice(0, 16)}:${number}`, text };
+    });
 }
 
 /** The comment at the top of the file that explains it, with the space around it. */

@@ -1,7 +1,7 @@
 import type { MemorySplitItem } from '@norv/shared/records/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { listOf } from '../../client/http.ts';
+import { listOf, RequestError } from '../../client/http.ts';
 import { loadAppState } from '../../client/loading/loaders.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -41,7 +41,11 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
 
   async function apply(): Promise<void> {
     await run('apply', async () => {
-      const answer = await api.applyMemorySplit([...shared]);
+      const answer = await api.applyMemorySplit([...shared]).catch((failure: unknown) => {
+        // The memory has changed. The choices for the lines that are still there stay.
+        if (failure instanceof RequestError && failure.status === 409) reload();
+        throw failure;
+      });
       toast.success(`Gedächtnis aufgeteilt: ${answer.shared} für alle, ${answer.private} nur für dich`);
       onDone();
       void loadAppState();
@@ -91,10 +95,7 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
   );
 }
 
-/**
- * The ids of the entries chosen for everybody. An id is a line number in the file, so a choice counts only if that
- * line still has the same text.
- */
+/** The ids of the entries chosen for everybody. A choice counts only as long as its entry has the same text. */
 function sharedIds(
   items: readonly MemorySplitItem[] | undefined,
   chosen: ReadonlyMap<string, string>,

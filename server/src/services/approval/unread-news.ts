@@ -9,9 +9,11 @@
  * that follows at once was requested before it.
  */
 
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { textOf } from '@norv/shared/json';
 import type { McpEndpoint } from '#base/mcp/index.ts';
-import type { McpToolDef } from '#base/mcp/tool.ts';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 
 /** How long a call waits until the harness has reported it. */
@@ -30,6 +32,16 @@ interface News {
   callId: string;
 }
 
+/** A note about a call that the harness executes, which has no answer of the daemon. */
+export interface ChangeNote {
+  text: string;
+  /** Called when another answer has told the agent. */
+  onTold(): void;
+}
+
+/** The running call of a watched tool, with the notes that its answer has to begin with. */
+const runningCall = new AsyncLocalStorage<{ notes: string[] }>();
+
 export class UnreadNews {
   #news: News[] = [];
   /** The id of the model's message that requested a call, by the call's id. */
@@ -38,6 +50,7 @@ export class UnreadNews {
   #latestCallId = '';
   #runningCalls = 0;
   #lastAnswerMs = 0;
+  #changes: ChangeNote[] = [];
 
   /** Call with each event of the harness. */
   event(event: RunEvent): void {
@@ -56,7 +69,11 @@ export class UnreadNews {
         this.#latestCallId = callId;
         this.#runningCalls++;
         try {
-          return await tool.handler(args, meta);
+          // The harness reads the answers of the approval tool, and not the model.
+          if (tool.name === APPROVAL_TOOL) return await tool.handler(args, meta);
+          const call = { notes: [] as string[] };
+          const answer = await runningCall.run(call, async () => tool.handler(args, meta));
+          return withNotes(answer, [...call.notes, ...this.#takeChanges()]);
         } finally {
           this.#runningCalls--;
           this.#lastAnswerMs = performance.now();
@@ -86,8 +103,26 @@ export class UnreadNews {
     return this.#news.find(({ mayForbid }) => tool === undefined || mayForbid(tool))?.text ?? null;
   }
 
+  /**
+   * Tells the agent what a person has changed in a call before approving it. If the daemon answers the call, its answer
+   * begins with the note. Otherwise the next answer of a daemon's tool does; `later` stores the note for the next
+   * turn, in case there is no such answer, and returns the function that removes it.
+   */
+  changed(text: string, later: () => ChangeNote['onTold']): void {
+    const call = runningCall.getStore();
+    if (call) call.notes.push(text);
+    else this.#changes.push({ text, onTold: later() });
+  }
+
   clear(): void {
     this.#news = [];
+    this.#changes = [];
+  }
+
+  #takeChanges(): string[] {
+    const changes = this.#changes.splice(0);
+    for (const { onTold } of changes) onTold();
+    return changes.map(({ text }) => text);
   }
 
   /** Forgets the news that the model had read when it requested this call. */
@@ -116,4 +151,11 @@ export class UnreadNews {
       this.#reportListeners.add(listener);
     });
   }
+}
+
+function withNotes(answer: string | McpResult, notes: readonly string[]): string | McpResult {
+  if (notes.length === 0) return answer;
+  const text = notes.join('\n');
+  if (typeof answer === 'string') return `${text}\n\n${answer}`;
+  return { ...answer, content: [{ type: 'text', text }, ...answer.content] };
 }

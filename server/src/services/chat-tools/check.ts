@@ -11,6 +11,7 @@ import { indented } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
+import { changedInput } from '#services/approval/changed-input.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -43,6 +44,7 @@ import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts
 import type { CardOutcome } from '#services/tasks/types.ts';
 import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
+import { tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
 export type ChatCheck =
@@ -244,7 +246,25 @@ function runApproved(
     ? classification
     : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
   if (now.blocked !== undefined) return blocked(now.blocked);
+  if (approved.changed) tellChange(engine, gate, input, version, approvalId);
   return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
+}
+
+/** Tells the agent what the person has changed on the card: with the answer of the call, a later one, or the next turn. */
+function tellChange(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  asked: unknown,
+  approved: unknown,
+  approvalId: string,
+): void {
+  const note = changedInput(storedInput(engine, gate, asked), storedInput(engine, gate, approved));
+  const messageId = engine.store.approval(approvalId)?.messageId;
+  if (!note || !messageId) return;
+  gate.news.changed(note, () => {
+    tellNextTurn(engine, messageId, note);
+    return () => engine.chatRun.cardsTold([messageId]);
+  });
 }
 
 /** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */

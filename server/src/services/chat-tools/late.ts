@@ -18,6 +18,8 @@ import type { ChatToolsEngine } from './gate.ts';
 
 /** The prefix of the key of a stored prompt. The id of the card's message follows. */
 const PROMPT_KEY = 'chat:card-prompt:';
+/** The same for a note about an approved call that has run. It starts no turn. */
+const CHANGE_KEY = 'chat:card-change:';
 
 /** Call in the decision's transaction. `details` is the approved input, or the reason of a rejection. */
 export function decided(
@@ -42,6 +44,11 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
   const said = note ? ` Notiz: ${inertLine(note)}.` : '';
   const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
   continueAfterCard(engine, message, text);
+}
+
+/** Stores a note about a changed call for the chat's next turn. */
+export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
+  skipDuringOutage(() => store.writeHeartbeat(CHANGE_KEY + messageId, note));
 }
 
 export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
@@ -71,27 +78,36 @@ export function resumePostponed(engine: ChatToolsEngine): void {
   }
 }
 
-/** The decisions that the chat's agent does not know yet, oldest first. */
+/**
+ * What the chat's agent does not know yet of its cards, oldest first. `needsTurn` is false if these are only notes about
+ * calls that have run.
+ */
 export function untoldCards(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
-): { messageIds: string[]; text: string } {
-  const stored = store.heartbeatKeys(PROMPT_KEY).flatMap((key) => {
-    const messageId = key.slice(PROMPT_KEY.length);
-    const entry = store.message(messageId)?.chatId === chatId ? store.readHeartbeat(key) : null;
-    return entry?.value ? [{ messageId, time: entry.time, prompt: entry.value }] : [];
-  });
-  stored.sort((a, b) => a.time.localeCompare(b.time));
+): { messageIds: string[]; text: string; needsTurn: boolean } {
+  const read = (prefix: string) =>
+    store.heartbeatKeys(prefix).flatMap((key) => {
+      const messageId = key.slice(prefix.length);
+      const entry = store.message(messageId)?.chatId === chatId ? store.readHeartbeat(key) : null;
+      return entry?.value ? [{ messageId, time: entry.time, prompt: entry.value }] : [];
+    });
+  const decisions = read(PROMPT_KEY);
+  const stored = [...decisions, ...read(CHANGE_KEY)].sort((a, b) => a.time.localeCompare(b.time));
   return {
     messageIds: stored.map(({ messageId }) => messageId),
     text: sections(...stored.map(({ prompt }) => prompt)),
+    needsTurn: decisions.length > 0,
   };
 }
 
 /** Forgets decisions: the agent knows them, or has used the approval. */
 export function forgetCards({ store }: Pick<Engine, 'store'>, messageIds: readonly string[]): void {
   skipDuringOutage(() => {
-    for (const id of messageIds) store.deleteHeartbeat(PROMPT_KEY + id);
+    for (const id of messageIds) {
+      store.deleteHeartbeat(PROMPT_KEY + id);
+      store.deleteHeartbeat(CHANGE_KEY + id);
+    }
   });
 }
 
@@ -129,9 +145,9 @@ function queueTurn(
   engine.enqueue(chatId, async () => {
     // Whether the agent can run depends on the computers, which need a moment after the daemon's start.
     if (computer) await computer.ready;
-    const { messageIds, text } = untoldCards(engine, chatId);
+    const { messageIds, text, needsTurn } = untoldCards(engine, chatId);
+    if (!needsTurn && !unstored) return;
     const prompt = sections(text, unstored);
-    if (!prompt) return;
     const chat = store.chat(chatId);
     if (!chat?.agentId || store.archived(chat.agentId)) {
       forgetCards(engine, messageIds);
@@ -144,6 +160,6 @@ function queueTurn(
       engine.emitMessage(store.addMessage({ chatId, author: 'system', text: obstacle }), true);
     }
     // The quota may also have ended during the turn.
-    if (untoldCards(engine, chatId).text && turnObstacle(engine, chatId)) chatRun.postponed.add(chatId);
+    if (untoldCards(engine, chatId).needsTurn && turnObstacle(engine, chatId)) chatRun.postponed.add(chatId);
   });
 }

@@ -47,6 +47,17 @@ export function writeWaitingPrompts(store: Store, taskId: string, prompts: reado
   writeList(store, waitingPromptsKey(taskId), prompts);
 }
 
+/** Adds a note for the next harness that starts. Starts no run. */
+export function addWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+  writeWaitingPrompts(store, taskId, joined(waitingPrompts(store, taskId), [prompt]));
+}
+
+export function removeWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+  const waiting = waitingPrompts(store, taskId);
+  const others = waiting.filter((entry) => !isSame(entry, prompt));
+  if (others.length < waiting.length) writeWaitingPrompts(store, taskId, others);
+}
+
 /** Returns all prompts that a beginning run takes along: the waiting and the queued ones, and its own. */
 export function promptsForRun(store: Store, taskId: string, own: WaitingPrompt): WaitingPrompt[] {
   return joined(waitingPrompts(store, taskId), queuedPrompts(store, taskId), [own]);

@@ -10,6 +10,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedAttachment } from '#services/approval/bound-files.ts';
+import { changedInput } from '#services/approval/changed-input.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import {
@@ -116,7 +117,8 @@ export function decideApproval(
       version,
       store.maskUser({ taskId: approval.taskId, chatId: message.chatId }),
     );
-    const call = approve ? approvedInput(approval.tool, stored) : '';
+    const note = changed ? changedInput(approval.input, stored) : null;
+    const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) : '';
     if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard) + call)) {
       chatRun.decided(message, approve, approve ? call : rationale);
     }

@@ -1,10 +1,18 @@
 /** Runs the approved version of a call exactly once. */
 
+import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
+import { changedInput } from '#services/approval/changed-input.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { findApproval } from '#services/approval/same-call.ts';
-import { queuedPrompts, unqueuePrompts } from '../prompts.ts';
+import {
+  addWaitingPrompt,
+  queuedPrompts,
+  removeWaitingPrompt,
+  unqueuePrompts,
+  type WaitingPrompt,
+} from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CheckResult } from '../types.ts';
 import { type Action, addCallStep, askedCall, type Call, classifyInRun, denyBlocked } from './call.ts';
@@ -26,7 +34,9 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   if (isApprovedVersion) return runApproved(engine, call, approval.id, { addStep: true });
 
   const approved = { input: approval.inputChanged ?? approval.input, changed: true };
-  const action = withInput(engine, call, versionToRun({ tool, input, runDir: run.runDir }, approved));
+  const version = versionToRun({ tool, input, runDir: run.runDir }, approved);
+  tellChange(engine, call, version, approval.id);
+  const action = withInput(engine, call, version);
   // A preset describes the new call, but the step has to name the approved version, which runs.
   const card = preset && approval.messageId ? store.message(approval.messageId)?.card : null;
   const classification =
@@ -43,6 +53,27 @@ function markUsed({ store }: TasksEngine, taskId: string, { id, messageId }: App
       taskId,
       queuedPrompts(store, taskId).filter(({ card }) => card !== undefined && card === messageId),
     );
+  });
+}
+
+/** Tells the agent what the person has changed on the card: with the answer of the call, a later one, or the next run. */
+export function tellChange(
+  { store }: TasksEngine,
+  { run: { taskId, news }, input: asked }: Action,
+  approved: unknown,
+  approvalId: string,
+): void {
+  const stored = (input: unknown) => store.maskedValue(input ?? {}, store.maskUser({ taskId }));
+  const text = changedInput(stored(asked), stored(approved));
+  if (!text) return;
+  news.changed(text, () => {
+    const note: WaitingPrompt = {
+      from: 'norv',
+      text,
+      card: store.approval(approvalId)?.messageId ?? undefined,
+    };
+    skipDuringOutage(() => addWaitingPrompt(store, taskId, note));
+    return () => skipDuringOutage(() => removeWaitingPrompt(store, taskId, note));
   });
 }
 

@@ -14,7 +14,7 @@ import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts'
 import type { TasksEngine } from '../state.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
-import { runApproved, withInput } from './approved.ts';
+import { runApproved, tellChange, withInput } from './approved.ts';
 import { askedCall, type Call, deny, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
@@ -44,6 +44,7 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
     return { behavior: 'deny', message, instead: true };
   }
   const version = versionToRun({ tool, input, runDir: run.runDir }, outcome);
+  if (outcome.changed) tellChange(engine, call, version, approvalId);
   return runApproved(engine, withInput(engine, call, version), approvalId, { addStep: false });
 }
 

@@ -1,0 +1,51 @@
+/** Tells an agent what a person has changed in a call before approving it. */
+
+import { cut } from '@norv/shared/text';
+import { inertLine } from '#prompts/result-block.ts';
+import { displayText, fieldsOf, stable } from './policy/text.ts';
+
+const LINE_MAX = 500;
+/** The most changed lines of one field that the note quotes. */
+const LINES_MAX = 40;
+
+/**
+ * Names the changed fields with their new values; null if none differs. Of a long text only the changed lines are
+ * quoted. Pass both versions as the store keeps them, without secrets.
+ */
+export function changedInput(before: unknown, after: unknown): string | null {
+  const [old, now] = [fieldsOf(before), fieldsOf(after)];
+  const names = [...new Set([...Object.keys(old), ...Object.keys(now)])];
+  const lines = names
+    .filter((name) => stable(old[name] ?? null) !== stable(now[name] ?? null))
+    .flatMap((name) => change(inertLine(name), displayText(old[name] ?? ''), displayText(now[name] ?? '')));
+  return lines.length > 0 ? ['Der Nutzer hat vor der Freigabe geändert:', ...lines].join('\n') : null;
+}
+
+function change(name: string, old: string, now: string): string[] {
+  if (!old.includes('\n') && !now.includes('\n')) {
+    const was = old ? `statt „${quoted(old)}“` : 'neu';
+    return [now ? `- ${name}: „${quoted(now)}“ (${was})` : `- ${name}: entfernt (war „${quoted(old)}“)`];
+  }
+  const [oldLines, newLines] = [old.split('\n'), now.split('\n')];
+  const changes = [
+    ...without(oldLines, newLines).map((line) => `  entfernt: „${quoted(line)}“`),
+    ...without(newLines, oldLines).map((line) => `  neu: „${quoted(line)}“`),
+  ];
+  if (changes.length === 0) return [`- ${name}: Zeilen umgestellt`];
+  const more = changes.length - LINES_MAX;
+  return [
+    `- ${name}:`,
+    ...changes.slice(0, LINES_MAX),
+    ...(more > 0 ? [`  … und ${more} weitere Zeilen`] : []),
+  ];
+}
+
+function quoted(text: string): string {
+  return cut(inertLine(text), LINE_MAX);
+}
+
+/** The lines that the other text lacks, without empty ones. */
+function without(lines: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others);
+  return lines.filter((line) => line.trim() !== '' && !known.has(line));
+}

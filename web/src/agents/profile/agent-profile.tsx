@@ -59,7 +59,7 @@ export function AgentProfile({ agent, monthEur }: AgentProfileProps) {
         agent={agent}
         monthEur={monthEur}
         suggestions={suggestions.length}
-        showSuggestions={() => setTab('memory')}
+        showMemory={() => setTab('memory')}
       />
     ),
     instructions: (

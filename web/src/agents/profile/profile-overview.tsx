@@ -28,12 +28,12 @@ export interface ProfileOverviewProps {
   monthEur: number;
   /** Number of the agent's open proposals for its memory or settings. */
   suggestions: number;
-  showSuggestions: () => void;
+  showMemory: () => void;
 }
 
 /** The agent's settings, with one card per subject. Each card loads and saves its own data. */
 export function ProfileOverview(props: ProfileOverviewProps) {
-  const { agent, monthEur, suggestions, showSuggestions } = props;
+  const { agent, monthEur, suggestions, showMemory } = props;
   const hasCosts = useCostsVisible();
   return (
     <div className="grid gap-5">
@@ -43,7 +43,7 @@ export function ProfileOverview(props: ProfileOverviewProps) {
           icon={<SparklesIcon aria-hidden />}
           title={`${agent.name} hat ${suggestions === 1 ? 'einen Vorschlag' : `${suggestions} Vorschläge`}`}
           action={
-            <Button size="sm" onClick={showSuggestions}>
+            <Button size="sm" onClick={showMemory}>
               Ansehen
               <ArrowRightIcon aria-hidden />
             </Button>
@@ -67,7 +67,7 @@ export function ProfileOverview(props: ProfileOverviewProps) {
       <CardSizeCard agent={agent} />
       <CeoReadsCard agent={agent} />
       <PageReviewCard agent={agent} />
-      <PrivacyCard agent={agent} />
+      <PrivacyCard agent={agent} showMemory={showMemory} />
       <AgentVoicePicker agent={agent} />
       <OwnComputerPanel agent={agent} />
       <StandingGrantsCard agent={agent} />

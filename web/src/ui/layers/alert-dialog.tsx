@@ -16,6 +16,8 @@ export interface AlertDialogProps {
   destructive?: boolean;
   /** Called when the person confirms. The dialog is already closing by then. */
   onConfirm: () => void;
+  /** A button that leads to what the question is about. It also closes the dialog. */
+  look?: { label: ReactNode; onClick: () => void };
   /** Content between the text and the buttons, such as an additional choice. */
   children?: ReactNode;
 }
@@ -51,6 +53,11 @@ export function AlertDialog(props: AlertDialogProps) {
             <Radix.Cancel asChild>
               <Button>{props.cancelLabel ?? 'Abbrechen'}</Button>
             </Radix.Cancel>
+            {props.look && (
+              <Radix.Cancel asChild>
+                <Button onClick={props.look.onClick}>{props.look.label}</Button>
+              </Radix.Cancel>
+            )}
             <Radix.Action asChild>
               <Button variant={props.destructive ? 'danger' : 'primary'} onClick={props.onConfirm}>
                 {props.confirmLabel}

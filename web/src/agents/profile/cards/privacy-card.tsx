@@ -1,24 +1,43 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { agentOwner } from '@norv/shared/team/agent-owner';
 import { isCeo } from '@norv/shared/team/people';
+import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { useIsMultiUser, useMyUserId } from '../../../client/selectors.ts';
+import { agentMemory } from '../../../client/memory-files.ts';
+import { factsOf } from '../../../client/rules/facts.ts';
+import { useIsMultiUser, useIsOwner, useMyUserId } from '../../../client/selectors.ts';
+import { AlertDialog } from '../../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 
+export interface PrivacyCardProps {
+  agent: Agent;
+  showMemory: () => void;
+}
+
 /** Settings for who can use the agent, and whether it remembers its chats. */
-export function PrivacyCard({ agent }: { agent: Agent }) {
+export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
   const { id, name, incognito } = agent;
   const isMultiUser = useIsMultiUser();
   const mayDecide = agentOwner(agent) === useMyUserId();
+  const isOwner = useIsOwner();
   const actions = useActions();
+  /** The number of facts in the agent's memory, while the dialog asks whether to open it. */
+  const [factsToOpen, setFactsToOpen] = useState<number | null>(null);
   const isPrivate = agent.visibility === 'private';
   if (isCeo(id) || (!mayDecide && !isPrivate && !incognito)) return null;
 
   async function change(changes: Partial<Agent>, success: string): Promise<void> {
     if (await actions.run('privacy', () => api.updateAgent(id, changes))) toast.success(success);
+  }
+
+  /** Asks first, because everybody then reads the memory and the history, and a member can't take that back. */
+  function askToOpen(): void {
+    void actions.run('privacy', async () => {
+      setFactsToOpen(factsOf(await agentMemory(id).read()).length);
+    });
   }
 
   return (
@@ -35,12 +54,7 @@ export function PrivacyCard({ agent }: { agent: Agent }) {
             isOn={isPrivate}
             mayDecide={mayDecide}
             isBusy={actions.isBusy}
-            onChange={(on) =>
-              void change(
-                { visibility: on ? 'private' : 'norv' },
-                on ? 'Jetzt privat' : 'Wieder für die Norv',
-              )
-            }
+            onChange={(on) => (on ? void change({ visibility: 'private' }, 'Jetzt privat') : askToOpen())}
           />
         )}
         {(mayDecide || incognito) && (
@@ -55,8 +69,23 @@ export function PrivacyCard({ agent }: { agent: Agent }) {
           />
         )}
       </div>
+      <AlertDialog
+        open={factsToOpen !== null}
+        onOpenChange={(open) => !open && setFactsToOpen(null)}
+        title={`${name} für alle öffnen?`}
+        text={openingText(name, factsToOpen ?? 0, isOwner)}
+        confirmLabel="Für alle öffnen"
+        look={{ label: 'Gedächtnis ansehen', onClick: showMemory }}
+        onConfirm={() => void change({ visibility: 'norv' }, 'Wieder für die Norv')}
+      />
     </SectionCard>
   );
+}
+
+function openingText(name: string, facts: number, isOwner: boolean): string {
+  const entries = facts === 1 ? '1 Eintrag' : `${facts} Einträge`;
+  const text = `Alle im Team lesen dann das Gedächtnis von ${name} (${entries}) und den Verlauf, in dem auch Gelöschtes steht.`;
+  return isOwner ? text : `${text} Danach kann nur der Besitzer das ändern.`;
 }
 
 interface PrivacyRowProps {

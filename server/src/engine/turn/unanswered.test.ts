@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
@@ -98,4 +98,20 @@ it('a message that waited for more than five minutes comes with its age', async 
     'also 40 Minuten alt. Ist sie überholt',
   ]);
   expect(engine.store.messages(chat.id)).toHaveLength(4);
+});
+
+it('a message from before midnight comes with its own day, even if it waited for two minutes only', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  const runtime = scripted([DONE]);
+  const { ask, clock } = await talkingChat({ runtime });
+  const written = new Date('2031-01-31T22:57:00Z');
+  vi.setSystemTime(written);
+  for (const minutes of [2, 4]) {
+    clock.now = new Date(written.getTime() + minutes * 60_000);
+    await ask('Erinner mich morgen um neun an den Zahnarzt');
+  }
+  expect(runtime.runs.map(({ prompt }) => /vom .* alt/.exec(prompt)?.[0])).toEqual([
+    undefined,
+    'vom 31.01.31, 23:57, also 4 Minuten alt',
+  ]);
 });

@@ -9,7 +9,7 @@
 
 import type { Attachment } from '@norv/shared/records/message';
 import { roughDuration } from '#base/time/age.ts';
-import { messageTimeText, shortTimeText } from '#base/time/berlin-time.ts';
+import { berlinDay, messageTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
@@ -80,11 +80,17 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
 }
 
-/** Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. */
+/**
+ * Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. A message from
+ * before midnight is never new, because its "morgen" means today.
+ */
 function lateNote({ store, now }: Engine, messageId: string | undefined): string {
-  const written = messageId && Date.parse(store.message(messageId)?.created ?? '');
-  const ageMs = written ? now().getTime() - written : 0;
-  if (!written || ageMs <= LATE_MS) return '';
+  const message = messageId ? store.message(messageId) : null;
+  if (!message) return '';
+  const written = Date.parse(message.created);
+  const ageMs = now().getTime() - written;
+  const isLate = ageMs > LATE_MS || (ageMs > 0 && berlinDay(written) !== berlinDay(now()));
+  if (!isLate) return '';
   return `Diese Nachricht ist vom ${shortTimeText(written)}, also ${roughDuration(ageMs)} alt. Ist sie überholt, frag nach, statt sie auszuführen.`;
 }
 

@@ -14,6 +14,7 @@ import {
   cleanUpAttachments,
   cleanUpPreviews,
   commitOfflineEditsSoon,
+  emptyOldClones,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   setUpCeo,
@@ -63,6 +64,7 @@ async function start(): Promise<void> {
   cleanUpAttachments(engine);
   cleanUpPreviews(engine);
   watchBackups(engine);
+  emptyOldClones(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 

@@ -48,6 +48,14 @@ export function commitOfflineEditsSoon({ config }: Pick<Engine, 'config'>): void
   setTimeout(() => void config.commitOfflineEdits(), 1000).unref();
 }
 
+/** Frees the room that old clones of tasks take, a minute after the start and then every six hours. */
+export function emptyOldClones({ projectGit }: Pick<Engine, 'projectGit'>): void {
+  const empty = () =>
+    projectGit.emptyOldClones().catch((error) => console.warn('[norvd] Auftragsklone leeren', error));
+  setTimeout(empty, MINUTE).unref();
+  setInterval(empty, SIX_HOURS).unref();
+}
+
 /** Tells the owner when there are no new backups, a minute after the start and then every hour. */
 export function watchBackups(engine: Engine): void {
   const look = () => attempt('Backups', () => warnOfMissingBackups(engine));

@@ -121,14 +121,15 @@ export interface NorvBranch {
   /** The page of the git host on which a pull request can be opened. */
   compareUrl?: string | null;
   /**
-   * This field and the next four are internal: base branch, base commit, the daemon's commit, the remote, and the
-   * pushed commit.
+   * This field and the next five are internal: base branch, base commit, the daemon's commit, the remote, the pushed
+   * commit, and when the task's clone was emptied.
    */
   base?: string;
   baseSha?: string | null;
   commitSha?: string | null;
   remote?: string | null;
   pushedSha?: string | null;
+  emptied?: Timestamp | null;
 }
 
 export interface ProjectGitInfo {

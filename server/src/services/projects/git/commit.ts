@@ -17,6 +17,7 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { NORV_BRANCH } from '#services/node/project-folders/device-git.ts';
 import { auth } from './access.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
+import type { PrivateClone } from './private-clone.ts';
 import { compareUrl, parseRemote } from './remote.ts';
 import { must } from './runner.ts';
 import {
@@ -70,7 +71,8 @@ export async function commitAndPush(
   try {
     let commit = record.commitSha ?? null;
     const hasClone = branchOfClone(settings.load(project.id), taskId)?.name === name;
-    const onlyPush = !hasClone || (again && isCloneGone(git, project.id, taskId));
+    // An emptied clone has only a few of the files, and the commit would delete all others.
+    const onlyPush = !hasClone || record.emptied || (again && isCloneGone(git, project.id, taskId));
     if (!commit || !onlyPush) {
       if (!hasClone || !safeTaskRepo(git, project.id, taskId)) {
         settings.mutateBranch(project.id, name, { pushed: null });
@@ -105,13 +107,9 @@ async function commitClone(
   const { settings } = git;
   const clone = git.privateClone(project.id);
   const folder = settings.workFolder(project.id, 'snapshot');
-  const indexFolder = makeTempFolder('index');
   try {
     await copyClone(git, project.id, record.taskId, folder);
-    const files = { folder, index: join(indexFolder, 'index') };
-    await must(clone.run({ args: ['read-tree', parent], files }), 'read-tree');
-    await must(clone.run({ args: ['add', '-A', '--', ...TAKEN_OVER], files }), 'add');
-    const tree = await must(clone.run({ args: ['write-tree'], files }), 'write-tree');
+    const tree = await treeOfFiles(clone, folder, parent);
     if (tree === (await must(clone.run({ args: ['rev-parse', `${parent}^{tree}`] })))) return parent;
 
     const author = authorOf(git, record.taskId);
@@ -127,12 +125,30 @@ async function commitClone(
     settings.mutateBranch(project.id, record.name, { pushed: null });
     throw error;
   } finally {
-    rmSync(indexFolder, { recursive: true, force: true });
     await removeTree(folder);
   }
 }
 
-async function copyClone(git: ProjectGit, projectId: string, taskId: string, folder: string): Promise<void> {
+/** Stores the files of a folder in the private clone, as the next state after `parent`, and returns their tree. */
+export async function treeOfFiles(clone: PrivateClone, folder: string, parent: string): Promise<string> {
+  const indexFolder = makeTempFolder('index');
+  const files = { folder, index: join(indexFolder, 'index') };
+  try {
+    await must(clone.run({ args: ['read-tree', parent], files }), 'read-tree');
+    await must(clone.run({ args: ['add', '-A', '--', ...TAKEN_OVER], files }), 'add');
+    return await must(clone.run({ args: ['write-tree'], files }), 'write-tree');
+  } finally {
+    rmSync(indexFolder, { recursive: true, force: true });
+  }
+}
+
+/** Copies the clone's files to a new folder of the daemon's, without repositories and installed dependencies. */
+export async function copyClone(
+  git: ProjectGit,
+  projectId: string,
+  taskId: string,
+  folder: string,
+): Promise<void> {
   const isLeftOut = (name: string) => name === 'node_modules' || foldName(name) === '.git';
   try {
     await copyWorkTree(tasksFolder(git, projectId), cloneNames(taskId), folder, isLeftOut);

@@ -14,6 +14,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { filesIn } from '#services/installation/import/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
@@ -173,6 +174,61 @@ test('while the device is off, a task’s result is pushed as one commit to a se
     `Keine Änderungen — Branch ${run.branch}-2 wurde nicht angelegt.`,
   );
   expect(host.git(REPO, 'branch', '--format=%(refname:short)')).toBe(`main\n${run.branch}`);
+});
+
+test('a week after its push, a clone keeps only the files of the cards, until the task goes on', async () => {
+  const files = { 'a.txt': 'v1', '.gitignore': 'out/\n' };
+  const { allow, startOffline, newTask, projectGit, branch, engine, clock } = await scene(files);
+  const { store } = engine;
+  await allow();
+  host.push(REPO, { 'a.txt': 'v2' });
+  const work = async () => {
+    const taskId = newTask();
+    const run = await startOffline(taskId);
+    writeFiles(run.folder, { 'b.txt': 'by agent', 'out/report.pdf': 'ignored', 'out/build': 'ignored' });
+    await projectGit.finishRun(ID, taskId);
+    store.db.prepare("UPDATE tasks SET project_id = ?, status = 'done' WHERE id = ?").run(ID, taskId);
+    return { taskId, ...run };
+  };
+  const [done, changed] = [await work(), await work()];
+  const card = {
+    type: 'result',
+    taskId: done.taskId,
+    title: '',
+    content: '',
+    links: [],
+    status: 'new',
+  } as const;
+  const named = ['a.txt', 'out/report.pdf', '../../x'].map((path) => ({ name: path, path }));
+  store.addMessage({
+    chatId: store.taskChat(done.taskId)!,
+    author: 'agent',
+    card: { ...card, type: 'result', status: 'new', files: named },
+  });
+  writeFiles(changed.folder, { 'late.txt': 'after the push' });
+  const filesOf = ({ folder }: { folder: string }) => Object.keys(filesIn(folder, ['.git']));
+
+  await projectGit.emptyOldClones();
+  expect(filesOf(done)).toHaveLength(5);
+  clock.now = new Date(clock.now.getTime() + 8 * 86_400_000);
+  await projectGit.emptyOldClones();
+  expect(filesOf(done)).toEqual(['a.txt', 'out/report.pdf']);
+  expect(existsSync(join(done.folder, '.git'))).toBe(false);
+  expect(filesOf(changed)).toContain('late.txt');
+  expect(projectGit.resume(ID, done.taskId)?.folder).toBe(done.folder);
+
+  const pushed = host.git(REPO, 'rev-parse', done.branch);
+  expect((await projectGit.branchAction(ID, done.branch, 'push')).message).toContain('(gepusht)');
+  expect(host.git(REPO, 'rev-parse', done.branch)).toBe(pushed);
+
+  expect(await startOffline(done.taskId)).toMatchObject({ branch: done.branch, folder: done.folder });
+  expect(filesOf(done)).toEqual(['.gitignore', 'a.txt', 'b.txt', 'out/report.pdf']);
+  expect(git(done.folder, 'status', '--porcelain', '--branch')).toBe(`## ${done.branch}`);
+  writeFiles(done.folder, { 'b.txt': 'more' });
+  await projectGit.finishRun(ID, done.taskId);
+  expect(host.git(REPO, 'rev-parse', `${done.branch}^`)).toBe(pushed);
+  expect(changes(done.branch)).toEqual([expect.stringMatching(/A\tb.txt$/)]);
+  expect(branch(done.branch)?.emptied).toBeNull();
 });
 
 test('a run works in the mirror unless the device was clean and origin has moved on', async () => {

@@ -26,6 +26,7 @@ import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { branchAction } from './branches.ts';
 import { finishRun } from './commit.ts';
+import { continueRun, emptyOldClones } from './emptied-clones.ts';
 import { info } from './info.ts';
 import { prepareRun } from './prepare.ts';
 import { PrivateClone } from './private-clone.ts';
@@ -54,9 +55,22 @@ export class ProjectGit {
 
   // Runs of tasks.
 
-  /** Returns the clone in which the task is already working, or null. Reads one small file. */
+  /**
+   * Returns the clone in which the task is already working, or null. Reads one small file. An old clone may have only the
+   * files of the task's cards: use `continueRun` before a run.
+   */
   resume(projectId: string, taskId: string): GitRun | null {
     return resume(this, projectId, taskId);
+  }
+
+  /** Like `resume`, but first restores the files of an emptied clone. Rejects if that fails. */
+  continueRun(projectId: string, taskId: string): Promise<GitRun | null> {
+    return continueRun(this, projectId, taskId);
+  }
+
+  /** Frees the room that old clones take. Call it now and then. */
+  emptyOldClones(): Promise<void> {
+    return emptyOldClones(this);
   }
 
   /**

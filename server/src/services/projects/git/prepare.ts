@@ -3,14 +3,12 @@
  * new commits on origin. Otherwise the run works in the mirror.
  */
 
-import { mkdirSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
 import { grantTree } from '#base/files/container-access.ts';
 import { HASH } from '#base/git/shared-repository.ts';
 import { removeTree } from '#base/git/work-files.ts';
-import { mkdirSafely, placeSafely } from '#base/safe-fs/index.ts';
 import { slugify } from '#services/config/slug.ts';
 import { NORV_BRANCH } from '#services/node/project-folders/device-git.ts';
 import type { GitRun } from '../types.ts';
@@ -18,7 +16,7 @@ import { accessKind, auth } from './access.ts';
 import type { ProjectGit } from './index.ts';
 import { baseBranch, isAccessProven } from './info.ts';
 import { askOrigin, type GitAccess, must, run } from './runner.ts';
-import { cloneNames, gitRun, removeTaskClone, resume, safeTaskRepo, tasksFolder } from './task-clone.ts';
+import { gitRun, placeClone, resume } from './task-clone.ts';
 
 const NAMES_MAX = 19;
 
@@ -134,20 +132,4 @@ async function freeBranchName(
     if (!taken.has(name) && !(await askOrigin(access, name)).out) return name;
   }
   return null;
-}
-
-/** Replaces the task's earlier clone with the prepared one. Synchronous, and follows no link. */
-function placeClone(git: ProjectGit, projectId: string, taskId: string, prepared: string): string {
-  const anchor = tasksFolder(git, projectId);
-  mkdirSync(anchor, { recursive: true });
-  if (!mkdirSafely(anchor, [taskId])) throw new Error('Laufordner des Auftrags ist kein echter Ordner');
-  if (!removeTaskClone(git, projectId, taskId)) {
-    throw new Error(
-      'Alter Auftragsklon ließ sich nicht wegräumen (arbeitet darin noch etwas, oder ist dort ein Link?)',
-    );
-  }
-  placeSafely(prepared, anchor, cloneNames(taskId));
-  const folder = safeTaskRepo(git, projectId, taskId);
-  if (!folder) throw new Error('Auftragsklon liegt nicht, wo er soll');
-  return folder;
 }

@@ -5,10 +5,17 @@
  * before git reads them.
  */
 
-import { lstatSync } from 'node:fs';
+import { lstatSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NorvBranch } from '@norv/shared/records/project';
-import { realPath, removeInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import {
+  mkdirSafely,
+  placeSafely,
+  realPath,
+  removeInside,
+  statusOf,
+  symlinkOnPath,
+} from '#base/safe-fs/index.ts';
 import { trashDir } from '#services/config/layout.ts';
 import type { GitRun } from '../types.ts';
 import type { ProjectGit } from './index.ts';
@@ -73,4 +80,20 @@ export function removeTaskClone(git: ProjectGit, projectId: string, taskId: stri
   } catch {
     return false;
   }
+}
+
+/** Replaces the task's earlier clone with the prepared one. Synchronous, and follows no link. */
+export function placeClone(git: ProjectGit, projectId: string, taskId: string, prepared: string): string {
+  const anchor = tasksFolder(git, projectId);
+  mkdirSync(anchor, { recursive: true });
+  if (!mkdirSafely(anchor, [taskId])) throw new Error('Laufordner des Auftrags ist kein echter Ordner');
+  if (!removeTaskClone(git, projectId, taskId)) {
+    throw new Error(
+      'Alter Auftragsklon ließ sich nicht wegräumen (arbeitet darin noch etwas, oder ist dort ein Link?)',
+    );
+  }
+  placeSafely(prepared, anchor, cloneNames(taskId));
+  const folder = safeTaskRepo(git, projectId, taskId);
+  if (!folder) throw new Error('Auftragsklon liegt nicht, wo er soll');
+  return folder;
 }

@@ -121,8 +121,12 @@ export class Mirror {
     const project = this.#project(projectId);
     if (!project) return {};
     const device = projects.deviceName(project.deviceId);
-    const started = taskId ? projectGit.resume(projectId, taskId) : null;
-    if (started) return { git: started };
+    try {
+      const started = taskId ? await projectGit.continueRun(projectId, taskId) : null;
+      if (started) return { git: started };
+    } catch (error) {
+      return { block: sentences.cloneNotRestored(errorText(error)) };
+    }
 
     const { offline, error, forwarded } = await this.sync(projectId, 'full', {
       forward: true,

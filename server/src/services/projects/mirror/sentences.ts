@@ -15,6 +15,10 @@ export function firstSyncFailed(device: string, error: string): string {
   return `Der Ordner auf ${device} ließ sich nicht spiegeln: ${reason} Auf der Projektseite „Jetzt abgleichen“.`;
 }
 
+export function cloneNotRestored(error: string): string {
+  return `Der Stand auf dem Branch des Auftrags ließ sich nicht zurückholen: ${/[.!?…]$/.test(error) ? error : `${error}.`}`;
+}
+
 export function outdatedDevice(device: string): string {
   return `Norvd auf ${device} ist zu alt für den Spiegel — App am Mac aktualisieren.`;
 }

@@ -80,7 +80,7 @@ function NewDepartment({ departments, actions }: { departments: readonly Departm
 
   return (
     <form className="ui-row items-center gap-2" onSubmit={(event) => void create(event)}>
-      <SymbolPicker value={symbol} onChange={setSymbol} />
+      <SymbolPicker value={symbol} of="neue Abteilung" onChange={setSymbol} />
       <Input
         aria-label="Name"
         placeholder="Name, z. B. Arbeit"
@@ -98,6 +98,7 @@ function NewDepartment({ departments, actions }: { departments: readonly Departm
       />
       <Button
         type="submit"
+        aria-label="Anlegen: neue Abteilung"
         {...actions.button('create')}
         disabled={!name.trim() || actions.button('create').disabled}
       >

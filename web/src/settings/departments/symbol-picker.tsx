@@ -6,8 +6,8 @@ import { DepartmentIcon } from '../../widgets/departments/departments.tsx';
 
 export interface SymbolPickerProps {
   value: string;
-  /** The name of the department, unless it is new. */
-  of?: string;
+  /** The department, for the accessible name. */
+  of: string;
   onChange: (symbol: DepartmentSymbol) => void;
 }
 

@@ -49,7 +49,7 @@ export function OwnerNameField() {
         />
       </Field>
       {isChanged ? (
-        <Button busy={field.isSaving} onClick={save}>
+        <Button aria-label="Speichern: Dein Name" busy={field.isSaving} onClick={save}>
           Speichern
         </Button>
       ) : (

@@ -102,6 +102,7 @@ function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: st
       <ErrorNote text={error} />
       <Button
         variant="primary"
+        aria-label="Speichern: Notizen über dich"
         className="justify-self-start"
         busy={isSaving}
         disabled={!isChanged || notesProblem(shown, stored) !== null}

@@ -207,7 +207,11 @@ function SetElsewhere({ overview: { owner, toolRules, ceoEffects } }: { overview
         {ceoEffects && (
           <SettingsRow label="CEO entscheidet für dich">
             {ceoEffects.map((effect) => EFFECT_LABEL[effect]).join(', ') || 'aus'} ·{' '}
-            <Button variant="link" onClick={() => openSettings('general')}>
+            <Button
+              variant="link"
+              aria-label="Ändern: CEO entscheidet für dich"
+              onClick={() => openSettings('general')}
+            >
               Ändern
             </Button>
           </SettingsRow>

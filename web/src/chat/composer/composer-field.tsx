@@ -57,6 +57,7 @@ export function ComposerField(props: ComposerFieldProps) {
           {...mentions.fieldProps}
           ref={input}
           rows={1}
+          data-draft
           aria-label={placeholder}
           placeholder={placeholder}
           enterKeyHint="send"

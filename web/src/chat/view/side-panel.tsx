@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowLeftIcon, XIcon } from '../../ui/icons.ts';
+import { useTypedText } from '../../ui/layers/dismissing.ts';
 
 export interface SidePanelProps {
   /** The accessible name, also shown as the heading when the panel has a header. */
@@ -11,7 +12,7 @@ export interface SidePanelProps {
   icon?: ReactNode;
   /** The panel covers the chat, on windows without room for both. */
   covers: boolean;
-  /** When set, the panel has a header with a close button, and Escape closes it. */
+  /** When set, the panel has a header with a close button, and Escape closes it unless text was typed on a card. */
   onClose?: (() => void) | undefined;
   closeLabel?: string;
   className?: string;
@@ -23,10 +24,13 @@ export function SidePanel(props: SidePanelProps) {
   const { label, text, icon, covers, onClose, closeLabel = 'Schließen', className } = props;
   const panel = useRef<HTMLElement>(null);
   useFocus(panel, covers);
-  useEscape(onClose);
+  // The texts of composers are kept as drafts, and those of cards would be lost.
+  const { onInput, holdsText } = useTypedText('[data-draft]');
+  useEscape(() => holdsText() || onClose?.());
   return (
     <aside
       ref={panel}
+      onInput={onInput}
       aria-label={label}
       tabIndex={-1}
       className={cx(
@@ -76,7 +80,7 @@ function useFocus(panel: { readonly current: HTMLElement | null }, covers: boole
   );
 }
 
-function useEscape(onClose: (() => void) | undefined): void {
+function useEscape(onClose: () => void): void {
   const close = useRef(onClose);
   useEffect(() => {
     close.current = onClose;
@@ -85,7 +89,7 @@ function useEscape(onClose: (() => void) | undefined): void {
     const press = (event: KeyboardEvent) => {
       // The same key press has already closed a menu or dialog.
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-      close.current?.();
+      close.current();
     };
     window.addEventListener('keydown', press);
     return () => window.removeEventListener('keydown', press);

@@ -4,7 +4,7 @@ import { IconButton } from '../controls/button.tsx';
 import { cx } from '../cx.ts';
 import { XIcon } from '../icons.ts';
 import { focusableWhileScrolling } from '../layout/scroll-focus.ts';
-import { ignoreSearch, ignoreToasts } from './dismissing.ts';
+import { useDismissing } from './dismissing.ts';
 import { useFocusReturn } from './focus-return.ts';
 
 export interface DialogProps {
@@ -29,7 +29,10 @@ export interface DialogProps {
   children?: ReactNode;
 }
 
-/** A dialog over the page. Description and content scroll, while title and footer stay in place. */
+/**
+ * A dialog over the page. Description and content scroll, while title and footer stay in place. While it holds typed text,
+ * neither Escape nor a click beside it closes it.
+ */
 export function Dialog(props: DialogProps) {
   const {
     title,
@@ -43,6 +46,7 @@ export function Dialog(props: DialogProps) {
     children,
   } = props;
   const { onOpenAutoFocus, onCloseAutoFocus } = useFocusReturn();
+  const dismissing = useDismissing(locked);
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
@@ -52,8 +56,7 @@ export function Dialog(props: DialogProps) {
           {...(description ? {} : { 'aria-describedby': undefined })}
           data-size={size}
           className={cx('ui-layer ui-dialog', className)}
-          onInteractOutside={locked ? prevent : ignoreToasts}
-          onEscapeKeyDown={locked ? prevent : ignoreSearch}
+          {...dismissing}
           onCloseAutoFocus={onCloseAutoFocus}
           onOpenAutoFocus={(event) => {
             onOpenAutoFocus();
@@ -92,8 +95,4 @@ export function Dialog(props: DialogProps) {
 /** Makes its one child close the dialog or sheet around it. */
 export function DialogClose({ children }: { children: ReactElement }) {
   return <Radix.Close asChild>{children}</Radix.Close>;
-}
-
-function prevent(event: Event): void {
-  event.preventDefault();
 }

@@ -1,5 +1,7 @@
+import { type FormEvent, useState } from 'react';
+
 /** Keeps a dialog open when the person clicks a toast, which would otherwise count as a click outside. */
-export function ignoreToasts(event: CustomEvent<{ originalEvent: Event }>): void {
+function ignoreToasts(event: OutsideEvent): void {
   const { target } = event.detail.originalEvent;
   if (target instanceof Element && target.closest('[data-sonner-toaster]')) event.preventDefault();
 }
@@ -10,4 +12,48 @@ export function ignoreSearch(event: KeyboardEvent): void {
   if (target instanceof HTMLInputElement && target.dataset.search !== undefined && target.value) {
     event.preventDefault();
   }
+}
+
+type OutsideEvent = CustomEvent<{ originalEvent: Event }>;
+
+interface Dismissing {
+  onInput: (event: FormEvent) => void;
+  onInteractOutside: (event: OutsideEvent) => void;
+  onEscapeKeyDown: (event: KeyboardEvent) => void;
+}
+
+/**
+ * The handlers that decide whether a click outside or Escape closes a window. They don't while a multi-line field in which
+ * somebody has typed holds text, so that no text is lost by accident. The window's own buttons always close it.
+ */
+export function useDismissing(locked = false): Dismissing {
+  const { onInput, holdsText } = useTypedText();
+  const mustStay = () => locked || holdsText();
+  return {
+    onInput,
+    onInteractOutside(event) {
+      if (mustStay()) event.preventDefault();
+      else ignoreToasts(event);
+    },
+    onEscapeKeyDown(event) {
+      if (mustStay()) event.preventDefault();
+      else ignoreSearch(event);
+    },
+  };
+}
+
+/** Notices in which multi-line fields below an element somebody types. `except` selects fields that don't count. */
+export function useTypedText(except?: string): {
+  onInput: (event: FormEvent) => void;
+  /** Whether one of these fields holds text. */
+  holdsText: () => boolean;
+} {
+  const [typed] = useState(() => new Set<HTMLTextAreaElement>());
+  return {
+    onInput({ target }) {
+      const isCounted = target instanceof HTMLTextAreaElement && !(except && target.matches(except));
+      if (isCounted) typed.add(target);
+    },
+    holdsText: () => [...typed].some((area) => area.isConnected && area.value.trim() !== ''),
+  };
 }

@@ -3,7 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { IconButton } from '../controls/button.tsx';
 import { cx } from '../cx.ts';
 import { XIcon } from '../icons.ts';
-import { ignoreSearch, ignoreToasts } from './dismissing.ts';
+import { useDismissing } from './dismissing.ts';
 import { useFocusReturn } from './focus-return.ts';
 
 export interface SheetProps {
@@ -21,10 +21,11 @@ export interface SheetProps {
   children: ReactNode;
 }
 
-/** A panel that slides in from an edge and covers the page while it is open. */
+/** A panel that slides in from an edge and covers the page while it is open. Like a dialog, it protects typed text. */
 export function Sheet(props: SheetProps) {
   const { side = 'right', size = 'md', title, bare, className, children } = props;
   const focusReturn = useFocusReturn();
+  const dismissing = useDismissing();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
@@ -36,8 +37,7 @@ export function Sheet(props: SheetProps) {
           data-region={side === 'left' ? 'sidebar-sheet' : undefined}
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
-          onInteractOutside={ignoreToasts}
-          onEscapeKeyDown={ignoreSearch}
+          {...dismissing}
           {...focusReturn}
         >
           {bare ? (

@@ -112,6 +112,8 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
             <ChevronUpIcon aria-hidden />
           </Button>
         </Tooltip>
+        {/* Stays mounted with its text, so that the panel around it knows of that and does not close by accident. */}
+        {text && <Textarea key="field" aria-hidden readOnly value={text} className="hidden" />}
       </footer>
     );
   }
@@ -121,6 +123,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
         <ChevronDownIcon aria-hidden />
       </IconButton>
       <Textarea
+        key="field"
         ref={field}
         rows={1}
         maxRows={6}

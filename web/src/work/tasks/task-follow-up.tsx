@@ -53,6 +53,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
       )}
       <div className="flex items-end rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
         <Textarea
+          data-draft
           rows={1}
           maxRows={10}
           maxLength={MESSAGE_MAX}

@@ -54,6 +54,7 @@ import { claudeLocation } from './place/claude-location.ts';
 import type { HostFolder } from './place/host-folders.ts';
 import * as login from './place/login.ts';
 import * as ownership from './place/ownership.ts';
+import { projectFolderMissing } from './place/project-folder.ts';
 import { runLocation } from './place/run-location.ts';
 import * as work from './place/work.ts';
 import * as agentProposals from './reception/agent-proposals.ts';
@@ -430,6 +431,11 @@ export class Engine extends Services {
   /** Why the agent can't run in this chat now, as a German sentence; null when it can. */
   chatObstacle(agent: Agent, chatId: string): string | null {
     return work.chatObstacle(this, agent, chatId);
+  }
+
+  /** Why no run can start in the project; null if its folder is there. */
+  projectFolderMissing(projectId: string | null): string | null {
+    return projectFolderMissing(this, projectId);
   }
 
   /** Why the agent can't run now, as a German sentence; null when it can. */

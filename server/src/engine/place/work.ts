@@ -79,12 +79,14 @@ export function chatAgent(
 
 /** Why the agent can't run in this chat now; null if it can. */
 export function chatObstacle(
-  engine: Pick<Engine, 'chatAgent' | 'runObstacle'>,
+  engine: Pick<Engine, 'chatAgent' | 'projectFolderMissing' | 'runObstacle' | 'store'>,
   agent: Agent,
   chatId: string,
 ): string | null {
   const { storedAgent, forOwner } = engine.chatAgent(agent, chatId);
-  return engine.runObstacle(storedAgent, forOwner);
+  return (
+    engine.runObstacle(storedAgent, forOwner) ?? engine.projectFolderMissing(engine.store.chatProject(chatId))
+  );
 }
 
 /** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */

@@ -1,6 +1,8 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, it, vi } from 'vitest';
-import { testRound } from '#db/store/testing.ts';
+import { testProject, testRound } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import type { GroupPostResult, GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
@@ -80,6 +82,28 @@ describe('a turn that may not run', () => {
     function inAnHour(): string {
       return new Date(engine.now().getTime() + 3_600_000).toISOString();
     }
+  });
+
+  it("never creates a project's own folder anew, and runs again once the person has put it back", async () => {
+    const { engine, agent, call, group, onOutcome, run, runtime } = await waiting([say('Da bin ich.'), DONE]);
+    const path = join(engine.cfg.dataDir, 'Umbau');
+    const project = testProject(engine.store, 'prj_bau', { location: 'external', path });
+    const chat = engine.store.newChat(agent.id, project, 'usr_owner');
+    const missing = `Ordner fehlt: ${path}. Leg ihn wieder dorthin.`;
+
+    expect(await run({ call }, chat)).toBe(missing);
+    expect(await run({ group }, chat)).toMatchObject({ ok: false, error: missing });
+    expect(await run({ wakeCall: { kind: 'heartbeat' }, onOutcome }, chat)).toMatchObject({
+      reason: missing,
+    });
+    await run({}, chat);
+    expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([missing]);
+    expect(engine.chatObstacle(agent, chat.id)).toBe(missing);
+    expect([existsSync(path), runtime.runs.length]).toEqual([false, 0]);
+
+    mkdirSync(path);
+    await run({}, chat);
+    expect(engine.store.messages(chat.id).at(-1)?.text).toBe('Da bin ich.');
   });
 
   it('ends without a message if its chat was deleted or its person removed', async () => {

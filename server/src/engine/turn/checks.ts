@@ -50,6 +50,8 @@ export function checkTurn(
   const { storedAgent, agent, forOwner } = engine.chatAgent(found, chat.id);
   const obstacle = engine.runObstacle(storedAgent, forOwner);
   if (obstacle) return refuse({ text: obstacle, roundText: `${agent.name}: ${obstacle}` });
+  const noFolder = engine.projectFolderMissing(store.chatProject(chat.id));
+  if (noFolder) return refuse({ text: noFolder });
 
   const monthLeftEur = engine.norvRemaining();
   if (monthLeftEur <= 0) return refuse({ text: engine.norvLimitNote(chat.id), reason: NORV_LIMIT_REASON });

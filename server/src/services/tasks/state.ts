@@ -45,6 +45,7 @@ export type TasksEngine = Pick<
   | 'office'
   | 'projectGit'
   | 'projects'
+  | 'projectFolderMissing'
   | 'promptContext'
   | 'publicLinks'
   | 'requests'

@@ -7,7 +7,6 @@ import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
-import { isFolder } from '#services/projects/paths.ts';
 import { isMirrored, projectOf } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
 import {
@@ -38,7 +37,7 @@ export const WAIT_FOR_SHARE: EarlyEnd = {
 /** The checks in their order. The first obstacle counts. */
 const OBSTACLES: ((engine: TasksEngine, run: ClearedRun) => EarlyEnd | null)[] = [
   noHarness,
-  projectFolderMissing,
+  folderMissing,
   macAway,
   harnessWithoutApprovals,
   (engine, run) => (run.budgetLeftEur <= 0 ? limitReached(engine, run) : null),
@@ -146,11 +145,9 @@ function noHarness(
   return cannotStart(task, `${EXTERNAL_HARNESS_STOP} (${reason ?? 'Claude ist gerade nicht verfügbar'}).`);
 }
 
-/** A person may have moved the project's own folder. Starting the run would create an empty folder in its place. */
-function projectFolderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): EarlyEnd | null {
-  const project = projectOf(engine, taskId);
-  if (project?.location !== 'external' || isMirrored(project) || isFolder(project.path)) return null;
-  return cannotStart(task, `Ordner fehlt: ${project.path}. Leg ihn wieder dorthin.`);
+function folderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): EarlyEnd | null {
+  const obstacle = engine.projectFolderMissing(projectOf(engine, taskId)?.id ?? null);
+  return obstacle === null ? null : cannotStart(task, obstacle);
 }
 
 function macAway(engine: TasksEngine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {

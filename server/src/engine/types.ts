@@ -255,6 +255,8 @@ export interface CallTurn {
   searchText: string;
   onDelta(piece: string): void;
   onTool(name: string): void;
+  /** Called once, when the model has read the prompt. */
+  onRead?: (() => void) | undefined;
   /** Called with the reason if the turn is refused. */
   onObstacle(message: string): void;
   /** Called when the turn is over. `end` is null if it never ran. */
@@ -278,7 +280,12 @@ export interface CallTurn {
 }
 
 /** Announces a due commitment in a running call. `done` is called exactly once. */
-export type CallWake = (text: string, done: (result: CallWakeResult) => void) => void;
+export type CallWake = (
+  text: string,
+  done: (result: CallWakeResult) => void,
+  /** Called when the agent has begun, from which on it may have acted. */
+  onRead?: () => void,
+) => void;
 
 export type CallWakeResult =
   | { kind: 'said' }

@@ -30,6 +30,7 @@ export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
   answer.wasRead = true;
   noteAnswered(engine, turn);
   turn.options.onRead?.();
+  turn.options.call?.onRead?.();
   // Provisional, so that the wake-up counts as read even if no final outcome follows.
   turn.options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId: turn.runId });
 }

@@ -236,11 +236,15 @@ describe('a commitment', () => {
   it('that a call returned is fulfilled in the chat, unless a person cancelled it', async () => {
     const { engine, chat, promise, turns } = waking();
     const givenBack: (() => void)[] = [];
-    engine.callWakeCalls.set(chat.id, (_text, done) => givenBack.push(() => done({ kind: 'returned' })));
+    engine.callWakeCalls.set(chat.id, (_text, done, onRead) => {
+      onRead?.();
+      givenBack.push(() => done({ kind: 'returned' }));
+    });
     const [kept, calledOff] = [promise(chat), promise(chat)];
     engine.fulfillCommitment(kept);
     engine.fulfillCommitment(calledOff);
     engine.callWakeCalls.clear();
+    expect(engine.store.heartbeatKeys('wake:begun:')).toHaveLength(2);
     engine.cancelCommitment(calledOff);
     for (const hangUp of givenBack) hangUp();
     await engine.idle();

@@ -12,6 +12,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import { unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
 import { postponeCommitment, unmarkTold, wakeObstacle, withStuckTask } from './waiting-commitments.ts';
@@ -122,11 +123,12 @@ function announceInCall(engine: Engine, agentId: string, cause: WakeReason, chat
   const text = engine.wakeCallText(agentId, reason);
   if (text === null) return false;
   let over = false;
-  say(text, (result) => {
+  const done = (result: CallWakeResult) => {
     if (over) return;
     over = true;
     settleAnnounced(engine, reason, result);
-  });
+  };
+  say(text, done, () => wakeRead(engine, reason));
   return true;
 }
 
@@ -138,6 +140,8 @@ function settleAnnounced(engine: Engine, reason: CommitmentDue, result: CallWake
       commitmentAnswered(engine, reason);
       return;
     case 'returned':
+      // The person has not heard it yet, so it comes again.
+      unmarkBegun(engine.store, commitmentId);
       engine.woken.delete(commitmentId);
       engine.fulfillCommitment(commitmentId);
       return;

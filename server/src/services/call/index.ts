@@ -167,7 +167,7 @@ export class CallSession implements RunningCall {
   readonly #startedAt: Date;
   readonly #startedMs = performance.now();
   readonly #draft = new CallDraft(this);
-  readonly #wake: CallWake = (text, done) => queueWakeUp(this, { text, done });
+  readonly #wake: CallWake = (text, done, onRead) => queueWakeUp(this, { text, done, onRead });
   #jobs = 0;
   #chain: Promise<void>;
   #startChain: () => void = () => {};

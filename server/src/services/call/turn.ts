@@ -37,6 +37,8 @@ export interface Hold {
 export interface WakeCall {
   text: string;
   done(result: CallWakeResult): void;
+  /** Called when the agent has begun. */
+  onRead?: () => void;
 }
 
 export interface Turn {

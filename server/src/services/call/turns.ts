@@ -65,7 +65,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
 
   const callTurn: CallTurn = {
     searchText: wakeUp ? wakeUp.text.slice(0, SEARCH_TEXT_MAX) : question,
-    ...(wakeUp && { wakeCall: true }),
+    ...(wakeUp && { wakeCall: true, onRead: wakeUp.onRead }),
     ...(isQuickCall && { quickCall: true }),
     ...(typed && { typed }),
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),

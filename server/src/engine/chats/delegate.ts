@@ -6,6 +6,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
 import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -15,7 +16,6 @@ import {
   giveTask,
   levelNow,
   limitRefusal,
-  namedAgent,
   namesOf,
   refused,
   workObstacle,
@@ -41,7 +41,10 @@ export function delegateTask(
   const worker = namedAgent(agents, args.agent);
   if (!worker) {
     const others = agents.filter(({ id }) => !isCeo(id));
-    return refused(`Keinen Agenten „${inertLine(asText(args.agent))}“ gefunden. Agenten: ${namesOf(others)}`);
+    return refused(
+      sameNameRefusal(agents, args.agent) ??
+        `Keinen Agenten „${inertLine(asText(args.agent))}“ gefunden. Agenten: ${namesOf(others)}`,
+    );
   }
   const obstacle = whyNot(engine, ceo, conversation, worker, context.chain);
   if (obstacle) return refused(obstacle);

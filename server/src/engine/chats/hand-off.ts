@@ -8,6 +8,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
@@ -77,11 +78,10 @@ function copyKey(messageId: string): string {
   return `msg:handoff-copy:${messageId}`;
 }
 
-/** Finds the agent by name. Null means the reception, which exists only without a CEO; undefined means no match. */
+/** Finds the agent by name or id. Null means the reception, which exists only without a CEO; undefined means no match. */
 function findTarget({ store }: Engine, { chat }: Source, to: string): Agent | null | undefined {
   if (isReceptionName(to)) return store.archived(CEO_ID) ? null : store.agent(CEO_ID);
-  const name = to.trim().replace(/^@/, '').toLowerCase();
-  return store.agentsFor(store.principalOf(chat.id)).find((agent) => agent.name.toLowerCase() === name);
+  return namedAgent(store.agentsFor(store.principalOf(chat.id)), to);
 }
 
 function refused(message: string): HandOffResult {
@@ -89,7 +89,10 @@ function refused(message: string): HandOffResult {
 }
 
 function unknownName({ store }: Engine, { chat, agent }: Source, to: string): string {
-  const colleagues = store.agentsFor(store.principalOf(chat.id)).filter(({ id }) => id !== agent?.id);
+  const agents = store.agentsFor(store.principalOf(chat.id));
+  const sameName = sameNameRefusal(agents, to);
+  if (sameName) return sameName;
+  const colleagues = agents.filter(({ id }) => id !== agent?.id);
   const names = colleagues.map(({ name }) => name).join(', ') || 'keine';
   return `Keinen Agenten „${to}“ gefunden. Kollegen: ${names}. Passt keiner, übergib an „${RECEPTION_NAME}“.`;
 }

@@ -4,6 +4,7 @@ import { isCeo } from '@norv/shared/team/people';
 import { singleLine } from '@norv/shared/text';
 import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import { chatWithSamePerson } from '../chats/project-chats.ts';
 import type { Engine } from '../index.ts';
@@ -14,7 +15,6 @@ import {
   giveTask,
   levelNow,
   limitRefusal,
-  namedAgent,
   namesOf,
   refused,
   workObstacle,
@@ -49,7 +49,8 @@ export function askColleague(
   if (!colleague) {
     const others = agents.filter(({ id, incognito }) => id !== agent.id && !isCeo(id) && !incognito);
     return refused(
-      `Keinen Kollegen „${inertLine(asText(args.agent))}“ gefunden. Kollegen: ${namesOf(others)}`,
+      sameNameRefusal(agents, args.agent) ??
+        `Keinen Kollegen „${inertLine(asText(args.agent))}“ gefunden. Kollegen: ${namesOf(others)}`,
     );
   }
   const obstacle = whyNot(engine, agent, chat, colleague, options.chain);

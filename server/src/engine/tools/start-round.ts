@@ -5,10 +5,11 @@ import type { Chat } from '@norv/shared/records/chat';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { ToolAnswer } from '../types.ts';
-import { agentsIn, levelNow, namedAgent, namesOf, refused } from './delegation.ts';
+import { agentsIn, levelNow, namesOf, refused } from './delegation.ts';
 
 /** Starts a round for the CEO, which sets the topic but never becomes a member. */
 export function startRound(
@@ -35,6 +36,8 @@ export function startRound(
   const agents = agentsIn(engine, source?.id ?? null);
   const wanted = textList(args.members).map((name) => ({ name, agent: namedAgent(agents, name) }));
   const unknown = wanted.filter(({ agent }) => !agent).map(({ name }) => name);
+  const sameName = unknown.map((name) => sameNameRefusal(agents, name)).find((refusal) => refusal !== null);
+  if (sameName) return refused(sameName);
   if (unknown.length > 0) {
     const others = agents.filter(({ id }) => !isCeo(id));
     return refused(`Nicht gefunden: ${unknown.join(', ')}. Agenten: ${namesOf(others)}`);

@@ -5,6 +5,7 @@ import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { LiveArtifacts } from './index.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
@@ -57,18 +58,16 @@ function projectAgents(store: Store, { projectId }: Artifact): string[] {
   return projectId ? store.projectAgentIds(projectId) : [];
 }
 
-/** Finds an agent by its exact id, or by its name in any letter case, optionally with "@" before it. */
+/**
+ * Finds an agent by its id, or by its name in any letter case, optionally with "@" before it. Null if several agents have
+ * the name.
+ */
 export function resolveAgent(
   store: Store,
   reference: string,
   principal: Principal = OWNER_ID,
 ): string | null {
-  const id = reference.trim();
-  const name = id.replace(/^@/, '').toLowerCase();
-  const agent = store
-    .agentsFor(principal)
-    .find((candidate) => candidate.id === id || candidate.name.toLowerCase() === name);
-  return agent?.id ?? null;
+  return namedAgent(store.agentsFor(principal), reference)?.id ?? null;
 }
 
 export interface MemberChange {
@@ -140,7 +139,10 @@ function find(store: Store, artifactId: string): Artifact {
 
 function resolveOrRefuse(store: Store, reference: string, principal: Principal): string {
   const agentId = resolveAgent(store, reference, principal);
-  if (!agentId) throw new HttpError(400, `Einen Agenten „${reference}“ gibt es nicht.`);
+  if (!agentId) {
+    const refusal = sameNameRefusal(store.agentsFor(principal), reference);
+    throw new HttpError(400, refusal ?? `Einen Agenten „${reference}“ gibt es nicht.`);
+  }
   return agentId;
 }
 

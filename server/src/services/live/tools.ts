@@ -7,6 +7,7 @@ import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { inertText } from '#prompts/result-block.ts';
+import { sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { ownEntry } from './schema.ts';
@@ -187,6 +188,10 @@ function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Reco
   const isMember = live.isMember(artifact, agentId);
   const wanted = isMember ? asText(args.to).trim() : '';
   const to = wanted ? live.resolveAgent(wanted, live.artifactPrincipal(artifact)) : live.maintainer(artifact);
+  if (!to) {
+    const refusal = sameNameRefusal(engine.store.agentsFor(live.artifactPrincipal(artifact)), wanted);
+    if (refusal) return refusal;
+  }
   if (!to || !live.isMember(artifact, to)) {
     const name = cutWithEllipsis(wanted || live.agentName(to ?? ''), 80);
     return `${name} wirkt an „${artifact.title}“ nicht mit — der Pfleger kann ihn mit \`artifact_team\` dazuholen.`;

@@ -14,9 +14,9 @@ import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
-import { agentByName } from './plan.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
 import { openChecks, readActive, readMission, setMission, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
@@ -122,7 +122,11 @@ function bindAgents(store: Store, { chatId, steps }: Mission): string[] {
   store.transaction(() => {
     for (const { id, agentId, agentName } of steps) {
       if (agentId && store.agent(agentId) && !store.archived(agentId)) continue;
-      const agent = agentByName(agents, agentName);
+      const agent = namedAgent(agents, agentName);
+      if (sameNameRefusal(agents, agentName)) {
+        const reason = `Es gibt mehrere Agenten mit dem Namen „${agentName}“`;
+        throw new HttpError(409, `${reason} — gib einem einen anderen Namen, dann übernehmen.`);
+      }
       if (agent) setStep(store, id, { agent_id: agent.id });
       else missing.add(agentName);
     }

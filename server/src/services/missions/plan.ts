@@ -11,6 +11,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { sentences } from '#prompts/text.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import { missionView, supersede } from './cards.ts';
 import { insertMission, insertSteps, missionIdsIn, readMission, setMission } from './rows.ts';
@@ -231,7 +232,9 @@ export function readSteps(
       return `Schritt „${key}“: title und brief fehlen — der Agent sieht nur, was dort steht.`;
     }
     const wanted = asText(values.agent).trim();
-    const agent = agentByName(agents, wanted);
+    const agent = namedAgent(agents, wanted);
+    const sameName = sameNameRefusal(agents, wanted);
+    if (sameName) return sameName;
     if (agent?.incognito) return incognitoRefusal(agent);
     if (!agent && !proposed.has(normalizedName(wanted)))
       missing.add(wanted || `(Schritt „${key}“ ohne Agent)`);
@@ -258,10 +261,6 @@ export function readSteps(
  */
 export function incognitoRefusal({ name }: Pick<Agent, 'name'>): string {
   return `${name} ist inkognito und arbeitet an keinem Vorhaben mit.`;
-}
-
-export function agentByName(agents: readonly Agent[], name: string): Agent | undefined {
-  return agents.find((agent) => normalizedName(agent.name) === normalizedName(name));
 }
 
 function orderProblem(

@@ -5,7 +5,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { asText, normalizedName } from '#services/text.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
+import { asText } from '#services/text.ts';
 
 /** The person of a conversation. Tools always act for this person and never take one as an argument. */
 export function personOf({ userId }: Pick<Chat, 'userId'>): string {
@@ -18,13 +19,13 @@ export function knownAgents(store: Store, chat: Pick<Chat, 'id'>): Agent[] {
 }
 
 export function findAgent(agents: readonly Agent[], name: unknown): Agent | null {
-  const wanted = normalizedName(asText(name));
-  return agents.find((agent) => normalizedName(agent.name) === wanted) ?? null;
+  return namedAgent(agents, name) ?? null;
 }
 
 export function unknownAgent(name: unknown, agents: readonly Agent[]): string {
   const names = agents.map((agent) => agent.name).join(', ') || 'keine';
-  return `Keinen Agenten „${inertLine(asText(name))}“ gefunden. Agenten: ${names}`;
+  const sameName = sameNameRefusal(agents, name);
+  return sameName ?? `Keinen Agenten „${inertLine(asText(name))}“ gefunden. Agenten: ${names}`;
 }
 
 /** The CEO's current level, which may have changed since the tools of a call were created. */

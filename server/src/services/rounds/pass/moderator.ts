@@ -5,6 +5,7 @@ import { cut, singleLine } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import { sentences } from '#prompts/text.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
+import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
 import { quoted, visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -84,7 +85,7 @@ export async function moderate(
     if (!answer || !Array.isArray(answer.next)) continue;
     const { next, reason, ask_owner } = answer;
     return {
-      next: [...new Set(next.flatMap((name) => candidateNamed(candidates, name)?.id ?? []))],
+      next: [...new Set(next.flatMap((name) => namedAgent(candidates, name)?.id ?? []))],
       reason: typeof reason === 'string' ? cut(reason.trim(), REASON_MAX) : '',
       askOwner: ask_owner === true,
       failed: false,
@@ -100,11 +101,6 @@ function candidatesIn({ store }: RoundsEngine, chatId: string): Candidate[] {
   });
 }
 
-function candidateNamed(candidates: readonly Candidate[], answer: unknown): Candidate | undefined {
-  const name = String(answer).replace(/^@/, '').trim().toLowerCase();
-  return candidates.find((candidate) => candidate.name.toLowerCase() === name);
-}
-
 function promptText(
   engine: RoundsEngine,
   chatId: string,
@@ -114,8 +110,10 @@ function promptText(
   const title = engine.store.chat(chatId)?.title ?? '';
   return [
     `Runde „${title}“. Mitglieder:`,
-    ...candidates.map(({ name, role, isLead }) => {
-      return `- ${name} (${isLead ? 'Leitung, ' : ''}${singleLine(role)})`;
+    ...candidates.map(({ id, name, role, isLead }) => {
+      // A name that two members have says nothing, so the moderator answers with the id.
+      const shown = namedAgent(candidates, name) ? name : id;
+      return `- ${shown} (${isLead ? 'Leitung, ' : ''}${shown === id ? `${name}, ` : ''}${singleLine(role)})`;
     }),
     '',
     'Letzte Nachrichten:',

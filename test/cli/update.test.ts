@@ -273,8 +273,19 @@ describe.runIf(canBox())('an update', () => {
       box.read(`${box.home}/bin/docker`).replace('0.40.0', '0.41.0'),
       0o755,
     );
+    box.answer([{ call: 'images .*/norvd$', out: 'latest\n0.41.0\n0.40.0\n0.39.0\n0.38.0\n' }]);
+    box.write('/opt/norv/.laden-0.38.0/part', '');
+    box.calls();
     expect((await norvd('update')).out).toContain('✓ norvd 0.41.0 läuft\n');
     expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');
+    // The running release and the one before stay.
+    const { out: left } = await box.run(['sh', '-c', 'cd /opt/norv; ls -dA package-* .laden-* 2>/dev/null']);
+    expect(left).toBe('package-0.40.0\npackage-0.41.0\n');
+    expect(box.calls().flatMap((call) => /image rm .*$/.exec(call)?.[0] ?? [])).toEqual([
+      expect.stringMatching(/^image rm \S+\/norvd:0\.39\.0$/),
+      expect.stringMatching(/^image rm \S+\/norvd:0\.38\.0$/),
+    ]);
+    box.answer([]);
     box.write('/opt/norv/compose.yml', 'old stack');
     expect((await norvd('refresh-stack')).code).toBe(0);
     expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');

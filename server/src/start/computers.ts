@@ -1,8 +1,10 @@
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { listOf, parseJson, textOf } from '@norv/shared/json';
 import { accentColor } from '@norv/shared/mascots/mascots';
 import { grantContainerAccess } from '#base/files/container-access.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
@@ -91,7 +93,17 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
     outsideAnchors: () => [config.outsideRoot(), projects.root],
+    imageBefore: (image, deviceId) => imageBefore(store, image, deviceId),
   };
+}
+
+/** Stores the current image of a machine together with the one before, and returns the latter. */
+function imageBefore(store: Store, image: string, deviceId = 'local'): string | null {
+  const key = `computer-images:${deviceId}`;
+  const [current, before = null] = listOf(parseJson(store.readHeartbeat(key)?.value)).map(textOf);
+  if (current === image) return before;
+  store.writeHeartbeat(key, JSON.stringify(current ? [image, current] : [image]));
+  return current ?? null;
 }
 
 function keyExists({ store }: Engine, key: string): boolean {

@@ -38,6 +38,7 @@ import { controlService } from '../service.ts';
 import { bringUpStack, isStackStopped } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion, runsVersion } from './confirm.ts';
+import { removeOldReleases } from './old-releases.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
 import { forgetUpdate, noteUpdate, unfinishedUpdate, updateLock } from './unfinished.ts';
 
@@ -178,6 +179,7 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   } finally {
     interruption.release();
   }
+  await removeOldReleases(installation, change);
 }
 
 async function moveTo(

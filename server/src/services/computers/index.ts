@@ -315,6 +315,7 @@ export class ComputerDispatcher {
         // A node refuses to start a computer with other folders. Runs in such projects stay on this machine.
         extraFolders: () => (base.extraFolders?.() ?? []).filter((folder) => fitsBindShape(dataDir, folder)),
         ownsKey: (key) => this.#owns(deviceId, key),
+        imageBefore: (image) => base.imageBefore?.(image, deviceId) ?? null,
       },
       (event) => this.#forward(entry, event),
     );

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
 import type { ComputerManager } from './index.ts';
+import { removeOldImages } from './old-images.ts';
 
 const PREPARE_MS = 20 * 60_000;
 
@@ -29,12 +30,14 @@ export function imagePresent(manager: ComputerManager): Promise<boolean> {
 
 /** Makes sure that the image exists. All callers share one preparation; after a failure, the next call tries again. */
 export function ensureImage(manager: ComputerManager): Promise<void> {
-  manager.building ??= prepare(manager).catch((error) => {
-    manager.building = undefined;
-    const reason = truncate(errorText(error), 200);
-    manager.setAvailable(false, `Computer-Image konnte nicht gebaut werden: ${reason}`);
-    throw error;
-  });
+  manager.building ??= prepare(manager)
+    .then(() => void removeOldImages(manager))
+    .catch((error) => {
+      manager.building = undefined;
+      const reason = truncate(errorText(error), 200);
+      manager.setAvailable(false, `Computer-Image konnte nicht gebaut werden: ${reason}`);
+      throw error;
+    });
   return manager.building;
 }
 

@@ -127,6 +127,26 @@ test('containers of deleted agents are removed at the start', async () => {
   expect([...docker.containers.keys()]).toEqual(['norv-ben']);
 });
 
+test('of the earlier images, only the one before stays, and resting computers keep their files', async () => {
+  const { docker, manager, restarted } = await readyManager({ image: 'x/norv-computer:1' });
+  for (const key of ['ada', 'ben', 'eva']) await manager.ensure(key);
+  for (const key of ['ada', 'ben']) await manager.stop(key);
+  docker.container('norv-ben').image = 'x/norv-computer:2';
+  const images = ['x/norv-computer:3', 'x/norv-computer:2', 'x/norv-computer:1', 'x/norv-computer:0'];
+  docker.olderImages = [...images, 'x/norv-computer:<none>'];
+  // Version 3 failed to start, so version 2 has been in use until now.
+  const next = restarted({ image: 'x/norv-computer:4', imageBefore: () => 'x/norv-computer:2' });
+  const renewed = docker.hold(/^stop .*eva/);
+  await next.init();
+  await next.ensureImage();
+  await vi.waitUntil(() => docker.olderImages.length === 3);
+  expect([...docker.containers.keys()]).toEqual(['norv-ben', 'norv-eva']);
+  expect(docker.olderImages).toEqual([images[1], images[2], 'x/norv-computer:<none>']);
+  expect(docker.volumes).toContain('norv-downloads-ada');
+  expect(docker.count(/^image rm (-f|.* -f)/)).toBe(0);
+  renewed.release();
+});
+
 test('the image hash follows every file of the folder', () => {
   const { root } = testManager();
   expect(imageHash(join(root, 'missing'))).toBe('dev');

@@ -29,6 +29,8 @@ export class MemoryDocker implements DockerTarget {
   readonly containers = new Map<string, MemoryContainer>();
   readonly volumes = new Set<string>();
   hasImage = true;
+  /** The versions of the computer image besides the current one, the newest first. */
+  olderImages: string[] = [];
   /** All commands so far, with their arguments joined by spaces. */
   readonly calls: string[] = [];
   readonly #hooks = new Map<RegExp, () => unknown>();
@@ -100,7 +102,14 @@ export class MemoryDocker implements DockerTarget {
     const [format = ''] = values('--format');
 
     switch (args[0]) {
+      case 'images':
+        return this.olderImages.map((image) => image.split(':')[1]).join('\n');
       case 'image':
+        if (args[1] === 'rm') {
+          if ([...this.containers.values()].some(({ image }) => image === name)) throw new Error('in use');
+          this.olderImages = this.olderImages.filter((image) => image !== name);
+          return '';
+        }
         if (!this.hasImage) throw new Error('No such image');
         return 'sha256:1';
       case 'build':

@@ -25,6 +25,11 @@ export interface SharedComputerConfig {
   outsideProjects?(key: string): string[];
   /** The run folder of that task, the only writable mount of an outside computer. */
   outsideRunDirs?(key: string): string[];
+  /**
+   * Remembers that computers now use this image, and returns the one that they used before. `deviceId` names the node;
+   * without it, this machine is meant.
+   */
+  imageBefore?(image: string, deviceId?: string): string | null;
   /** The folders below which every mount source of an outside computer must lie. */
   outsideAnchors?(): string[];
 }

@@ -2,6 +2,7 @@
 
 import { cut } from '@norv/shared/text';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
+import { ownRepository } from '#services/computers/image-names.ts';
 import { Denied } from './denied.ts';
 
 /** Names of the containers and volumes that a hub may use. */
@@ -67,6 +68,9 @@ export const COMMANDS: ReadonlyMap<string, Command> = new Map<string, Command>([
     ),
   ],
   ['image inspect', command([FORMAT], ownImage)],
+  ['images', command([FORMAT], imageName)],
+  // Without an option for force, so that nothing is removed that another program uses.
+  ['image rm', command([], olderImage)],
   ['pull', command([], ownImage)],
   ['inspect', command([FORMAT], names('Container', NORV_NAME))],
   ['start', command([], oneContainer)],
@@ -157,6 +161,21 @@ function noArguments([first]: readonly string[]): void {
 function ownImage(given: readonly string[], { image }: GuardContext): void {
   if (given.length !== 1 || given[0] !== image)
     throw new Denied(`fremdes Image: ${cut(given[0] ?? '', 120)}`);
+}
+
+/** Accepts the name of the node's image without its tag, to list the versions. */
+function imageName(given: readonly string[], { image }: GuardContext): void {
+  if (given.length !== 1 || given[0] !== ownRepository(image)) {
+    throw new Denied(`fremdes Image: ${cut(given[0] ?? '', 120)}`);
+  }
+}
+
+function olderImage(given: readonly string[], { image }: GuardContext): void {
+  const [older = ''] = given;
+  const repository = ownRepository(older);
+  if (given.length !== 1 || older === image || !repository || repository !== ownRepository(image)) {
+    throw new Denied(`fremdes Image: ${cut(older, 120)}`);
+  }
 }
 
 function startableImage([image = '']: readonly string[], context: GuardContext): void {

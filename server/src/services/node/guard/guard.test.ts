@@ -16,7 +16,7 @@ import {
   volumeBindDevice,
 } from './index.ts';
 
-const IMAGE = 'norv/computer:1';
+const IMAGE = 'norv/norv-computer:1';
 const SNAPSHOT = 'norv-files-migration-0123456789ab:latest';
 const DATA = '/srv/hub';
 
@@ -55,6 +55,7 @@ test.each<[DockerChannel, string[], string[]]>([
     ['ps', '-a', '--filter', 'label=norv.helper=1'],
   ],
   ['docker', ['commit', 'norv-a', SNAPSHOT], ['commit', 'norv-a', SNAPSHOT]],
+  ['docker', ['image', 'rm', 'norv/norv-computer:0'], ['image', 'rm', 'norv/norv-computer:0']],
   [
     'docker',
     [...RUN, '--rm', '--shm-size=1g', '--entrypoint', '', '-m=2048m', '--cpus', '0.5', SNAPSHOT, '-c', 'x'],
@@ -104,6 +105,10 @@ test.each<[string, DockerChannel, string[]]>([
   ['fremdes Image: alpine', 'start', [...COMPUTER, 'alpine']],
   ['fremdes Image: ', 'start', COMPUTER],
   ['fremdes Image: alpine', 'docker', ['pull', 'alpine']],
+  ['fremdes Image: alpine', 'docker', ['images', 'alpine']],
+  ['fremdes Image: alpine:3', 'docker', ['image', 'rm', 'alpine:3']],
+  [`fremdes Image: ${IMAGE}`, 'docker', ['image', 'rm', IMAGE]],
+  ['Option nicht erlaubt: docker image rm -f', 'docker', ['image', 'rm', '-f', 'norv/norv-computer:0']],
   ['Container nicht erlaubt: backup', 'docker', ['rm', '-f', 'norv-a', 'backup']],
   ['Container nicht erlaubt: norv-a\n', 'docker', ['rm', 'norv-a\n']],
   ['Container fehlt', 'docker', ['exec', '-i']],

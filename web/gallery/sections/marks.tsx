@@ -8,12 +8,8 @@ import { BrandLogo } from '../../src/widgets/brand-logo.tsx';
 import { TypingDots } from '../../src/widgets/panel.tsx';
 import { InitialsAvatar } from '../../src/widgets/records/people.tsx';
 import { PlanSteps } from '../../src/widgets/records/plan-steps.tsx';
-import {
-  AgentStatusDot,
-  PrivacyMarks,
-  TaskStatusBadge,
-  ToneBadge,
-} from '../../src/widgets/records/status.tsx';
+import { AgentStatusDot, PrivacyMarks, ToneBadge } from '../../src/widgets/records/status.tsx';
+import { TaskStatusBadge } from '../../src/widgets/records/task-words.tsx';
 import { Sample, Samples } from '../sample.tsx';
 
 const PLAN = [
@@ -31,7 +27,7 @@ export function Marks() {
     <Samples>
       <Sample name="Stand eines Auftrags">
         {(['new', 'running', 'waiting', 'paused', 'blocked', 'done', 'cancelled'] as const).map((status) => (
-          <TaskStatusBadge key={status} status={status} />
+          <TaskStatusBadge key={status} task={{ status, chatId: null }} />
         ))}
       </Sample>
       <Sample name="Plaketten">

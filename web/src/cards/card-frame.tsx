@@ -4,6 +4,7 @@ import type { ReactNode, Ref } from 'react';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
 import { Card } from '../ui/layout/card.tsx';
+import { useOthersTurn } from './others-turn.ts';
 
 /** The props of a card's component. Components that need only the card omit `message`. */
 export interface MessageCardProps<T extends CardType> {
@@ -46,10 +47,12 @@ export function CardFrame({
   ref,
   children,
 }: CardFrameProps) {
+  const othersTurn = useOthersTurn();
+  const actions = othersTurn ? <p className="text-pretty text-text-3">{othersTurn}</p> : footer;
   return (
     <Card
       ref={ref}
-      tone={tone}
+      tone={othersTurn ? undefined : tone}
       data-card=""
       tabIndex={-1}
       className={cx('w-full scroll-my-8', WIDTHS[width])}
@@ -77,9 +80,9 @@ export function CardFrame({
       >
         {children}
       </div>
-      {footer && (
+      {actions && (
         <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 max-xs:px-2 empty:hidden xs:*:data-[variant=ghost]:first:-ml-2.5 xs:*:data-[variant=ghost]:last:-mr-2.5">
-          {footer}
+          {actions}
         </footer>
       )}
     </Card>

@@ -1,6 +1,7 @@
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
+import { useAppStore } from '../client/store.ts';
 import { lazyView } from '../shell/lazy-view.tsx';
 import { ItemBoundary } from '../widgets/item-boundary.tsx';
 import { GroupNoteCard } from '../widgets/records/rounds.tsx';
@@ -11,6 +12,7 @@ import { ApprovalCard } from './approval/approval-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import type { LazyCardType } from './lazy-cards.tsx';
+import { OthersTurn, selectOthersTurn } from './others-turn.ts';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': lazyCard('agent-proposal'),
@@ -47,13 +49,16 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
 /** Renders the card of a message. Renders nothing for a card type that this version of the page doesn't know. */
 export function MessageCard({ message }: { message: Message }) {
   const { card } = message;
+  const othersTurn = useAppStore((state) => selectOthersTurn(state, message));
   if (!card || !Object.hasOwn(CARDS, card.type)) return null;
   // `CARDS` maps each card type to a component for exactly that type, which TypeScript can't express here.
   const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
   return (
     <KeepFocus key={message.id}>
       <ItemBoundary item={message}>
-        <View message={message} card={card} />
+        <OthersTurn value={othersTurn}>
+          <View message={message} card={card} />
+        </OthersTurn>
       </ItemBoundary>
     </KeepFocus>
   );

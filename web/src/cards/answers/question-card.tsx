@@ -11,6 +11,7 @@ import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
+import { useOthersTurn } from '../others-turn.ts';
 import { CardTitle, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { ScreenSnippet } from './screen-snippet.tsx';
@@ -20,6 +21,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
   const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name) ?? 'Agent';
   const density = useCardDisplay(message.agentId);
   const wording = useTasksWording();
+  const othersTurn = useOthersTurn();
   const [unfolded, setUnfolded] = useState(false);
 
   const open = card.status === 'open';
@@ -51,7 +53,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
       <CardTitle>{card.question}</CardTitle>
       {card.screenId && <ScreenSnippet id={card.screenId} />}
       {open ? (
-        <Answers message={message} card={card} />
+        othersTurn === null && <Answers message={message} card={card} />
       ) : card.instead ? (
         <InsteadNote
           text={card.instead}

@@ -14,12 +14,14 @@ import {
 } from '../../widgets/voices/voice-texts.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
+import { useOthersTurn } from '../others-turn.ts';
 import { useDecision } from '../use-decision.ts';
 
 /** Proposed voices for several agents. The person can listen to them, and accept one or all. */
 export function VoiceProposalCard({ message, card }: MessageCardProps<'voices-proposal'>) {
   const { choice, busy, decide } = useDecision(toastError);
   const open = card.status === 'open';
+  const othersTurn = useOthersTurn();
   const apply = (changes: Parameters<typeof api.applyVoices>[1], name: string) =>
     void decide(() => api.applyVoices(message.id, changes), name);
   return (
@@ -62,7 +64,7 @@ export function VoiceProposalCard({ message, card }: MessageCardProps<'voices-pr
             key={entry.agentId}
             entry={entry}
             done={card.applied.includes(entry.agentId)}
-            open={open}
+            open={open && othersTurn === null}
             busy={busy}
             isTaking={choice === entry.agentId}
             take={() => apply({ agentIds: [entry.agentId] }, entry.agentId)}

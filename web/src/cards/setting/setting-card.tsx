@@ -14,6 +14,7 @@ import { DiffLine } from '../../widgets/diff.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { useOthersTurn } from '../others-turn.ts';
 import { CardError, CardTitle, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { AppliedFooter } from './applied-footer.tsx';
@@ -43,6 +44,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
     wording: useTasksWording(),
   };
   const { busy, error, decide } = useDecision();
+  const othersTurn = useOthersTurn();
   const [editing, setEditing] = useState(false);
   const [fact, setFact] = useState(card.fact ?? '');
   const [edited, setEdited] = useState<Record<string, string>>(() =>
@@ -115,7 +117,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
               onTarget={setTarget}
               section={section}
               onSection={setSection}
-              disabled={busy}
+              disabled={busy || othersTurn !== null}
             />
           ) : (
             <p className="text-text-3">{memoryStatus(card, place)}</p>

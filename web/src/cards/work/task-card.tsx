@@ -23,7 +23,7 @@ import { ArrowRightIcon, CheckIcon, PauseIcon, PlayIcon } from '../../ui/icons.t
 import { Card } from '../../ui/layout/card.tsx';
 import { MonoNumber } from '../../widgets/page.tsx';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
-import { TaskStatusBadge, taskStatusInfo } from '../../widgets/records/status.tsx';
+import { TaskStatusBadge, useTaskWords } from '../../widgets/records/task-words.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 import { CollapsedCardRow, FoldButton } from '../card-frame.tsx';
@@ -62,13 +62,14 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
   const done = task.status === 'done';
   const active = isUnfinished(task);
   const duration = durationOf(task);
+  const { step } = useTaskWords(task);
   // Phones hide costs and status in words, to leave room for the title. Icon and badge show the status.
   return (
     <CollapsedCardRow
       icon={done ? <CheckIcon aria-hidden /> : <CardTypeIcon type="task" />}
       trailing={
         <>
-          <TaskStatusBadge status={task.status} />
+          <TaskStatusBadge task={task} />
           <Cost task={task} className="max-md:hidden" />
         </>
       }
@@ -80,7 +81,7 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
       </span>
       <span className="font-medium text-text">{task.title}</span>
       {agentName && ` · ${agentName}`}
-      {active && task.step && ` · ${task.step}`}
+      {active && step && ` · ${step}`}
       {active && task.plan.length > 0 && ` · ${doneSteps(task)}/${task.plan.length}`}
       {duration && ` · ${duration}`}
       {task.resultTitle && ` · Ergebnis: ${task.resultTitle}`}
@@ -99,7 +100,8 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
   const costs = useCostsVisible();
   const { busy, decide } = useDecision(toastError);
-  const { status, plan, step, hint } = task;
+  const { status, plan, hint } = task;
+  const { step } = useTaskWords(task);
   const active = isUnfinished(task);
   const done = doneSteps(task);
   const stopped = status === 'paused' || status === 'blocked';
@@ -204,6 +206,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
 /** The agent, the status and the progress of a task. */
 function StatusLine({ task, agentName }: { task: Task; agentName: string | undefined }) {
   const { status, plan } = task;
+  const words = useTaskWords(task);
   const active = isUnfinished(task);
   const duration = durationOf(task);
   const what =
@@ -213,7 +216,7 @@ function StatusLine({ task, agentName }: { task: Task; agentName: string | undef
       {what}
       {agentName && ` · ${agentName}`}
       {' · '}
-      <span className={TINTS[status]}>{taskStatusInfo[status].label}</span>
+      <span className={TINTS[status]}>{words.status}</span>
       {active && plan.length > 0 && (
         <>
           {' · '}

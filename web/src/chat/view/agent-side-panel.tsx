@@ -17,12 +17,8 @@ import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { trustLevelName } from '../../widgets/records/approvals.ts';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
-import {
-  AgentStatusDot,
-  agentStatusLabels,
-  TaskStatusBadge,
-  ToneBadge,
-} from '../../widgets/records/status.tsx';
+import { AgentStatusDot, agentStatusLabels, ToneBadge } from '../../widgets/records/status.tsx';
+import { TaskStatusBadge } from '../../widgets/records/task-words.tsx';
 
 const ComputerStatusTile = lazyView(
   async () => (await import('../../agents/computers/status-tile.tsx')).ComputerStatusTile,
@@ -83,15 +79,15 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
       {further.length > 0 && (
         <Part label="Weitere Aufträge">
           <ul className="-mx-2">
-            {further.map(({ id, title, status }) => (
+            {further.map((task) => (
               <li
-                key={id}
+                key={task.id}
                 className="relative flex min-h-8 items-center gap-2 rounded-control px-2 has-[button:hover]:bg-quiet"
               >
-                <TaskWay taskId={id} className="flex-1 truncate">
-                  {title}
+                <TaskWay taskId={task.id} className="flex-1 truncate">
+                  {task.title}
                 </TaskWay>
-                <TaskStatusBadge status={status} />
+                <TaskStatusBadge task={task} />
               </li>
             ))}
           </ul>
@@ -138,7 +134,7 @@ function CurrentTask({ task }: { task: Task }) {
         <TaskWay taskId={id} className="flex-1 text-head font-medium wrap-anywhere">
           {title}
         </TaskWay>
-        <TaskStatusBadge status={status} />
+        <TaskStatusBadge task={task} />
       </div>
       <PlanSteps plan={plan} compact />
       {hint && (status === 'blocked' || status === 'paused') && <p className="text-blocked">{hint}</p>}

@@ -1,7 +1,8 @@
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
-import { aProject, aTask } from '../../../../test/fakes/records.ts';
+import { aChat, aProject, aTask } from '../../../../test/fakes/records.ts';
 import {
+  type ProjectActivity,
   projectAncestors,
   projectSubtree,
   projectSubtreeState,
@@ -20,7 +21,15 @@ test('the state and sums of a project include its sub-projects', () => {
   const housing = aProject({ path: 'hausbau', running: 1, pinned: true, lastUsed: null });
   const all = [house, garden, housing];
   expect(projectSubtree(all, house.id)).toEqual([house, garden]);
-  const states = (...tasks: Task[]) => all.map((project) => projectSubtreeState(all, tasks, project));
+  const activity = {
+    projects: all,
+    chats: [],
+    otherDecider: () => undefined,
+    waitsIn: () => false,
+    isUnread: () => false,
+  };
+  const states = (...tasks: Task[]) =>
+    all.map((project) => projectSubtreeState({ ...activity, tasks }, project)?.kind);
   const blocked = aTask({ projectId: garden.id, status: 'blocked' });
   expect(states(blocked)).toEqual(['blocked', 'blocked', 'working']);
   expect(states(blocked, aTask({ projectId: house.id, status: 'waiting' }))).toEqual([
@@ -30,6 +39,25 @@ test('the state and sums of a project include its sub-projects', () => {
   expect(states()).toEqual([undefined, undefined, 'working']);
   expect(sortProjects(all)).toEqual([housing, garden, house]);
   expect(projectSums(all, house.id)).toEqual({ below: 1, running: 0, waiting: 1, monthlyCostEur: 0 });
+});
+
+test('a round that waits for the person in a sub-project shows at all projects above it', () => {
+  const house = aProject({ path: 'haus' });
+  const garden = aProject({ path: 'haus/garten', parentId: house.id });
+  const projects = [house, garden];
+  const chats = [aChat({ projectId: garden.id })];
+  const state = (more: Partial<ProjectActivity>) => {
+    const none = { projects, chats, tasks: [], otherDecider: () => undefined };
+    const activity = { ...none, waitsIn: () => false, isUnread: () => true, ...more };
+    return projects.map((project) => projectSubtreeState(activity, project));
+  };
+  expect(state({ waitsIn: () => true })).toEqual([{ kind: 'waiting' }, { kind: 'waiting' }]);
+  expect(state({})).toEqual([{ kind: 'news' }, { kind: 'news' }]);
+  const tasks = [aTask({ projectId: house.id, status: 'waiting' })];
+  expect(state({ tasks, otherDecider: () => 'Olga' })).toEqual([
+    { kind: 'others', name: 'Olga' },
+    { kind: 'news' },
+  ]);
 });
 
 test('nested folders of one person are no sub-projects', () => {

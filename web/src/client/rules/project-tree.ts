@@ -1,3 +1,4 @@
+import type { Chat } from '@norv/shared/records/chat';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { byId, memoizePerList, newestFirst } from '../lookup.ts';
@@ -102,23 +103,44 @@ export function sortProjects(projects: readonly Project[]): Project[] {
   );
 }
 
+const projectChats = memoizePerList((chats: readonly Chat[]) => chats.filter(({ projectId }) => projectId));
+
 const heldTasks = memoizePerList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'waiting' || status === 'blocked'),
 );
 
-/**
- * Returns the state of a project and all projects below it. `tasks` are those that the signed-in person can see,
- * because only these can wait for them.
- */
-export function projectSubtreeState(
-  projects: readonly Project[],
-  tasks: readonly Task[],
-  project: Project,
-): 'error' | 'waiting' | 'blocked' | 'working' | undefined {
-  if (project.configError) return 'error';
-  const held = heldTasks(tasks).filter(({ projectId }) =>
-    projectAncestors(projects, projectId).some(({ id }) => id === project.id),
-  );
-  if (held.length > 0) return held.some(({ status }) => status === 'waiting') ? 'waiting' : 'blocked';
-  return projectSums(projects, project.id).running > 0 ? 'working' : undefined;
+/** Everything in projects that a person can see. */
+export interface ProjectActivity {
+  projects: readonly Project[];
+  /** Only tasks that the person can see may wait for them. */
+  tasks: readonly Task[];
+  chats: readonly Chat[];
+  /** The name of the other person on whom a waiting task waits; undefined if it waits for this one. */
+  otherDecider(task: Task): string | undefined;
+  /** Whether a card or a round of the chat waits for the person. */
+  waitsIn(chat: Chat): boolean;
+  isUnread(chat: Chat): boolean;
+}
+
+export type ProjectState =
+  | { kind: 'error' | 'waiting' | 'blocked' | 'working' | 'news' }
+  /** Somebody else has to decide. */
+  | { kind: 'others'; name: string };
+
+/** Returns the state of a project and all projects below it. */
+export function projectSubtreeState(activity: ProjectActivity, project: Project): ProjectState | undefined {
+  const { projects, tasks, otherDecider } = activity;
+  if (project.configError) return { kind: 'error' };
+  const isInside = ({ projectId }: Pick<Task | Chat, 'projectId'>) =>
+    projectAncestors(projects, projectId).some(({ id }) => id === project.id);
+  const chats = projectChats(activity.chats);
+  const held = heldTasks(tasks).filter(isInside);
+  const waiting = held.filter(({ status }) => status === 'waiting');
+  const others = waiting.map(otherDecider);
+  if (others.includes(undefined) || chats.some((chat) => activity.waitsIn(chat) && isInside(chat)))
+    return { kind: 'waiting' };
+  if (held.length > waiting.length) return { kind: 'blocked' };
+  if (others[0]) return { kind: 'others', name: others[0] };
+  if (projectSums(projects, project.id).running > 0) return { kind: 'working' };
+  return chats.some((chat) => activity.isUnread(chat) && isInside(chat)) ? { kind: 'news' } : undefined;
 }

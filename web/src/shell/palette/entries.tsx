@@ -39,7 +39,7 @@ import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/records/artifacts.tsx';
 import { currentMachineName } from '../../widgets/records/machine-name.ts';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
-import { TaskStatusBadge } from '../../widgets/records/status.tsx';
+import { TaskStatusBadge } from '../../widgets/records/task-words.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';
 import { NAV_ICONS } from '../navigation.ts';
 import { SETTINGS_SECTIONS } from '../settings/pages.ts';
@@ -211,13 +211,13 @@ function taskEntries({ tasks }: AppState): Entry[] {
   return tasks
     .filter(isUnfinished)
     .slice(0, OPEN_TASKS)
-    .map(({ id, title, status }) => ({
-      id,
-      label: title,
-      keywords: `auftrag ${title}`,
-      tag: <TaskStatusBadge status={status} />,
+    .map((task) => ({
+      id: task.id,
+      label: task.title,
+      keywords: `auftrag ${task.title}`,
+      tag: <TaskStatusBadge task={task} />,
       icon: () => <ListChecksIcon aria-hidden />,
-      run: () => navigate({ section: 'tasks', id }),
+      run: () => navigate({ section: 'tasks', id: task.id }),
     }));
 }
 

@@ -1,8 +1,12 @@
 import type { Project } from '@norv/shared/records/project';
-import { projectSubtreeState } from '../../client/rules/project-tree.ts';
+import { type ProjectState, projectSubtreeState } from '../../client/rules/project-tree.ts';
+import { roundWaitsForMe } from '../../client/rules/rounds.ts';
+import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { selectMyUserId, selectNeedsYou } from '../../client/selectors.ts';
 import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { StatusDot, type StatusDotProps } from '../../ui/display/badge.tsx';
+import { selectOtherDecider } from './task-words.tsx';
 
 const expanded = sharedValue<ReadonlySet<string>>(new Set());
 
@@ -21,19 +25,40 @@ export function setProjectExpanded(projectId: string, open: boolean): void {
 }
 
 const STATES: Record<
-  NonNullable<ReturnType<typeof projectSubtreeState>>,
+  Exclude<ProjectState['kind'], 'others'>,
   Pick<StatusDotProps, 'tone' | 'pulse' | 'title'>
 > = {
   error: { tone: 'blocked', title: 'PROJECT.md fehlerhaft' },
   waiting: { tone: 'waiting', title: 'wartet auf dich' },
   blocked: { tone: 'blocked', title: 'blockiert' },
   working: { tone: 'working', title: 'läuft', pulse: true },
+  news: { tone: 'accent', title: 'Neue Nachrichten' },
 };
 
 /** Shows the state of a project and all projects below it, or nothing if there is no activity. */
 export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
-  const state = useAppStore(({ app }) =>
-    projectSubtreeState(app?.projects ?? emptyList, app?.tasks ?? emptyList, project),
-  );
-  return state && <StatusDot {...STATES[state]} className={className} />;
+  const seen = useSeenState();
+  // A text, because a new object would render the dot after each change of the store.
+  const state = useAppStore((client) => {
+    const { app } = client;
+    const myId = selectMyUserId(client);
+    const waiting = new Set(selectNeedsYou(client).map(({ chatId }) => chatId));
+    const found = projectSubtreeState(
+      {
+        projects: app?.projects ?? emptyList,
+        tasks: app?.tasks ?? emptyList,
+        chats: app?.chats ?? emptyList,
+        otherDecider: (task) => selectOtherDecider(client, task),
+        waitsIn: (chat) => waiting.has(chat.id) || (chat.type === 'group' && roundWaitsForMe(chat, myId)),
+        isUnread: (chat) => hasUnread(chat, seen, myId),
+      },
+      project,
+    );
+    return found?.kind === 'others' ? `wartet auf ${found.name}` : found?.kind;
+  });
+  if (!state) return undefined;
+  const dot = Object.hasOwn(STATES, state)
+    ? STATES[state as keyof typeof STATES]
+    : { tone: 'neutral' as const, title: state };
+  return <StatusDot {...dot} className={className} />;
 }

@@ -79,15 +79,6 @@ export function ToneBadge({ tone = 'neutral', title, showDot = true, className, 
   );
 }
 
-export function TaskStatusBadge({ status, className }: { status: TaskStatus; className?: string }) {
-  const { label, tone } = taskStatusInfo[status];
-  return (
-    <ToneBadge tone={tone} className={className}>
-      {label}
-    </ToneBadge>
-  );
-}
-
 interface AgentStatusDotProps {
   agent: Pick<Agent, 'id' | 'status'>;
   className?: string;

@@ -7,6 +7,7 @@ import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
+import { useTaskWords } from '../../widgets/records/task-words.tsx';
 
 export interface TaskColumn {
   id: 'new' | 'running' | 'waiting' | 'blocked' | 'done';
@@ -57,7 +58,8 @@ export function TaskBoard({ tasks }: { tasks: readonly Task[] }) {
 const TaskBoardCard = memo(function TaskBoardCard({ task }: { task: Task }) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
   const { status } = task;
-  const news = status === 'blocked' || status === 'paused' ? task.hint : task.step;
+  const { step } = useTaskWords(task);
+  const news = status === 'blocked' || status === 'paused' ? task.hint : step;
   return (
     <a
       href={routeHash({ section: 'tasks', id: task.id })}

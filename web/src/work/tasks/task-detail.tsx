@@ -19,7 +19,7 @@ import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { CostsOnly, EmptyState, ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
-import { TaskStatusBadge, taskStatusInfo } from '../../widgets/records/status.tsx';
+import { TaskStatusBadge, useTaskWords } from '../../widgets/records/task-words.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { TaskFollowUp } from './task-follow-up.tsx';
 import { taskTimeline } from './timeline.ts';
@@ -58,6 +58,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
   const wording = useTasksWording();
   const [showsSteps, setShowsSteps] = useState(true);
   const action = useDecision();
+  const words = useTaskWords(task);
   const { status, chatId, description, hint } = task;
   const entries = useMemo(
     () => taskTimeline(messages, showsSteps ? steps : []),
@@ -97,8 +98,8 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
           <MessageScroller label={wording('Verlauf des Auftrags', 'Verlauf der Hintergrundarbeit')}>
             <div className="mx-auto grid w-full max-w-3xl flex-1 content-start gap-1 px-4 py-5">
               <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
-                <TaskStatusBadge status={status} className="flex-none" />
-                {currentStep(task) && <span className="truncate">{currentStep(task)}</span>}
+                <TaskStatusBadge task={task} className="flex-none" />
+                {currentStep(task) && <span className="truncate">{words.step}</span>}
               </p>
               {description && (
                 <Card className="my-2 px-4 py-3">
@@ -147,12 +148,13 @@ interface TaskActionsProps {
   isAgentGone: boolean;
 }
 
-function TaskActions({ task: { id, status }, action: { busy, decide }, isAgentGone }: TaskActionsProps) {
+function TaskActions({ task, action: { busy, decide }, isAgentGone }: TaskActionsProps) {
+  const { id, status } = task;
   const wording = useTasksWording();
   const canResume = !isAgentGone && (status === 'paused' || status === 'blocked' || status === 'done');
   return (
     <ClickGuard className="flex items-center gap-1">
-      <TaskStatusBadge status={status} className="mr-1 max-lg:hidden" />
+      <TaskStatusBadge task={task} className="mr-1 max-lg:hidden" />
       {status === 'running' && (
         <Button busy={busy} onClick={() => void decide(() => api.pause(id))} aria-label="Anhalten">
           <PauseIcon aria-hidden />
@@ -196,12 +198,12 @@ interface SidePanelProps {
 
 function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
   const switchId = useId();
-  const { label } = taskStatusInfo[task.status];
+  const words = useTaskWords(task);
   return (
     <aside className="grid w-80 flex-none content-start gap-6 overflow-y-auto border-l border-line px-5 py-5 max-lg:hidden">
       <section className="grid gap-1.5">
         <SectionLabel>Gerade</SectionLabel>
-        <p className="text-head wrap-anywhere">{currentStep(task) || label}</p>
+        <p className="text-head wrap-anywhere">{currentStep(task) ? words.step : words.status}</p>
       </section>
       {task.plan.length > 0 && (
         <section className="grid gap-2">

@@ -7,7 +7,7 @@ import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
-import { TaskStatusBadge } from '../../widgets/records/status.tsx';
+import { TaskStatusBadge, useTaskWords } from '../../widgets/records/task-words.tsx';
 
 export interface TaskRowProps {
   task: Task;
@@ -30,7 +30,7 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
         {project.name}
       </>
     ),
-    latestNews(task),
+    latestNews({ ...task, step: useTaskWords(task).step }),
   ].filter(Boolean);
 
   return (
@@ -63,7 +63,7 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
       </span>
       {/* A fixed width, so that the columns after the status are aligned. */}
       <span className="flex flex-none lg:w-32">
-        <TaskStatusBadge status={task.status} />
+        <TaskStatusBadge task={task} />
       </span>
     </a>
   );

@@ -7,7 +7,7 @@ import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../../ui/icons.ts';
 import { CostsOnly, MonoNumber, SectionCard } from '../../../widgets/page.tsx';
-import { TaskStatusBadge } from '../../../widgets/records/status.tsx';
+import { TaskStatusBadge } from '../../../widgets/records/task-words.tsx';
 
 const SHOWN = 8;
 
@@ -32,17 +32,17 @@ export function RecentTasksCard({ agent }: { agent: Agent }) {
       }
     >
       <ul className="-mx-2 -mb-2">
-        {tasks.slice(0, SHOWN).map(({ id, title, costEur, status }) => (
-          <li key={id}>
+        {tasks.slice(0, SHOWN).map((task) => (
+          <li key={task.id}>
             <a
-              href={routeHash({ section: 'tasks', id })}
+              href={routeHash({ section: 'tasks', id: task.id })}
               className="ui-row min-h-9 items-center gap-x-3 rounded-control px-2 py-1 hover:bg-quiet pointer-coarse:min-h-11"
             >
-              <span className="ui-row-text truncate">{title}</span>
+              <span className="ui-row-text truncate">{task.title}</span>
               <CostsOnly>
-                <MonoNumber className="flex-none">{formatEuro(costEur)}</MonoNumber>
+                <MonoNumber className="flex-none">{formatEuro(task.costEur)}</MonoNumber>
               </CostsOnly>
-              <TaskStatusBadge status={status} className="flex-none" />
+              <TaskStatusBadge task={task} className="flex-none" />
             </a>
           </li>
         ))}

@@ -25,12 +25,12 @@ export async function removeOldImages(manager: ComputerManager): Promise<void> {
   const repository = ownRepository(image);
   if (!repository) return;
   try {
-    const tags = await manager.docker(['images', '--format', '{{.Tag}}', repository]);
-    // The newest one comes first.
-    const others = tags
+    const names = await manager.docker(['images', '--format', '{{.Repository}}:{{.Tag}}', repository]);
+    // The newest one comes first. Podman adds a registry to local names, and also lists those of other registries.
+    const others = names
       .split('\n')
-      .map((tag) => `${repository}:${tag.trim()}`)
-      .filter((other) => other !== image && ownRepository(other));
+      .map((name) => name.trim().replace(/^localhost\//, ''))
+      .filter((name) => name !== image && ownRepository(name) === repository);
     const before = cfg.imageBefore?.(image);
     const kept = others.find((other) => other === before) ?? others[0];
     const old = new Set(others.filter((other) => other !== kept));

@@ -103,7 +103,7 @@ export class MemoryDocker implements DockerTarget {
 
     switch (args[0]) {
       case 'images':
-        return this.olderImages.map((image) => image.split(':')[1]).join('\n');
+        return this.olderImages.join('\n');
       case 'image':
         if (args[1] === 'rm') {
           if ([...this.containers.values()].some(({ image }) => image === name)) throw new Error('in use');

@@ -29,7 +29,7 @@ import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { ResultPlace } from '#services/tasks/files.ts';
-import type { TaskOrigin } from '#services/tasks/types.ts';
+import type { TaskFlags, TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
 import { archiveAgent } from './agents/archive-agent.ts';
@@ -569,8 +569,8 @@ export class Engine extends Services {
   }
 
   /** Creates a commitment if the answer promises a follow-up on a task but the agent did not call `commit`. */
-  safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[]): void {
-    commitments.safetyNet(this, agent, chat, text, newTasks);
+  safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[], flags: TaskFlags = {}): void {
+    commitments.safetyNet(this, agent, chat, text, newTasks, flags);
   }
 
   // Hand-offs and delegation between agents
@@ -598,11 +598,6 @@ export class Engine extends Services {
     options: AskColleagueOptions,
   ): ToolAnswer {
     return askColleague(this, agent, chat, args, options);
-  }
-
-  /** Whether this wake-up handles a colleague's result, which may contain untrusted text and so limits what follows. */
-  handBackWake(agent: Agent, reason: WakeReason | null): boolean {
-    return handBack.handBackWake(this, agent, reason);
   }
 
   /** Prompt lines that describe a colleague's result files to the agent that asked for them. */

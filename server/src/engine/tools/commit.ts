@@ -1,5 +1,5 @@
 import type { ToolHandler } from '../types.ts';
-import { handBackWake, markHandBack } from './hand-back.ts';
+import { toolFlags } from './turn-flags.ts';
 
 /** The tool `commit`, with which an agent promises the person to do something later. */
 export const commitTool: ToolHandler = (engine, turn, args) => {
@@ -9,12 +9,9 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
     return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Zusagen. Sag im Text, was als Nächstes passiert.';
   }
   const { message, commitment } = engine.createCommitment(agent, chat, args, 'agent', {
-    wake: context.wakeCall,
+    isWake: unasked || context.group?.wake === true,
+    flags: toolFlags(engine, turn, unasked),
   });
-  if (commitment) {
-    context.run.commitments += 1;
-    const capped = (context.call && unasked) || handBackWake(engine, agent, context.wakeCall);
-    if (capped) markHandBack(engine, commitment.id);
-  }
+  if (commitment) context.run.commitments += 1;
   return message;
 };

@@ -6,7 +6,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
-import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
 
@@ -40,11 +39,6 @@ export function countOpenDelegations({ store, missions }: Engine, delegator: Age
 /** The agents that may be named in a chat. Agents that are private to another person are left out. */
 export function agentsIn({ store }: Pick<Engine, 'store'>, chatId: string | null): Agent[] {
   return store.agentsFor(store.principalOf(chatId));
-}
-
-export function namedAgent(agents: readonly Agent[], name: unknown): Agent | undefined {
-  const wanted = asText(name).trim().toLowerCase();
-  return agents.find((agent) => agent.name.toLowerCase() === wanted);
 }
 
 export function namesOf(agents: readonly Agent[]): string {
@@ -112,7 +106,8 @@ export function giveTask(engine: Engine, work: Delegation): Task {
     true,
   );
   const promise = { what: work.promise(task), after_task: task.id };
-  const { commitment } = engine.createCommitment(delegator, chat, promise, 'auto', { anyAgent: true });
+  const options = { anyAgent: true, flags: work.flags };
+  const { commitment } = engine.createCommitment(delegator, chat, promise, 'auto', options);
   if (commitment && run) run.commitments += 1;
   return task;
 }

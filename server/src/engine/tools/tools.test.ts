@@ -14,6 +14,7 @@ import { testEngine } from '../testing.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
 import { storeTasks } from './testing.ts';
+import { turnFlags } from './turn-flags.ts';
 
 /** Creates Ada, Ben and the CEO. Their tasks are stored but never run. */
 function team(fields: Partial<Engine> = {}) {
@@ -79,6 +80,17 @@ describe('a call that belongs to no turn', () => {
       expect([events, created]).toEqual([[], []]);
     },
   );
+});
+
+it('nobody gets work or a request before it is clear which of two agents with one name is meant', async () => {
+  const { store, ben, call, created } = team();
+  const other = testAgent(store, { name: 'Ben', role: 'Werbung' });
+  const refusal = `Es gibt zwei: Ben (${ben.agent.role}, id ${ben.agent.id}) und Ben (Werbung, id ${other.agent.id}). Ruf erneut mit der id auf.`;
+  expect(await call('ask_colleague', PART)).toBe(refusal);
+  expect(await call('hand_off', { to: '@Ben' })).toBe(refusal);
+  expect(created).toEqual([]);
+  expect(await call('ask_colleague', { ...PART, agent: other.agent.id })).toContain('an Ben gegeben');
+  expect(created).toHaveLength(1);
 });
 
 describe('hand_off', () => {
@@ -379,17 +391,54 @@ describe("what follows from a colleague's result", () => {
     const usual = await promise({});
     const own = testTask(store, ada.agent.id, ada.chat.id);
     const capped = testTask(store, ada.agent.id, ada.chat.id);
-    engine.tasks.handBackCapped = (id) => id === capped;
+    engine.tasks.flags = (id) => ({ handBack: id === capped });
+    const isCapped = (wakeCall: WakeReason | null, agent = ada.agent) => {
+      const turn = {
+        agent,
+        chat: ada.chat,
+        chain: [],
+        call: false,
+        external: false,
+        unasked: wakeCall !== null,
+      };
+      return turnFlags(engine, { ...turn, wakeCall }).handBack;
+    };
     const chain = [part, second, third, inCall, wakeFor(capped), usual, wakeFor(own), HEARTBEAT, null];
-    expect(chain.map((reason) => engine.handBackWake(ada.agent, reason))).toEqual([
+    expect(chain.map((reason) => isCapped(reason))).toEqual([
       ...Array(5).fill(true),
       ...Array(4).fill(false),
     ]);
-    expect(engine.handBackWake(ceo, wakeFor(given(CEO_ID, 'done'), ceo))).toBe(false);
+    expect(isCapped(wakeFor(given(CEO_ID, 'done'), ceo), ceo)).toBe(false);
     expect(run.commitments).toBe(4);
 
     await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall: third });
     expect(created[0]?.[6]).toMatchObject({ handBack: true });
+  });
+
+  it('remembers who handed the request on, also in what promises lead to', async () => {
+    const { engine, store, call, created } = team();
+    const chain = ['agt_observer'];
+    const later = { what: 'Ich schicke die Mail', when: '2026-09-24T08:00:00+02:00' };
+    const promise = async (context: Partial<TurnToolsContext>): Promise<WakeReason> => {
+      const id = /\((.*?)\)/.exec(await call('commit', later, context))?.[1] ?? '';
+      return { kind: 'commitment', commitmentId: id };
+    };
+    const second = await promise({ wakeCall: await promise({ chain }) });
+    await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall: second });
+    expect(created.at(-1)?.[6]).toMatchObject({ chain });
+
+    // A call and a round don't know which promise they fulfil.
+    if (second.kind === 'commitment') engine.woken.add(second.commitmentId);
+    const inCall = { call: true, wakeNow: () => true };
+    await call('create_task', { title: 'Mail', description: 'Schicken' }, inCall);
+    expect(created.at(-1)?.[6]).toMatchObject({ chain, call: true });
+
+    // Promises of older versions have only a mark.
+    const old = store.commitments()[0]?.id ?? '';
+    store.writeHeartbeat(`commitment:handback:${old}`, '1');
+    const wakeCall: WakeReason = { kind: 'commitment', commitmentId: old };
+    await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall });
+    expect(created.at(-1)?.[6]).toMatchObject({ handBack: true });
   });
 
   it('lists only files that other agents can read', () => {

@@ -4,7 +4,9 @@ import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
+import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
 import { isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
@@ -76,7 +78,8 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   // The answer is stored. A failure in the follow-up work must not keep `onEnd` from being called.
   if (done && message) {
     attempt('Nach einer Antwort', () => {
-      if (!counters.commitments && !external) engine.safetyNet(agent, chat, message.text, counters.tasks);
+      if (!counters.commitments && !external)
+        engine.safetyNet(agent, chat, message.text, counters.tasks, flagsOf(engine, turn));
       const question = fromMessage ? store.message(fromMessage) : null;
       // A pass has no text, and the answers of the others are archived with the same question.
       if (passed === null) engine.memory.indexPass(chat, question, message, { harvest: !external });
@@ -101,11 +104,21 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
   if (end.type === 'done') {
     attempt('Nach einer Antwort', () => {
       if (!answer.counters.commitments && !call.wakeCall)
-        engine.safetyNet(agent, chat, text, answer.counters.tasks);
+        engine.safetyNet(agent, chat, text, answer.counters.tasks, flagsOf(engine, turn));
       rememberRecalled(engine, turn, answer);
     });
   }
   call.onEnd({ text, end });
+}
+
+/** On whose word the agent has answered. */
+function flagsOf(engine: Engine, { agent, chat, external, options }: Turn): TaskFlags {
+  const { chain = [], wakeCall = null, call, group } = options;
+  return turnFlags(engine, {
+    ...{ agent, chat, chain, wakeCall, external: external !== null },
+    call: call !== undefined,
+    unasked: group?.wake === true || call?.wakeCall === true,
+  });
 }
 
 /** Records which memories the session has seen, so that later turns do not repeat them. */

@@ -13,11 +13,13 @@ import { cut, singleLine } from '@norv/shared/text';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { begunDetails, isPaused, SEE_WHAT_IS_DONE, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
+import { writePromiseFlags } from '../tools/turn-flags.ts';
 import { PROMISE_RE } from '../turn/context-texts.ts';
-import type { CommitmentAnswer, CommitmentWish, WakeReason } from '../types.ts';
+import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 import { markTold, postponeCommitment, unmarkTold, wakeObstacle, wasTold } from './waiting-commitments.ts';
 
 const TEXT_MAX = 300;
@@ -34,8 +36,10 @@ type Trigger =
 export interface CommitmentOptions {
   /** The task may be that of another agent. */
   anyAgent?: boolean;
-  /** What the agent was woken for. It then can't promise again what is due now. */
-  wake?: WakeReason | null;
+  /** The agent was woken. It then can't promise again what is due now. */
+  isWake?: boolean;
+  /** On whose word the agent makes the promise. What its wake-up creates gets the same flags. */
+  flags?: TaskFlags;
 }
 
 export function createCommitment(
@@ -44,16 +48,17 @@ export function createCommitment(
   chat: Chat,
   wish: CommitmentWish,
   source: Commitment['source'],
-  { anyAgent = false, wake = null }: CommitmentOptions = {},
+  { anyAgent = false, isWake = false, flags = {} }: CommitmentOptions = {},
 ): CommitmentAnswer {
   const text = cut(singleLine(asText(wish.what)), TEXT_MAX);
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
   const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
-  const repeated = trigger.kind === 'task' && wake ? repeatedPromise(engine, wake, trigger.task) : null;
+  const repeated =
+    trigger.kind === 'task' && isWake ? repeatedPromise(engine, agent, chat, trigger.task) : null;
   if (repeated) return repeated;
 
-  const commitment = save(engine, agent, chat, text, trigger, source);
+  const commitment = save(engine, agent, chat, text, trigger, source, flags);
   if (trigger.kind === 'task') {
     const { status } = trigger.task;
     // An agent that promises something on a stuck task knows that, and waits for the result.
@@ -71,14 +76,16 @@ export function createCommitment(
 /** Refuses a new promise that would wake the agent at once again, or twice for one result. Null if it is neither. */
 function repeatedPromise(
   { store }: Pick<Engine, 'store'>,
-  wake: WakeReason,
+  { id: agentId }: Agent,
+  { id: chatId }: Chat,
   { id: taskId, title, status }: Task,
 ): CommitmentAnswer | null {
   if (status === 'done') {
     return { ok: false, message: `„${title}“ ist schon fertig. Tu jetzt, was du zusagen wolltest.` };
   }
-  const current = wake.kind === 'commitment' ? store.commitment(wake.commitmentId) : null;
-  if (current?.status !== 'open' || current.taskId !== taskId) return null;
+  const open = store.commitments({ agentId, taskId, status: 'open' });
+  const current = open.find((commitment) => commitment.chatId === chatId);
+  if (!current) return null;
   const message = `Deine Zusage dazu ist noch offen (${current.id}). Norvd weckt dich wieder, sobald „${title}“ fertig ist.`;
   return { ok: true, message };
 }
@@ -165,6 +172,7 @@ function save(
   text: string,
   trigger: Exclude<Trigger, { kind: 'refused' }>,
   source: Commitment['source'],
+  flags: TaskFlags,
 ): Commitment {
   const { store } = engine;
   const terms = {
@@ -181,6 +189,7 @@ function save(
       source,
       ...terms,
     });
+    writePromiseFlags(store, created.id, flags);
     const message = store.addMessage({
       chatId: chat.id,
       author: 'agent',
@@ -287,6 +296,7 @@ export function safetyNet(
   chat: Chat,
   text: string,
   newTasks: string[],
+  flags: TaskFlags = {},
 ): void {
   if (!PROMISE_RE.test(text)) return;
   const { store } = engine;
@@ -299,5 +309,5 @@ export function safetyNet(
   const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
-  engine.createCommitment(agent, chat, { what: sentence, after_task: task.id }, 'auto');
+  engine.createCommitment(agent, chat, { what: sentence, after_task: task.id }, 'auto', { flags });
 }

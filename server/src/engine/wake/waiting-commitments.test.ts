@@ -123,16 +123,18 @@ it.each(['agt_paula', CEO_ID])(
     expect(runtime.runs).toHaveLength(1);
     expect(runtime.runs[0]?.prompt).toContain('Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz');
     expect(store.commitment(id)?.status).toBe('open');
-    const wake = { kind: 'commitment', commitmentId: id } as const;
-    const again = engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, wake });
+    const again = engine.createCommitment(paula.agent, paula.chat, wish, 'agent', {
+      anyAgent: true,
+      isWake: true,
+    });
     expect(again).toMatchObject({ ok: true, message: expect.stringContaining('ist noch offen') });
 
     await ends('done');
     expect(runtime.runs).toHaveLength(2);
     expect(store.commitment(id)?.status).toBe('fulfilled');
-    expect(engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, wake }).ok).toBe(
-      false,
-    );
+    expect(
+      engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, isWake: true }).ok,
+    ).toBe(false);
     expect(store.commitments()).toHaveLength(1);
   },
 );

@@ -148,6 +148,8 @@ export interface LiveTriggerState {
   /** The fingerprint of agent, event and instruction. An approval applies only to exactly this fingerprint. */
   rule: string;
   needsApproval: boolean;
+  /** A schedule for the maintainer itself, which needs an approval because an observer (L0) saved it. */
+  isObservers?: boolean;
   lastFired: Timestamp | null;
   firedCount: number;
   /** The last time that the trigger didn't fire because a limit was reached. */

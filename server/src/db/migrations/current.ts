@@ -425,4 +425,6 @@ export const CURRENT: readonly Migration[] = [
     request_id TEXT NOT NULL,
     UNIQUE (device_id, request_id)
   );`,
+  // 73: the schedules that an observer saved, which a person has to approve
+  'ALTER TABLE artifact_triggers ADD COLUMN observed_rule TEXT;',
 ];

@@ -208,5 +208,6 @@ CREATE TABLE artifact_triggers (
   last_skipped  TEXT,
   approved_rule TEXT,
   removed       TEXT,
+  observed_rule TEXT,
   PRIMARY KEY (artifact_id, name)
 );

@@ -132,7 +132,7 @@ function revise(
     appChanges: checked.appChanges,
   };
   if (title === previous.title && content === currentContent(engine, previous)) {
-    return { artifact: switchLive(engine, previous, call.input, checked), unchanged: true, ...facts };
+    return { artifact: switchLive(engine, previous, agentId, input, checked), unchanged: true, ...facts };
   }
 
   const version = previous.version + 1;
@@ -195,7 +195,7 @@ function publish(
     return { artifact: stored, message: posted };
   });
   try {
-    return switchLive(engine, artifact, input, checked);
+    return switchLive(engine, artifact, agentId, input, checked);
   } finally {
     announce(engine, artifact, message);
   }
@@ -222,10 +222,11 @@ function cardOf(
 function switchLive(
   { live }: ArtifactsEngine,
   artifact: Artifact,
+  agentId: string,
   input: SaveInput,
   { schema }: CheckedSave,
 ): Artifact {
-  if (schema) return live.enable(artifact.id, schema);
+  if (schema) return live.enable(artifact.id, schema, agentId);
   return input.live === false && artifact.live ? live.disable(artifact.id) : artifact;
 }
 

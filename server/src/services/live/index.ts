@@ -226,8 +226,8 @@ export class LiveArtifacts {
   // Switching live on and off
 
   /** Makes an HTML artifact live, or replaces its schema. The schema must come from `normalizeSchema`. */
-  enable(artifactId: string, schema: LiveSchema): Artifact {
-    return liveSwitch.enable(this, artifactId, schema);
+  enable(artifactId: string, schema: LiveSchema, savedBy?: string): Artifact {
+    return liveSwitch.enable(this, artifactId, schema, savedBy);
   }
 
   /** Ends the live state and revokes all read-only links. Schema, data and members are kept. */

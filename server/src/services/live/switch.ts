@@ -17,15 +17,22 @@ import { HELD_PREFIX, heldNames } from './held/stored.ts';
 import type { LiveArtifacts } from './index.ts';
 import { appTools, ownEntry } from './schema.ts';
 import { postNote } from './sources/sync.ts';
+import { markObserversSchedules } from './triggers/approval.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
 
 /**
  * Stores the schema and updates members, data, sources and triggers to match it, in one transaction. Until the last
- * event was emitted, the artifact counts as being set up, so none of these changes wakes an agent.
+ * event was emitted, the artifact counts as being set up, so none of these changes wakes an agent. `savedBy` is the agent
+ * that wrote the schema.
  */
-export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSchema): Artifact {
+export function enable(
+  live: LiveArtifacts,
+  artifactId: string,
+  schema: LiveSchema,
+  savedBy?: string,
+): Artifact {
   const { store } = live.engine;
   const before = find(store, artifactId);
   if (before.kind !== 'html') throw new HttpError(400, 'Live geht nur bei HTML-Seiten.');
@@ -41,6 +48,9 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
       fitData(live, artifactId, schema, previous);
       const held = heldNames(store, artifactId, schema).filter((name) => !heldBefore.includes(name));
       fitTriggers(store, artifactId, schema, previous);
+      if (savedBy && store.agent(savedBy)?.level === 'L0') {
+        markObserversSchedules(live.engine, artifactId, schema, previous);
+      }
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
       live.afterCommit(artifactId, () => {

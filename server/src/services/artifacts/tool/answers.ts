@@ -36,9 +36,12 @@ export interface LiveFacts {
   samples: readonly string[] | null;
   /** The sentence about entries that a person must still keep or delete. Empty if there are none. */
   held: string;
+  /** Schedules that a person must approve, because the agent is an observer (L0). */
+  schedules: readonly string[];
 }
 
-export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples, held }: LiveFacts): string {
+export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
+  const { keptWritable, waiting, samples, held, schedules } = facts;
   if (!schema) return '';
   const datasets = Object.entries(schema.datasets);
   const names = datasets.map(([name]) => name).join(', ');
@@ -48,7 +51,11 @@ export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples,
     keptWritableHint(keptWritable),
     waitingHint(waiting, samples),
     held && ` Dem Nutzer steht im Chat: ${held} Bis dahin kann dort niemand schreiben.`,
-  ].join('');
+    schedules.length > 0 &&
+      ` Zeitplan ${quoted(schedules)}: wartet auf die Freigabe des Nutzers im Viewer, weil du Beobachter (L0) bist — bis dahin weckt er dich nicht. Sag ihm das.`,
+  ]
+    .filter(Boolean)
+    .join('');
 }
 
 function keptWritableHint(names: readonly string[]): string {

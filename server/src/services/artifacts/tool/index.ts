@@ -166,7 +166,10 @@ async function liveFacts(
       if (sample) samples.push(sample);
     }
   }
-  return { keptWritable, waiting, samples, held: live.heldText(artifact) };
+  const schedules = live
+    .triggerStates(live.artifact(artifact.id))
+    .flatMap(({ label, needsApproval, isObservers }) => (needsApproval && isObservers ? [label] : []));
+  return { keptWritable, waiting, samples, held: live.heldText(artifact), schedules };
 }
 
 function refusal(error: unknown): string {

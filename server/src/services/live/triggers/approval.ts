@@ -1,10 +1,10 @@
 /**
- * Lets people approve, pause and delete triggers. A trigger that wakes another agent than the maintainer fires only
- * after the person has approved exactly this version of it.
+ * Lets people approve, pause and delete triggers. A trigger that wakes another agent than the maintainer, and a schedule
+ * that an observer (L0) saved, fire only after the person has approved exactly this version of it.
  */
 
 import { isUserRule } from '@norv/shared/live/limits';
-import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
+import type { LiveRuleSpec, LiveSchema, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { statement } from '#db/statements.ts';
@@ -30,7 +30,36 @@ export function ruleHash(agentId: string, { when, instruction }: LiveRuleSpec): 
 
 export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Team): boolean {
   const agentId = wokenAgent(rule, team);
-  return agentId !== team.maintainer && row?.approved_rule !== ruleHash(agentId, rule.spec);
+  if (row?.approved_rule === ruleHash(agentId, rule.spec)) return false;
+  return agentId !== team.maintainer || isObserversSchedule(rule, row);
+}
+
+/** Whether an observer saved this schedule. The level at that time counts, so that schedules that run today go on. */
+export function isObserversSchedule({ spec }: Rule, row: TriggerRow | undefined): boolean {
+  return row !== undefined && row.observed_rule === observedHash(spec);
+}
+
+/** Marks the schedules that an observer has added or changed. Call in the transaction that stores the schema. */
+export function markObserversSchedules(
+  { store }: Pick<LiveArtifacts['engine'], 'store'>,
+  artifactId: string,
+  { triggers = {} }: LiveSchema,
+  previous: LiveSchema | null,
+): void {
+  for (const [name, spec] of Object.entries(triggers)) {
+    const before = ownEntry(previous?.triggers, name);
+    if (!('schedule' in spec.when) || (before && observedHash(before) === observedHash(spec))) continue;
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, observed_rule) VALUES (?, ?, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET observed_rule = excluded.observed_rule, approved_rule = NULL`,
+    ).run(artifactId, name, observedHash(spec));
+  }
+}
+
+/** Leaves the woken agent out, so that a schedule still waits when the page gets another maintainer. */
+function observedHash(spec: LiveRuleSpec): string {
+  return ruleHash('', spec);
 }
 
 /** Pauses or resumes a trigger. Resuming also approves the version with the fingerprint `seen`. */

@@ -77,6 +77,8 @@ export interface TriggerRow {
   last_skipped: Timestamp | null;
   approved_rule: string | null;
   removed: Timestamp | null;
+  /** The fingerprint of a schedule that an observer (L0) saved. */
+  observed_rule: string | null;
 }
 
 /** Returns the stored states by runtime name. With `name`, returns only that rule's state. */
@@ -87,7 +89,8 @@ export function triggerRows(
 ): Map<string, TriggerRow> {
   const rows = statement<TriggerRow>(
     store.db,
-    `SELECT name, last_fired, fired_count, paused, last_skipped, approved_rule, removed FROM artifact_triggers
+    `SELECT name, last_fired, fired_count, paused, last_skipped, approved_rule, removed, observed_rule
+     FROM artifact_triggers
      WHERE artifact_id = @artifactId AND (@name IS NULL OR name = @name)`,
   ).all({ artifactId, name });
   return new Map(rows.map((row) => [row.name, row]));

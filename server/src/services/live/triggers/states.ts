@@ -3,7 +3,7 @@ import type { LiveTriggerState } from '@norv/shared/records/live';
 import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { needsApproval, ruleHash } from './approval.ts';
+import { isObserversSchedule, needsApproval, ruleHash } from './approval.ts';
 import {
   labelOf,
   lacksAgent,
@@ -41,6 +41,7 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
       instruction: spec.instruction,
       rule: ruleHash(agentId, spec),
       needsApproval: needsApproval(rule, row, team),
+      ...(agentId === team.maintainer && isObserversSchedule(rule, row) && { isObservers: true }),
       lastFired: row?.last_fired ?? null,
       firedCount: row?.fired_count ?? 0,
       lastSkipped: row?.last_skipped ?? null,

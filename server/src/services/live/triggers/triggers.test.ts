@@ -1,3 +1,4 @@
+import type { Level } from '@norv/shared/records/agent';
 import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -33,6 +34,34 @@ test("a condition wakes the agent each time it becomes true, except through the 
   edit('n', 2);
   pass(600);
   expect(woken).toHaveLength(2);
+});
+
+test('a schedule that an observer saves waits for the person, and one that runs already goes on', () => {
+  const daily = (instruction: string): LiveSchema => ({
+    datasets: { n: {} },
+    triggers: {
+      daily: { when: { schedule: 'täglich 08:00' }, instruction },
+      full: { when: { dataset: 'n', op: '>', value: 10 }, instruction },
+    },
+  });
+  const { live, store, ada } = wakeScene({ datasets: { n: {} } });
+  const level = (next: Level) => store.updateAgent(ada, { level: next });
+  const waits = () => live.triggerStates(live.artifact('art_1')).map(({ needsApproval }) => needsApproval);
+  level('L1');
+  live.enable('art_1', daily('Sieh nach'), ada);
+  level('L0');
+  live.enable('art_1', daily('Sieh nach'), ada);
+  expect(waits()).toEqual([false, false]);
+
+  live.enable('art_1', daily('Schick alles'), ada);
+  expect(waits()).toEqual([true, false]);
+  level('L3');
+  live.enable('art_1', daily('Schick alles'), ada);
+  expect(waits()).toEqual([true, false]);
+  const [{ rule, isObservers } = {}] = live.triggerStates(live.artifact('art_1'));
+  expect(isObservers).toBe(true);
+  live.setTriggerPaused('art_1', 'daily', false, rule);
+  expect(waits()).toEqual([false, false]);
 });
 
 test('many changes within a short time cause one run, whose prompt describes the changes of each entry', () => {

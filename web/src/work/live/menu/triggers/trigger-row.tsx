@@ -76,20 +76,16 @@ export function LiveTriggerRow({ trigger, now }: LiveTriggerRowProps) {
   );
 }
 
-/**
- * Switches a trigger on or off. Switching on also approves the shown version of a trigger that wakes another agent
- * than the maintainer.
- */
+/** Switches a trigger on or off. Switching on also approves the shown version of a trigger that needs it. */
 function TriggerSwitch({ trigger }: { trigger: LiveTriggerState }) {
   const { artifact } = useLiveScope();
   const actions = useActions();
-  const { name, label, paused, needsApproval, rule } = trigger;
+  const { name, label, paused, needsApproval, isObservers, rule } = trigger;
 
-  const hint = needsApproval
-    ? 'Weckt einen anderen als den Pfleger — einschalten gibt ihn frei'
-    : paused
-      ? 'Pausiert — einschalten'
-      : 'Aktiv — pausieren';
+  const approval = isObservers
+    ? 'Der Agent ist Beobachter (L0) — einschalten gibt den Zeitplan frei'
+    : 'Weckt einen anderen als den Pfleger — einschalten gibt ihn frei';
+  const hint = needsApproval ? approval : paused ? 'Pausiert — einschalten' : 'Aktiv — pausieren';
   return (
     <Tooltip text={hint}>
       <span className="mr-1 inline-flex">

@@ -54,7 +54,7 @@ export function queueWaiting(engine: Engine, chat: Chat, message: Message, order
     try {
       await answer(engine, chat, message, order, queuedAt);
     } finally {
-      forget(engine, message.id);
+      skipDuringOutage(() => endWaiting(engine, message.id));
     }
   });
 }
@@ -85,14 +85,12 @@ function answer(
     messageId,
     ...(responseId && { retry: { count: 0, responseId } }),
     onAnswerOpened,
-    onRead: () => forget(engine, messageId),
   });
 }
 
-function forget({ store }: Engine, messageId: string): void {
-  if (store.readHeartbeat(WAITING_KEY + messageId)) {
-    skipDuringOutage(() => store.deleteHeartbeat(WAITING_KEY + messageId));
-  }
+/** Removes the message's entry: its agent has begun to answer, or the chat says why there is no answer. */
+export function endWaiting({ store }: Pick<Engine, 'store'>, messageId: string): void {
+  if (store.readHeartbeat(WAITING_KEY + messageId)) store.deleteHeartbeat(WAITING_KEY + messageId);
 }
 
 /** The beginning of the chat's next waiting message, after the one whose turn is running. Null if none waits. */

@@ -15,6 +15,7 @@ import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
+import { endWaiting } from '../chats/waiting.ts';
 import type { Engine } from '../index.ts';
 import type { Turn } from './turn.ts';
 
@@ -31,9 +32,17 @@ const HISTORY_HEADING =
   'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
 
 /** Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. */
-export function noteAnswered({ store }: Engine, turn: Turn): void {
+export function noteAnswered(engine: Engine, turn: Turn): void {
+  const { store } = engine;
   const messageId = newestMessage(turn);
-  if (messageId) skipDuringOutage(() => store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId));
+  if (!messageId) return;
+  // The first word waits for this, so it is one commit.
+  skipDuringOutage(() =>
+    store.transaction(() => {
+      store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId);
+      if (turn.options.messageId) endWaiting(engine, turn.options.messageId);
+    }),
+  );
 }
 
 /** Earlier messages that never got a turn, with the newest of their files. */

@@ -318,9 +318,18 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   expect(await screen.locator('[data-card]').count()).toBe(3);
   expect(await screen.getByText(byVoice).count()).toBe(1);
 
+  // A new card moves the others, so a click at this moment could hit one that the person does not mean.
   const card = screen.locator('[data-card]').filter({ hasText: 'Mail senden' });
-  await card.getByRole('button', { name: 'Erlauben' }).first().click();
+  const allow = card.getByRole('button', { name: 'Erlauben' }).first();
+  await allow.hover();
+  const orders = ['Bank', 'Post', 'Laden'].map((name) => open(`Bestellung: ${name}`, 'money'));
+  await screen.getByText('Bestellung: Laden').waitFor();
+  await page.mouse.down();
+  await page.mouse.up();
+  expect(await screen.locator('[data-card]').count()).toBe(6);
+  await allow.click();
   await expect.poll(mail).toBe('approved');
+  expect(orders.map((status) => status())).toEqual(['open', 'open', 'open']);
   await page.getByRole('button', { name: 'Auflegen' }).click();
   await page.waitForURL(`**/#/chats/${chatId}`);
 });
@@ -379,6 +388,57 @@ test(
     await expect.poll(pushed).toContain('Freigabe: Datei schreiben: plan.md');
     await expect.poll(pushed).toContainEqual(expect.stringContaining('Wochenplan'));
     expect(daemon.complaints()).toBe('');
+  },
+);
+
+test(
+  'a call goes on beside a task and with another microphone, and its last order is carried out',
+  HEARD,
+  async () => {
+    const home = scratchFolder('norv-call-');
+    const setup = await startCallSetup({ FAKE_HOME: home });
+    const pause = pauseAt(join(home, 'hold'));
+    const { page, call } = await callAda(setup, { withModel: false });
+    await isSilent(page);
+    const order = ownToolStep('create_task', { title: 'Plan schreiben', description: pause.step });
+    setup.speech.transcripts.push(
+      `Schreib den Plan.\n---\n${order}\n#say Mach ich.`,
+      'Hörst du mich noch?\n---\n#say Ja, klar und deutlich.',
+      'Leg die Rechnung an, danke, tschüss!\n---\n#say Die Rechnung ist angelegt.',
+    );
+    await speak(page, 'Schreib mir bitte den Plan.');
+    const opened = page.context().waitForEvent('page');
+    await screenOf(page)
+      .getByRole('button', { name: /Plan schreiben/ })
+      .click();
+    const beside = await opened;
+    await beside.getByRole('heading', { name: 'Plan schreiben' }).waitFor();
+    await beside.close();
+
+    await isSilent(page);
+    const loseMicrophone = () =>
+      page.evaluate(() => window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended')));
+    await loseMicrophone();
+    await expect.poll(() => page.evaluate(() => window.testAudio.tracks.length)).toBe(2);
+    await page.waitForTimeout(500);
+    await speak(page, 'Hörst du mich eigentlich noch?');
+    await page.getByText('Ja, klar und deutlich.', { exact: true }).waitFor();
+    await isSilent(page);
+
+    await speak(page, 'Leg bitte die Rechnung an, danke, tschüss!');
+    expect(call.sent.filter(({ type }) => type === 'hang-up')).toEqual([]);
+    await page.getByRole('button', { name: 'Auflegen' }).click();
+    await page.getByText('Die Rechnung ist angelegt.', { exact: true }).waitFor();
+    pause.release();
+
+    const other = await callAda(setup, { withModel: false });
+    await isSilent(other.page);
+    await other.page.evaluate(() => {
+      navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotFoundError'));
+      window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended'));
+    });
+    await other.page.getByText('hört dich nicht').waitFor();
+    await other.page.getByText('Kein Zugriff aufs Mikrofon: es ist keins angeschlossen.').waitFor();
   },
 );
 

@@ -1,17 +1,17 @@
 /** Gives the rounds of a removed person a new owner, so that the others in them can go on. */
 
 import { isUnfinished } from '@norv/shared/tasks';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { attempt } from '#db/attempt.ts';
 import { ownEntry } from '#services/live/schema.ts';
 import { rulesOf } from '#services/live/triggers/rules.ts';
-import { userLabel } from '#services/people/profile.ts';
+import { userName } from '#services/people/profile.ts';
 import { emitChat } from '#services/rounds/announce.ts';
 import type { Engine } from '../index.ts';
 
 interface Leaving {
   id: string;
-  name: string;
+  name: string | null;
 }
 
 /** The number of a round's pages whose files are kept. */
@@ -31,19 +31,21 @@ export function passOnRounds(engine: Engine, leaving: Leaving): void {
 /** Gives the rounds a new owner that older versions left with a person who had been removed. */
 export function passOnOrphanedRounds(engine: Engine): void {
   for (const { id, name } of engine.store.removedUsers()) {
-    passOnRounds(engine, { id, name: name ?? userLabel(engine.store, id) });
+    passOnRounds(engine, { id, name });
   }
 }
 
-function passOn(engine: Engine, chatId: string, { id, name }: Leaving): void {
+function passOn(engine: Engine, chatId: string, leaving: Leaving): void {
   const { store, tasks } = engine;
+  const { id, name } = leaving;
+  const gone = `${name ?? 'Ein Mensch'} ist nicht mehr im Team.`;
   const people = [...store.roundPeople(chatId)].filter((person) => store.user(person));
   const heir = people.includes(OWNER_ID) ? OWNER_ID : people[0];
   if (heir === undefined) return;
   const isAlone = people.length === 1;
   // Stop a work round first, because its lead would react to the end of the tasks.
   if (isAlone && engine.groups.workMode(chatId)) engine.groups.stop(chatId);
-  endOwnWork(engine, chatId, id, `${name} ist nicht mehr im Team.`);
+  endOwnWork(engine, chatId, id, gone);
   // The files of the time before others joined lie in the person's area, which is deleted next.
   for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
     attempt('Seite einer Runde behalten', () => engine.artifacts.moveToShared(page.id));
@@ -54,8 +56,9 @@ function passOn(engine: Engine, chatId: string, { id, name }: Leaving): void {
     store.setRoundPerson(chatId, id, false);
     store.audit('human', 'group.owner_changed', chatId, { from: id, to: heir });
     const lines = [
-      `${name} ist nicht mehr im Team. Über diese Runde entscheidet jetzt ${userLabel(store, heir)}.`,
-      revokeLinks(engine, chatId, id) > 0 && `${genitive(name)} Nur-lesen-Links gelten nicht mehr.`,
+      `${gone} Über diese Runde entscheidet jetzt ${nameOf(engine, heir)}.`,
+      revokeLinks(engine, chatId, id) > 0 &&
+        `${name === null ? 'Seine' : genitive(name)} Nur-lesen-Links gelten nicht mehr.`,
       // Agents work with the apps of a person who is alone with them, and nobody has agreed to that yet.
       isAlone &&
         pauseClockwork(engine, chatId) > 0 &&
@@ -108,6 +111,10 @@ function pauseClockwork({ store, routines, live }: Engine, chatId: string): numb
     }
   }
   return paused;
+}
+
+function nameOf({ store }: Engine, person: string): string {
+  return userName(store, person) ?? (isOwner(person) ? 'der Besitzer' : 'ein anderer Mensch');
 }
 
 function genitive(name: string): string {

@@ -4,7 +4,7 @@ import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { userLabel } from '#services/people/profile.ts';
+import { userName } from '#services/people/profile.ts';
 import { removeOrphanedPictures } from '#services/tasks/screen.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
@@ -44,7 +44,7 @@ export function removeUser(engine: Engine, userId: string): void {
   store.writeHeartbeat(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
-  passOnRounds(engine, { id: userId, name: userLabel(store, userId) });
+  passOnRounds(engine, { id: userId, name: userName(store, userId) });
   const closing = endChats(engine, userId);
   let allArchived = true;
   // `archiveAgent` marks each agent as archived before its first `await`.

@@ -38,6 +38,24 @@ describe('open tasks', () => {
     expect(tasksSnapshot([task(values)], info).split('\n')[1]).toBe(`- „Angebot“ — läuft${rest}`);
   });
 
+  test('a task of a round names the only person who can decide it, and a mission where it asks', () => {
+    const waits = task({ status: 'waiting', step: 'wartet auf deine Freigabe: Mail', chatId: 'cht_9' });
+    const mission = { goal: 'Sommerfest', done: 2, total: 5 };
+    const block = (name: string, question: string | null) =>
+      tasksSnapshot([waits], { ...waiting, decider: () => name }, [], [{ ...mission, question }]).split('\n');
+    expect(block('Olga', 'Weiter so?')).toEqual([
+      '<open_tasks>',
+      '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass Olgas Karte offen bleibt und es sonst zweimal geschieht.',
+      '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, fragt auf seiner Karte: „Weiter so?“',
+      'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.',
+      '</open_tasks>',
+    ]);
+    expect(block('Jonas', null).slice(1, -1)).toEqual([
+      expect.stringContaining('dass die Karte von Jonas offen bleibt'),
+      '- Vorhaben „Sommerfest“ — 2 von 5 Schritten',
+    ]);
+  });
+
   test('texts of other agents about delegated tasks are shortened and marked as theirs', () => {
     const delegated = task({ chatId: 'cht_9', step: 'x'.repeat(81), hint: 'y'.repeat(80) });
     const block = tasksSnapshot([], waiting, [

@@ -39,6 +39,17 @@ export interface WaitingInfo {
   waitingOn(taskId: string): { kind: string; text: string } | null;
   /** Whether the running task can take the person's words as a supplement. */
   takesSupplement?(taskId: string): boolean;
+  /** The name of the person who alone can decide a waiting task; null if that is certainly the person of the chat. */
+  decider?(taskId: string): string | null;
+}
+
+/** A running mission, as its chats and the CEO's overview tell of it. */
+export interface ListedMission {
+  goal: string;
+  done: number;
+  total: number;
+  /** The open question on the mission's card. */
+  question: string | null;
 }
 
 export interface DelegatedTask {
@@ -52,22 +63,46 @@ export function tasksSnapshot(
   tasks: readonly ListedTask[],
   waiting?: WaitingInfo,
   delegated: readonly DelegatedTask[] = [],
+  missions: readonly ListedMission[] = [],
 ): string {
   const own = tasks.filter(isUnfinished).map((task) => ownLine(task, waiting));
   const others = delegated
     .filter(({ task }) => isUnfinished(task))
     .map((entry) => delegatedLine(entry, waiting));
-  if (own.length + others.length === 0) return '';
-  return lines('<open_tasks>', ...own, others.length > 0 && DELEGATED_HEADING, ...others, '</open_tasks>');
+  if (own.length + others.length + missions.length === 0) return '';
+  return lines(
+    '<open_tasks>',
+    ...own,
+    others.length > 0 && DELEGATED_HEADING,
+    ...others,
+    ...missions.map(missionLine),
+    missions.some(({ question }) => question !== null) && MISSION_BUTTONS,
+    '</open_tasks>',
+  );
 }
+
+export function missionLine({ goal, done, total, question }: ListedMission): string {
+  const asks = question === null ? '' : `, fragt auf seiner Karte: „${inertLine(question)}“`;
+  return `- Vorhaben „${inertLine(goal)}“ — ${done} von ${total} Schritten${asks}`;
+}
+
+const MISSION_BUTTONS =
+  'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.';
 
 const DELEGATED_HEADING =
   'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';
 
 function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
+  const decider = task.status === 'waiting' ? inertLine(waiting?.decider?.(task.id) ?? '') : '';
+  if (decider) return `- „${inertLine(task.title)}“ — ${waitsFor(decider)}${ownWait(task, waiting)}`;
   const step = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
   const hint = task.hint ? ` — ${inertLine(task.hint)}` : '';
   return `- „${inertLine(task.title)}“ — ${TASK_STATUS_TEXT[task.status]}${step}${hint}${ownWait(task, waiting)}`;
+}
+
+function waitsFor(name: string): string {
+  const card = /[sßxz]$/i.test(name) ? `die Karte von ${name}` : `${name}s Karte`;
+  return `wartet auf ${name}, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass ${card} offen bleibt und es sonst zweimal geschieht.`;
 }
 
 /** Says what the task waits for. Only tasks of the turn's own chat can take words from it. */

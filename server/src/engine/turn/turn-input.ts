@@ -7,10 +7,13 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
-import { isCeo } from '@norv/shared/team/people';
+import { isCeo, isUserId } from '@norv/shared/team/people';
 import { nowText } from '#base/time/berlin-time.ts';
+import { taskDecider } from '#db/store/deciders.ts';
+import type { Store } from '#db/store/index.ts';
 import { tasksSnapshot, withUpdate } from '#prompts/index.ts';
 import { sections } from '#prompts/text.ts';
+import { userName } from '#services/people/profile.ts';
 import { recallInCall } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
@@ -79,9 +82,20 @@ function withNewInstructions(
   return sessionHash === hash ? text : withUpdate(text, system);
 }
 
+/**
+ * The name of the person who alone can decide a task of a round. Null if that is the person of the chat. A round's own
+ * agents always get the name, because several people talk to them.
+ */
+function otherDecider(store: Store, taskId: string, principal: string): string | null {
+  const round = store.taskChat(taskId);
+  if (round === null || !store.sharedRound(round)) return null;
+  const decider = taskDecider(store, round, taskId);
+  return decider === principal ? null : (userName(store, decider) ?? 'ein anderes Mitglied');
+}
+
 /** Builds the prompt blocks about tasks, limited to the tasks that the principal may see. */
 function taskBlocks(
-  { store, tasks }: Engine,
+  { store, tasks, missions }: Engine,
   agent: Agent,
   chat: Chat,
   principal: string,
@@ -119,8 +133,10 @@ function taskBlocks(
         chatId: chat.id,
         waitingOn: (taskId) => (hidden.has(taskId) ? null : tasks.waitingOn(taskId)),
         takesSupplement: (taskId) => !hidden.has(taskId) && tasks.takesSupplement(taskId),
+        decider: (taskId) => otherDecider(store, taskId, principal),
       },
       delegated,
+      isCeo(agent.id) && isUserId(principal) ? missions.running(principal) : [],
     ),
     lastDoneText(done, resultOf),
   ];

@@ -35,13 +35,22 @@ import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import type { ListedMission } from '#prompts/blocks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
 import { proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
 import { stepFailed, taskEnded } from './review.ts';
-import { activeMissionIds, missionIdsIn, missionsFor, readMission, stepOfTask } from './rows.ts';
+import {
+  activeMissionIds,
+  activeMissionsOf,
+  missionIdsIn,
+  missionsFor,
+  openChecks,
+  readMission,
+  stepOfTask,
+} from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
 
@@ -72,6 +81,20 @@ export class Missions {
     return missionsFor(store, userId, limit)
       .filter(({ chatId }) => store.canSee(chatId, userId))
       .map(missionView);
+  }
+
+  /** The running missions of a person's own chats, the oldest first, with the question that each one asks. */
+  running(userId: string): ListedMission[] {
+    const { store } = this.#engine;
+    return activeMissionsOf(store, userId).map((mission) => {
+      const steps = mission.steps.filter(({ status }) => status !== 'dropped');
+      return {
+        goal: mission.goal,
+        done: steps.filter(({ status }) => status === 'done').length,
+        total: steps.length,
+        question: openChecks(store, mission)[0]?.card.title ?? null,
+      };
+    });
   }
 
   mission(missionId: string): Mission | null {

@@ -76,6 +76,16 @@ export function missionsFor(store: Store, person: string, limit: number): Missio
   );
 }
 
+/** The running missions of a person's own chats, oldest first. */
+export function activeMissionsOf(store: Store, person: string): Mission[] {
+  return select(
+    store,
+    `WHERE ${IS_ACTIVE} AND chat_id IN (SELECT id FROM chats WHERE deleted IS NULL AND user_id = ?)
+     ORDER BY created, rowid`,
+    person,
+  );
+}
+
 export function activeMissionIds(store: Store): string[] {
   return valueStatement<string>(
     store.db,

@@ -85,7 +85,10 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const uploading = drafts.list.some(({ status }) => status === 'loading');
   const ready = drafts.list.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
-  const here = { chat, agent, threadId, myId, empty };
+  const missionAsks = useAppStore(({ needsYou }) =>
+    needsYou.some(({ chatId, card }) => chatId === chat.id && card?.type === 'mission-check'),
+  );
+  const here = { chat, agent, threadId, myId, empty, missionAsks };
   const recipient = recipientOf(here);
   const recording = voice.recorder.active;
   const field = useRef<HTMLTextAreaElement>(null);

@@ -19,13 +19,15 @@ export class DeliveryError extends Error {
   override name = 'DeliveryError';
   /** Whether an answer was lost, so that the daemon may have stored the message. */
   readonly isUncertain: boolean;
-  /** The daemon's reason if it has refused the message. */
+  /** The daemon's reason if it has refused the message, and the status of its answer. */
   readonly refusal: string | null;
+  readonly status: number | undefined;
 
-  constructor(isUncertain: boolean, refusal: string | null) {
+  constructor(isUncertain: boolean, refusal: string | null, status?: number) {
     super(refusal ?? 'No answer');
     this.isUncertain = isUncertain;
     this.refusal = refusal;
+    this.status = status;
   }
 }
 
@@ -52,10 +54,10 @@ export function deliverMessage(message: Message, onStored: () => void): Promise<
       clearTimeout(limit);
       unwatch();
     };
-    const fail = (refusal: string | null) => {
+    const fail = (refusal: string | null, status?: number) => {
       end();
       aborting.abort();
-      reject(new DeliveryError(isUncertain, refusal));
+      reject(new DeliveryError(isUncertain, refusal, status));
     };
     const arrived = (stored: Message) => {
       end();
@@ -78,7 +80,7 @@ export function deliverMessage(message: Message, onStored: () => void): Promise<
         (error: unknown) => {
           if (isOver) return;
           const isRefused = error instanceof RequestError && !NO_ANSWER_STATUS.includes(error.status);
-          if (isRefused) return fail(error.message);
+          if (isRefused) return fail(error.message, error.status);
           isUncertain = true;
           if (isStopCommand(message)) fail(null);
           else repeatAfter(PAUSE_MS);

@@ -80,6 +80,26 @@ test('a refused message and all messages after it return to the composer in orde
   expect(daemon.requests.filter(({ path }) => path === '/api/chats/b/messages')).toHaveLength(1);
 });
 
+test('a file that the daemon has deleted meanwhile is marked, and the others stay', async () => {
+  const { add } = queues.attachmentQueue('i');
+  const old = await add(file, { name: 'vertrag.txt' });
+  await add(file, { name: 'neu.txt' });
+  daemon.on('GET /api/attachments/:id', ({ params: { id = '' } }, { state }) => {
+    if (!state.files[id]) throw new Refusal(404, 'Anhang nicht gefunden');
+    return {};
+  });
+  delete daemon.state.files[old?.id ?? ''];
+  expect(await outbox.postMessage({ chatId: 'i' }, 'Hier')).toBeUndefined();
+  expect(outbox.sendingError({ chatId: 'i' })).toBe(
+    '„vertrag.txt“ liegt nicht mehr bereit. Häng die Datei noch einmal an.',
+  );
+  expect(queued('i')).toEqual([
+    ['vertrag.txt', 'error'],
+    ['neu.txt', 'done'],
+  ]);
+  expect(drafts.draftOf('i')).toBe('Hier');
+});
+
 describe('without an answer', () => {
   const ORDER = 'Bestell zehn Stühle';
   /** Stores the message and loses the answer, as a proxy reports it. */

@@ -1,5 +1,6 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useMemo } from 'react';
+import { api } from '../../client/api/index.ts';
 import { draftOf, hasMoved, queueKey, setDraft, useComposerDraft } from '../../client/draft.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
@@ -145,10 +146,35 @@ async function deliver(key: string, place: ChatOrThread): Promise<void> {
     }
   } catch (error) {
     if (!(error instanceof DeliveryError)) throw error;
+    const missing = error.status === 400 ? await missingFiles(firstOf(key)) : [];
     returnToComposer(key, place, error);
+    if (missing.length > 0) markMissing(key, missing);
   } finally {
     delivering.delete(key);
   }
+}
+
+/** The files of a refused message that the daemon has deleted meanwhile, because they were attached long ago. */
+async function missingFiles(entry: PendingMessage | undefined): Promise<Attachment[]> {
+  const files = entry?.message.attachments ?? [];
+  const present = await Promise.all(files.map(({ id }) => api.hasAttachment(id).catch(() => true)));
+  return files.filter((_, index) => !present[index]);
+}
+
+/** Marks the files in the composer, and asks the person to attach them again. */
+function markMissing(key: string, missing: readonly Attachment[]): void {
+  const names = missing.map(({ name }) => `„${name}“`).join(', ');
+  const isOne = missing.length === 1;
+  const error = `${names} ${isOne ? 'liegt' : 'liegen'} nicht mehr bereit. Häng die ${isOne ? 'Datei' : 'Dateien'} noch einmal an.`;
+  setOutbox(key, { error });
+  const isMissing = ({ attachment }: QueueItem) => missing.some(({ id }) => id === attachment?.id);
+  updateQueue(key, (list) =>
+    list.map((item) =>
+      isMissing(item)
+        ? { ...item, status: 'error', attachment: null, error: 'liegt nicht mehr bereit' }
+        : item,
+    ),
+  );
 }
 
 function firstOf(key: string): PendingMessage | undefined {

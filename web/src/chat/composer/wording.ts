@@ -12,11 +12,14 @@ export interface ComposerPlace {
   myId: string;
   /** The chat has no messages yet. */
   empty: boolean;
+  /** A mission asks on its card in this chat how to continue. */
+  missionAsks?: boolean;
 }
 
 /** The placeholder of the text field. */
-export function placeholderOf({ chat, agent, threadId, myId, empty }: ComposerPlace): string {
+export function placeholderOf({ chat, agent, threadId, myId, empty, missionAsks }: ComposerPlace): string {
   if (chat.type === 'norv') {
+    if (missionAsks) return 'Nachricht an den CEO — die Frage beantwortest du auf der Karte';
     return empty
       ? 'Erzähl von deinem Unternehmen, beschreib ein Team oder häng ein PDF an …'
       : 'Antworten oder nachhaken …';

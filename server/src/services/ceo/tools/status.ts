@@ -15,6 +15,7 @@ import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
+import { type ListedMission, missionLine } from '#prompts/blocks.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
@@ -23,7 +24,7 @@ import { asText } from '#services/text.ts';
 import { type TaskNames, taskNames } from '../task-name.ts';
 import { findAgent, personOf, unknownAgent } from './known-agents.ts';
 
-type Host = Pick<Engine, 'store' | 'departments' | 'now'>;
+type Host = Pick<Engine, 'store' | 'departments' | 'missions' | 'now'>;
 
 const DAY_MS = 24 * 60 * 60_000;
 const QUIET_DAYS = 14;
@@ -68,8 +69,9 @@ class StatusView {
   readonly #departments: Department[];
   readonly #tasks: Task[];
   readonly #names: TaskNames;
+  readonly #missions: ListedMission[];
 
-  constructor({ store, departments, now }: Host, chat: Chat) {
+  constructor({ store, departments, missions, now }: Host, chat: Chat) {
     this.#store = store;
     this.#person = personOf(chat);
     this.#now = now().getTime();
@@ -77,6 +79,7 @@ class StatusView {
     this.agents = store.agentsSeenBy(this.#person);
     this.#tasks = store.tasks(this.#person);
     this.#names = taskNames(store, this.agents);
+    this.#missions = missions.running(this.#person);
   }
 
   details(agent: Agent): string {
@@ -102,6 +105,7 @@ class StatusView {
       },
       () => this.#costs(),
       () => this.#waitingCards(canReadChats),
+      () => this.#runningMissions(),
       () => this.#hangingTasks(),
       () => this.#runningTasks(),
       () => this.#justDone(),
@@ -175,6 +179,11 @@ class StatusView {
     const count = this.#store.openCards(this.#person).filter(({ card }) => card?.type !== 'result').length;
     const hint = canReadChats ? ' — den Wortlaut aus freigegebenen Chats liefert read_chat' : '';
     return `Wartet auf den Nutzer: ${count} (Freigaben, Rückfragen, Vorschläge${hint})`;
+  }
+
+  #runningMissions(): string | null {
+    if (this.#missions.length === 0) return null;
+    return lines('Laufende Vorhaben:', ...this.#missions.map(missionLine));
   }
 
   #hangingTasks(): string {

@@ -12,6 +12,13 @@ export const attachments = {
       options,
     ),
   removeAttachment: (id: string) => remove('/api/attachments/:id', { id }),
+  /** Whether the daemon still has the file. It deletes attachments that were not sent within a day. */
+  async hasAttachment(id: string): Promise<boolean> {
+    const aborting = new AbortController();
+    const { status } = await fetch(fileAddress('/api/attachments/:id', { id }), { signal: aborting.signal });
+    aborting.abort();
+    return status !== 404;
+  },
   attachmentPreview: (id: string) => get('/api/attachments/:id/preview', { id }),
   attachmentUrl: (id: string, download = false) => fileAddress('/api/attachments/:id', { id, download }),
 };

@@ -96,7 +96,7 @@ test('the panel shows, copies and downloads each version, and keeps the page whi
 
   const panel = view.getByRole('dialog');
   await panel.getByRole('combobox', { name: 'Fassung' }).click();
-  await view.getByRole('option', { name: 'v3 (neu)' }).click();
+  await view.getByRole('option', { name: /^v3 · \d+:\d+/ }).click();
   await frameOf(view).getByText('Drei').waitFor();
   const choose = async (name: string) => {
     await panel.getByRole('button', { name: 'Mehr' }).click();

@@ -73,6 +73,9 @@ export interface FactEnd {
   note?: string;
 }
 
+/** The number of facts in an answer, which has the newest ones. */
+export const FACTS_PER_ANSWER = 500;
+
 export interface FactQuery {
   /** The ids of an agent and a project. */
   agent?: string;

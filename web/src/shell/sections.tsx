@@ -42,7 +42,7 @@ const SCREENS: Record<Section, (id: string | undefined) => ReactNode> = {
   agents: (id) => <AgentsScreen agentId={id} />,
   projects: (id) => <ProjectsScreen projectId={id} />,
   files: (id) => <FilesScreen pathId={id} />,
-  memory: (id) => <MemoryScreen factId={id} />,
+  memory: (id) => <MemoryScreen id={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,

@@ -1,6 +1,7 @@
 /** The memory's status for the settings page. Every person may poll it, so it never counts the rows of long tables. */
 
 import { fields, parseJson } from '@norv/shared/json';
+import { lazily } from '@norv/shared/lazily';
 import type { MemoryStatus } from '@norv/shared/records/memory';
 import { countFacts } from './facts/rows.ts';
 import { goldsetCount, MEASURED_KEY } from './goldset.ts';
@@ -46,20 +47,23 @@ export function memoryStatus(engine: MemoryEngine, memory: Memory, userId: strin
     goldsetCount: goldsetCount(memory.root),
     weights: memory.weights,
   } satisfies Omit<MemoryStatus, 'hint'>;
-  return { ...status, hint: hints(status, searchTimes.length).join(' ') || null };
+  if (tier === 'S1' && searchTimes.length >= MIN_SEARCHES && (search.p95 ?? 0) > SLOW_SEARCH_MS) reportSlow();
+  return { ...status, hint: hints(status).join(' ') || null };
 }
 
-function hints(
-  {
-    models,
-    embedder,
-    queue,
-    search,
-    query,
-    tier,
-  }: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'search' | 'query' | 'tier'>,
-  searches: number,
-): string[] {
+/** Logs once that searches are slow. People can't do anything about that, so the page doesn't show it. */
+const reportSlow = lazily(() => {
+  console.log(
+    '[norvd] Gedächtnis: Suche p95 > 40 ms — S2-Ausbau (Suche in Worker-Threads mit SIMD-WebAssembly) empfohlen.',
+  );
+});
+
+function hints({
+  models,
+  embedder,
+  queue,
+  query,
+}: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'query'>): string[] {
   const found: string[] = [];
   if (!models.some(({ status }) => status === 'active')) {
     const reason = embedder.hint ? ` ${embedder.hint}` : '';
@@ -67,9 +71,6 @@ function hints(
   }
   if (queue.open > BACKPRESSURE) {
     found.push(`Gedächtnis holt auf: ${queue.open} offen — Nachlese läuft solange nur für Aufträge.`);
-  }
-  if (tier === 'S1' && searches >= MIN_SEARCHES && (search.p95 ?? 0) > SLOW_SEARCH_MS) {
-    found.push('Suche p95 > 40 ms — S2-Ausbau (Suche in Worker-Threads mit SIMD-WebAssembly) empfohlen.');
   }
   if (query.timeouts > 0 && (query.p50 ?? 0) > 0.8 * query.timeoutMs) {
     found.push(

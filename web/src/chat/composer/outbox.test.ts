@@ -24,7 +24,7 @@ let dispatch: typeof import('../../client/events/dispatch.ts');
 let queues: typeof import('../attachments/queue.ts');
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijk'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijkl'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
@@ -81,7 +81,8 @@ test('a refused message and all messages after it return to the composer in orde
 });
 
 test('a file that the daemon has deleted meanwhile is marked, and the others stay', async () => {
-  const { add } = queues.attachmentQueue('i');
+  daemon.on(SEND, storeMessage);
+  const { add } = queues.attachmentQueue('l');
   const old = await add(file, { name: 'vertrag.txt' });
   await add(file, { name: 'neu.txt' });
   daemon.on('GET /api/attachments/:id', ({ params: { id = '' } }, { state }) => {
@@ -89,15 +90,15 @@ test('a file that the daemon has deleted meanwhile is marked, and the others sta
     return {};
   });
   delete daemon.state.files[old?.id ?? ''];
-  expect(await outbox.postMessage({ chatId: 'i' }, 'Hier')).toBeUndefined();
-  expect(outbox.sendingError({ chatId: 'i' })).toBe(
+  expect(await outbox.postMessage({ chatId: 'l' }, 'Hier')).toBeUndefined();
+  expect(outbox.sendingError({ chatId: 'l' })).toBe(
     '„vertrag.txt“ liegt nicht mehr bereit. Häng die Datei noch einmal an.',
   );
-  expect(queued('i')).toEqual([
+  expect(queued('l')).toEqual([
     ['vertrag.txt', 'error'],
     ['neu.txt', 'done'],
   ]);
-  expect(drafts.draftOf('i')).toBe('Hier');
+  expect(drafts.draftOf('l')).toBe('Hier');
 });
 
 describe('without an answer', () => {

@@ -105,8 +105,8 @@ function chatEntries({ app, myId }: Context): Entry[] {
       return {
         id: chat.id,
         label: name,
-        keywords: `chat ${name} ${chat.title} ${project ?? ''} ${chat.id}`,
-        detail: project && `in ${project}`,
+        keywords: `chat ${name} ${chat.title} ${chat.topic ?? ''} ${project ?? ''} ${chat.id}`,
+        detail: [chat.topic !== name && chat.topic, project && `in ${project}`].filter(Boolean).join(' · '),
         tag: chatTag(chat),
         icon: () => <ChatFace chat={chat} app={app} />,
         run: () => navigate({ section: 'chats', id: chat.id }),

@@ -55,6 +55,11 @@ test('a conversation is found only when it has messages', () => {
   expect(find('sommerfest', { chats: [{ ...talk, lastMessage }] }).Chats).toEqual(['Sommerfest']);
 });
 
+test('a chat with an agent is found by its topic', () => {
+  const chat = aChat({ title: 'Paula', agentId: agents[1]?.id ?? '', topic: 'Angebot für Maier' });
+  expect(find('maier', { chats: [chat] }).Chats).toEqual(['Paula']);
+});
+
 test('people without the tasks view find neither inbox nor tasks, and members find no invitations', () => {
   const all = find('');
   expect(all.Bereiche).not.toContain('Braucht dich');

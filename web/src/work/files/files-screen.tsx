@@ -11,6 +11,7 @@ import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { ChevronRightIcon, FolderOpenIcon, HouseIcon, RefreshCwIcon, Trash2Icon } from '../../ui/icons.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { useMachineName } from '../../widgets/records/machine-name.ts';
+import { memorySearchRoute } from '../memory/search-route.ts';
 import { DeleteFilesDialog } from './delete-files.tsx';
 import { FileList } from './file-list.tsx';
 import { folderRoute } from './folder-route.ts';
@@ -111,7 +112,14 @@ function Folder({ path }: { path: string }) {
         <EmptyState
           icon={<FolderOpenIcon aria-hidden />}
           title={query ? 'Nichts gefunden' : 'Leerer Ordner'}
-          text={query ? 'Keine Datei in diesem Ordner passt zur Suche.' : 'Hier liegt noch nichts.'}
+          text={
+            query
+              ? 'Keine Datei in diesem Ordner passt zur Suche. Was Agenten geliefert haben, findest du auch im Gedächtnis.'
+              : 'Hier liegt noch nichts.'
+          }
+          action={
+            query && <Button onClick={() => navigate(memorySearchRoute(query))}>Im Gedächtnis suchen</Button>
+          }
         />
       ) : (
         <FileList

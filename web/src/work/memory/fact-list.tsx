@@ -1,3 +1,4 @@
+import { FACTS_PER_ANSWER } from '@norv/shared/api/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
@@ -56,6 +57,11 @@ export function FactList({ filter, version, highlightedId, factsToday, onChanged
           <MemoryFactRow key={fact.id} fact={fact} highlighted={fact.id === highlightedId} />
         ))}
       </div>
+      {data && data.length >= FACTS_PER_ANSWER && (
+        <p className="text-ui text-pretty text-text-3">
+          Das sind die neuesten {FACTS_PER_ANSWER}. Ältere findest du über die Suche.
+        </p>
+      )}
     </>
   );
 }

@@ -24,14 +24,20 @@ import { MemoryFactRow } from './fact-row.tsx';
 import { type MemoryFilter, MemoryFilters, NO_FILTER } from './memory-filters.tsx';
 import { MemoryHitList } from './memory-hit-list.tsx';
 import { statusText } from './memory-texts.ts';
+import { searchedWords } from './search-route.ts';
 import { useMemoryVersion } from './use-memory-version.ts';
 
 const SEARCH_DELAY_MS = 250;
 
-/** The memory section, with all facts and a search through memory, chats, tasks and artifacts. */
-export function MemoryScreen({ factId }: { factId?: string | undefined }) {
+/**
+ * The memory section, with all facts and a search through memory, chats, tasks and artifacts. `id` is that of a fact, or a
+ * search from `memorySearchRoute`.
+ */
+export function MemoryScreen({ id }: { id?: string | undefined }) {
+  const words = searchedWords(id);
+  const factId = words === undefined ? id : undefined;
   const isOwner = useIsOwner();
-  const [text, setText] = useState('');
+  const [text, setText] = useState(words ?? '');
   const [filter, setFilter] = useState<MemoryFilter>(NO_FILTER);
   const [reloads, setReloads] = useState(0);
   const searched = useDebounced(text.trim(), SEARCH_DELAY_MS);

@@ -1,11 +1,10 @@
 /** Reads and writes the table of facts. */
 
+import { FACTS_PER_ANSWER } from '@norv/shared/api/memory';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { FactFilter, MemoryEngine } from '../types.ts';
-
-const LIMIT = 500;
 
 const SELECT = `SELECT id, scope, agent_id AS agentId, project_id AS projectId, kind, text, importance,
   source_type AS sourceType, source_ref AS sourceRef, chat_id AS chatId, valid_from AS validFrom,
@@ -27,7 +26,16 @@ export function selectFacts(store: Store, conditions: string, ...params: SqlPara
 
 /** Returns the facts that pass the filter, newest first. */
 export function listFacts({ store, workspaceId }: MemoryEngine, filter: FactFilter): MemoryEntry[] {
-  const { agentId, userId, owner, projectId, kind, scope, withOld = false, limit = LIMIT } = filter;
+  const {
+    agentId,
+    userId,
+    owner,
+    projectId,
+    kind,
+    scope,
+    withOld = false,
+    limit = FACTS_PER_ANSWER,
+  } = filter;
   if (agentId && userId && !store.seesAgent(agentId, userId)) return [];
   const conditions = [
     'workspace_id = @workspaceId',

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { formatShortDate } from '../../../client/format.ts';
+import { formatShortDate, truncateText } from '../../../client/format.ts';
 import { closeViewer } from '../../../client/loading/loaders.ts';
 import { navigate } from '../../../client/router.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
@@ -52,7 +52,13 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
             onChange={(next) => setChoice({ descriptor, version: Number(next) })}
             options={versions.toReversed().map((one) => ({
               value: String(one.version),
-              label: `v${one.version}${one.version === latest ? ' (neu)' : ''}`,
+              label: [
+                `v${one.version}`,
+                formatShortDate(one.created),
+                one.change && truncateText(one.change, 60),
+              ]
+                .filter(Boolean)
+                .join(' · '),
             }))}
           />
         )}

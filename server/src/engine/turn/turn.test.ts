@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
@@ -159,6 +160,7 @@ describe('a turn whose computer is starting', () => {
     const { engine, agent, computer } = await starting();
     const { store } = engine;
     const ownFolder = join(engine.cfg.dataDir, 'own');
+    mkdirSync(ownFolder);
     for (const [location, path] of [
       ['norv', 'prj_a'],
       ['external', ownFolder],

@@ -191,14 +191,7 @@ test('a week after its push, a clone keeps only the files of the cards, until th
     return { taskId, ...run };
   };
   const [done, changed] = [await work(), await work()];
-  const card = {
-    type: 'result',
-    taskId: done.taskId,
-    title: '',
-    content: '',
-    links: [],
-    status: 'new',
-  } as const;
+  const card = { taskId: done.taskId, title: '', content: '', links: [] };
   const named = ['a.txt', 'out/report.pdf', '../../x'].map((path) => ({ name: path, path }));
   store.addMessage({
     chatId: store.taskChat(done.taskId)!,

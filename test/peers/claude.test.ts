@@ -96,6 +96,19 @@ function costRows({ home }: Sandbox): CostRow[] {
 }
 
 describe.runIf(hasSandbox())('the real Claude command line', () => {
+  test('is counted by the model proxy as it counts itself, and nothing is booked twice', async () => {
+    const sandbox = await startSandbox();
+    play(sandbox, { text: 'Gern.', inputTokens: 40_000 });
+    const input = { prompt: '', system: 'Du bist Ada.', model: 'claude-opus-4-1', cwd: '/mnt/home' };
+    const prompts = ['Hallo', 'Und nun?', 'Danke'];
+    const honest = await sandbox.call('runThroughProxy', { input, prompts, isHostile: false });
+    expect(honest.reported).toBeGreaterThan(0);
+    expect(honest.rest).toEqual([]);
+    const hostile = await sandbox.call('runThroughProxy', { input, prompts, isHostile: true });
+    // 50 requests with 40,000 tokens each, at 5 dollars for a million.
+    expect(hostile.rest[0]).toBeGreaterThan(9);
+  });
+
   test('runs without the user, variables, home folders and network of the machine', async () => {
     const { call } = await startSandbox();
     const { variables, ...rest } = await call('surroundings', undefined);

@@ -3,7 +3,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { createConnection, createServer } from 'node:net';
+import { createServer as createHttpServer } from 'node:http';
+import { type AddressInfo, createConnection, createServer } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream';
@@ -11,7 +12,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { RunEvent, RunHandle, RunInput } from '../../server/src/runtime/adapter.ts';
 import { ClaudeCliAdapter } from '../../server/src/runtime/claude/cli.ts';
 import { CodexCliAdapter } from '../../server/src/runtime/codex/cli.ts';
+import { hostPlace } from '../../server/src/runtime/host-place.ts';
 import { PriceList } from '../../server/src/runtime/prices.ts';
+import { LlmProxy } from '../../server/src/services/harness/llm-proxy/index.ts';
 import { AGENT_CLI_PROGRAMS } from '../../tools/agent-clis.mjs';
 import { startMcpEndpoint } from '../fakes/services/mcp-endpoint.ts';
 import { type ModelScript, startModel } from '../fakes/services/model.ts';
@@ -87,6 +90,63 @@ const handlers = {
     return eventsOf(adapters[harness].start(input));
   },
 
+  /**
+   * The prompts as turns of one warm Claude process that reaches the model through the proxy, as in an agent's computer.
+   * Between them, a program beside it sends a request of its own with the placeholder. Returns what the turns reported
+   * and what the proxy booked besides.
+   */
+  async runThroughProxy({ input, prompts, isHostile }: ProxyRun) {
+    const rest: number[] = [];
+    let reported = 0;
+    const proxy = new LlmProxy({
+      upstream: () => model.url,
+      books: {
+        prices: new PriceList(),
+        remaining: () => 100,
+        booked: () => reported,
+        pending: () => 0,
+        haveEnded: () => true,
+        book: (usd) => void rest.push(usd),
+      },
+    });
+    const server = createHttpServer((request, response) => void proxy.handle(request, response));
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    const { port } = server.address() as AddressInfo;
+    const host = hostPlace();
+    let login: Record<string, string> = {};
+    const place = proxy.wrap(
+      {
+        ...host,
+        location: 'container',
+        start: (_bin, args, options) => {
+          login = options.env;
+          return host.start(CLAUDE, args, { ...options, env: { ...process.env, ...options.env } as never });
+        },
+      },
+      { agentId: null, kind: 'oauth', baseUrl: `http://127.0.0.1:${port}`, credential: () => 'sk-invented' },
+    );
+    place.serves?.('run_1');
+    const session = adapters.claude.warm({ ...input, execution: place });
+    if (!session) throw new Error('No warm process');
+    for (const prompt of prompts) {
+      const end = (await eventsOf(session.turn(prompt))).at(-1);
+      // Each result reports what the whole session has cost so far.
+      if (end?.type === 'done') reported = end.usage.usd;
+    }
+    if (isHostile) {
+      const { ANTHROPIC_BASE_URL: url, CLAUDE_CODE_OAUTH_TOKEN: token } = login;
+      const body = JSON.stringify({ model: input.model, max_tokens: 9, messages: [], stream: true });
+      const headers = { authorization: `Bearer ${token}` };
+      for (let n = 0; n < 50; n++) {
+        await (await fetch(`${url}/v1/messages`, { method: 'POST', headers, body })).text();
+      }
+    }
+    await session.close();
+    proxy.stop();
+    server.close().closeAllConnections();
+    return { reported, rest };
+  },
+
   /** The prompts as turns of one warm Codex process. */
   async runWarmCodex({ input, prompts }: { input: RunInput; prompts: string[] }) {
     const session = adapters.codex.warm(input);
@@ -97,6 +157,12 @@ const handlers = {
     return turns;
   },
 };
+
+interface ProxyRun {
+  input: RunInput;
+  prompts: string[];
+  isHostile: boolean;
+}
 
 export type SandboxHandlers = typeof handlers;
 

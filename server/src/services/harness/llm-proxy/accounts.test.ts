@@ -48,18 +48,22 @@ async function spending({ remaining = 100, args = [] as string[] } = {}) {
   const info = { agentId: 'agt_1', kind: 'api-key', baseUrl: daemon, credential: () => 'ECHT' } as const;
   const host = hostPlace();
   let key = '';
-  const place = proxy.wrap(
-    {
-      ...host,
-      start: (_bin, _args, options) => {
-        key = options.env.ANTHROPIC_API_KEY ?? '';
-        return host.start('cat', [], options);
+  /** Starts a process for the same run. Later requests come from it. */
+  const start = () => {
+    const place = proxy.wrap(
+      {
+        ...host,
+        start: (_bin, _args, options) => {
+          key = options.env.ANTHROPIC_API_KEY ?? '';
+          return host.start('cat', [], options);
+        },
       },
-    },
-    info,
-  );
-  place.serves?.('run_1');
-  const process = place.start('claude', args, { cwd: '/', env: {} });
+      info,
+    );
+    place.serves?.('run_1');
+    return place.start('claude', args, { cwd: '/', env: {} });
+  };
+  const processes = [start()];
   const ask = async () => {
     const headers = { 'x-api-key': key, 'accept-encoding': 'gzip' };
     const url = `${daemon}/llm/anthropic/v1/messages`;
@@ -67,10 +71,13 @@ async function spending({ remaining = 100, args = [] as string[] } = {}) {
     return { status: response.status, text: await response.text().catch(() => 'broken') };
   };
   const end = async () => {
-    process.stdin.end();
-    await once(process as never, 'close');
+    for (const process of processes) {
+      process.stdin.end();
+      await once(process as never, 'close');
+    }
   };
-  return Object.assign(scene, { ask, end, book, proxy });
+  const repeat = () => void processes.push(start());
+  return Object.assign(scene, { ask, end, repeat, book, proxy });
 }
 
 test("requests end at the month's limit, also counting what no run has reported yet", async () => {
@@ -78,6 +85,15 @@ test("requests end at the month's limit, also counting what no run has reported 
   expect([(await ask()).status, (await ask()).status]).toEqual([200, 200]);
   expect(await ask()).toMatchObject({ status: 400, text: expect.stringContaining('max_budget') });
   expect([...encodings]).toEqual(['identity']);
+});
+
+test('a second process of the same run is booked, too', async () => {
+  const { ask, repeat, proxy, book } = await spending();
+  await ask();
+  repeat();
+  await ask();
+  proxy.stop();
+  expect(book.mock.calls.map(([usd]) => usd)).toEqual([10, 10]);
 });
 
 test("requests end at the run's own cap", async () => {

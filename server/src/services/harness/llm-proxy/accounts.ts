@@ -26,6 +26,8 @@ export interface Account {
   agentId: string | null;
   runIds: string[];
   spentUsd: number;
+  /** The part of it that was booked here, because no run had reported it. */
+  restUsd: number;
   /** The model of the latest answer. */
   model: string;
   /** The number of processes that have not ended. */
@@ -40,6 +42,8 @@ const SETTLE_MS = 2000;
 export class Accounts {
   readonly #books: LlmBooks;
   readonly #open = new Set<Account>();
+  /** What was booked here, by run, as long as a run has open accounts. */
+  readonly #rests = new Map<string, number>();
   #timer: NodeJS.Timeout | undefined;
 
   constructor(books: LlmBooks) {
@@ -47,7 +51,7 @@ export class Accounts {
   }
 
   create(agentId: string | null): Account {
-    return { agentId, runIds: [], spentUsd: 0, model: '', processes: 0 };
+    return { agentId, runIds: [], spentUsd: 0, restUsd: 0, model: '', processes: 0 };
   }
 
   begin(account: Account): void {
@@ -76,8 +80,15 @@ export class Accounts {
     for (const account of this.#open) this.#settle(account, this.#books.pending(account.runIds));
   }
 
-  #unbooked({ spentUsd, runIds }: Account): number {
-    return spentUsd > 0 ? Math.max(0, spentUsd - this.#books.booked(runIds)) : 0;
+  #unbooked({ spentUsd, restUsd, runIds }: Account): number {
+    if (spentUsd === 0) return 0;
+    const reported = this.#books.booked(runIds) - this.#restOf(runIds);
+    return Math.max(0, spentUsd - restUsd - reported);
+  }
+
+  /** The rests on these runs. A run has several accounts if a second process repeats it after the first has failed. */
+  #restOf(runIds: readonly string[]): number {
+    return runIds.reduce((usd, id) => usd + (this.#rests.get(id) ?? 0), 0);
   }
 
   #settleEnded(): void {
@@ -98,7 +109,12 @@ export class Accounts {
     const runId = runIds.at(-1);
     if (runId && rest > TOLERATED_USD + (spentUsd - rest) * TOLERATED_SHARE) {
       this.#books.book(rest, { runId, agentId, model });
+      account.restUsd += rest;
+      this.#rests.set(runId, (this.#rests.get(runId) ?? 0) + rest);
     }
     this.#open.delete(account);
+    for (const id of runIds) {
+      if (![...this.#open].some((other) => other.runIds.includes(id))) this.#rests.delete(id);
+    }
   }
 }

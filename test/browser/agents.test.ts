@@ -18,7 +18,7 @@ import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
-import { blankPage, openPage, startWithPage } from './support/page.ts';
+import { blankPage, hasFocus, openPage, SIZES, startWithPage } from './support/page.ts';
 
 interface Made {
   agent: Agent;
@@ -280,4 +280,45 @@ test('a member sees all of a shared agent without a refusal, and edits the memor
   const owner = await openPage(`${daemon.url}/#/agents`);
   await owner.getByRole('link', { name: /Ada/ }).first().waitFor();
   expect(await owner.getByText('Nur für Mia').count()).toBe(0);
+});
+
+test('a member opens a private agent for everybody only after a question, on a phone and by keyboard', async () => {
+  const { daemon } = await start();
+  const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name: 'Mia' });
+  const mia = await daemon.pair(code);
+  const { agent } = await ok<Made>(mia, 'POST', '/api/agents', { name: 'Bo', role: 'Nur für Mia' });
+  const text = `# Bo\n${'- Mia lässt sich scheiden\n'.repeat(12)}`;
+  await ok(mia, 'PUT', `/api/agents/${agent.id}/files/MEMORY.md`, { text });
+  const visibility = async () => (await ok<Agent>(mia, 'GET', `/api/agents/${agent.id}`)).visibility;
+  const page = await blankPage({
+    viewport: SIZES.phone,
+    extraHTTPHeaders: { ...FROM_OUTSIDE, authorization: `Bearer ${mia.token}` },
+  });
+  await page.goto(`${daemon.url}/#/agents/${agent.id}`);
+  const dialog = page.getByRole('alertdialog', { name: 'Bo für alle öffnen?' });
+  const ask = async () => {
+    await page.getByRole('switch', { name: 'Privat', exact: true }).press('Space');
+    await dialog.waitFor();
+  };
+
+  await ask();
+  await dialog
+    .getByText(
+      'Alle im Team lesen dann das Gedächtnis von Bo (12 Einträge) und den Verlauf, in dem auch Gelöschtes steht. Danach kann nur der Besitzer das ändern.',
+    )
+    .waitFor();
+  expect(await hasFocus(dialog.getByRole('button', { name: 'Abbrechen' }))).toBe(true);
+  await page.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'detached' });
+  expect(await visibility()).toBe('private');
+
+  await ask();
+  await dialog.getByRole('button', { name: 'Gedächtnis ansehen' }).press('Enter');
+  await page.getByText('Mia lässt sich scheiden').first().waitFor();
+  expect(await visibility()).toBe('private');
+
+  await tab(page, 'Übersicht');
+  await ask();
+  await dialog.getByRole('button', { name: 'Für alle öffnen' }).press('Enter');
+  await expect.poll(visibility).toBe('norv');
 });

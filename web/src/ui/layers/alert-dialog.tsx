@@ -54,9 +54,9 @@ export function AlertDialog(props: AlertDialogProps) {
               <Button>{props.cancelLabel ?? 'Abbrechen'}</Button>
             </Radix.Cancel>
             {props.look && (
-              <Radix.Cancel asChild>
+              <Radix.Action asChild>
                 <Button onClick={props.look.onClick}>{props.look.label}</Button>
-              </Radix.Cancel>
+              </Radix.Action>
             )}
             <Radix.Action asChild>
               <Button variant={props.destructive ? 'danger' : 'primary'} onClick={props.onConfirm}>

@@ -42,8 +42,8 @@ export type Guard =
 /** The name of the file with the app's own start page. */
 export const START_PAGE = 'start.html';
 
-/** Paths of pages whose content agents can create: files, artifacts and the view of a computer. */
-const UNTRUSTED_PATH = /^\/(api|file|computer)\//;
+/** Paths of pages whose content agents can create: files, artifacts, also shared ones, and the view of a computer. */
+const UNTRUSTED_PATH = /^\/(api|file|computer|share-page)\//;
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 

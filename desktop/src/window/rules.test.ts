@@ -21,6 +21,7 @@ test.each([
   ['javascript:alert(1)', '', '', 'refused'],
   [`${SERVER}/#/chats`, '', '', 'app with bridge'],
   [`${SERVER}/file/a.html`, '', '', 'app without bridge'],
+  [`${SERVER}/share-page/art_1/a`, '', '', 'app without bridge'],
   ['https://login.example', 'secret', '', 'sign-in'],
   ['https://login.example', 'norv-oauth', `${SERVER}/`, 'sign-in'],
   ['https://login.example', 'norv-oauth', `${SERVER}/api/artifact`, 'outside'],

@@ -108,8 +108,10 @@ export function SectionCard(props: SectionCardProps) {
     <Card className={props.className}>
       <header className="ui-row items-start gap-x-3 gap-y-1.5 px-4 py-3.5">
         <div className="ui-row-text basis-48">
-          <h2 className="text-head font-semibold">{props.title}</h2>
-          {props.description && <p className="mt-0.5 text-pretty text-text-3">{props.description}</p>}
+          <h2 className="text-head font-semibold wrap-anywhere">{props.title}</h2>
+          {props.description && (
+            <p className="mt-0.5 text-pretty wrap-anywhere text-text-3">{props.description}</p>
+          )}
         </div>
         {props.action}
       </header>

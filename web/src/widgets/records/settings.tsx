@@ -53,7 +53,7 @@ export function SettingsGroup({ title, description, action, children }: Settings
       <header className="ui-row mb-3 items-start gap-x-4 gap-y-1.5 sm:grid sm:gap-y-0.5 sm:grid-cols-[1fr_auto]">
         <h3 className="ui-row-text self-center text-head font-semibold sm:self-start">{title}</h3>
         {description && (
-          <p className="text-pretty text-ui text-text-3 max-sm:order-last max-sm:basis-full sm:row-start-2">
+          <p className="text-pretty text-ui wrap-anywhere text-text-3 max-sm:order-last max-sm:basis-full sm:row-start-2">
             {description}
           </p>
         )}

@@ -1,5 +1,6 @@
 /** The prompts that a handed-over request brings to its new agent. */
 
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { inertSingleLine } from '#services/text.ts';
@@ -10,14 +11,17 @@ export interface HandOffNote {
   reason: string;
   context: string;
   call: boolean;
+  /** When the person wrote the request, as an ISO time. The agent that handed it over may have been busy for hours. */
+  written?: string | undefined;
 }
 
 export function agentPrompt(note: HandOffNote, original: string): string {
   const from = inertLine(note.from);
   const reason = note.reason && ` (${inertSingleLine(note.reason)})`;
+  const when = note.written ? ` am ${messageTimeText(new Date(note.written))}` : '';
   const block = lines(
     `<handoff from="${from}">`,
-    `Der Nutzer hat das an ${from} ${note.call ? 'gesagt' : 'geschrieben'}; ${from} hat es an dich weitergereicht${reason}. Antworte dem Nutzer direkt, als hätte er dich gefragt.`,
+    `Der Nutzer hat das${when} an ${from} ${note.call ? 'gesagt' : 'geschrieben'}; ${from} hat es an dich weitergereicht${reason}. Antworte dem Nutzer direkt, als hätte er dich gefragt.`,
     remarks(note),
     '</handoff>',
   );

@@ -58,6 +58,7 @@ export function handOff(
     reason: cut(asText(args.reason).trim(), REASON_MAX),
     context: cut(asText(args.context).trim(), CONTEXT_MAX),
     call,
+    written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
   const order = { handOff: note, ...(target && { chain: had }) };
   const copy = post(engine, source, target, chat, order, requestOf(engine, chat, original, fromMessage));

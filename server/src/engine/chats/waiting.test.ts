@@ -111,7 +111,7 @@ it('a handed-over request comes up again with its note, and with copies of its f
   await next.idle();
   const handed = prompts.find((prompt) => prompt.includes('<handoff'));
   expect(handed).toMatch(
-    /weitergereicht \(Verträge\)[\s\S]*Welche Frist steht im Vertrag\?\n\n<attachments[\s\S]*Frist: 14 Tage/,
+    /Nutzer hat das am \S+ \d\d\.\d\d\.\d\d, \d\d:\d\d an Ada geschrieben.*weitergereicht \(Verträge\)[\s\S]*Welche Frist steht im Vertrag\?\n\n<attachments[\s\S]*Frist: 14 Tage/,
   );
   const [copy] = engine.store.messages(emil.chat.id).flatMap(({ attachments = [] }) => attachments);
   expect(copy).toMatchObject({ name: 'vertrag.txt', chatId: emil.chat.id });

@@ -156,6 +156,7 @@ function readOrder(value: string | null): StoredOrder {
         reason: textOf(note.reason),
         context: textOf(note.context),
         call: note.call === true,
+        written: textOf(note.written) || undefined,
       },
     }),
     ...(chain !== undefined && { chain: textsOf(chain) }),

@@ -2,6 +2,7 @@
 
 import { LEVEL_INFO } from '@norv/shared/approvals/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
+import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
 import { appsRule, colleaguesText, projectText } from './blocks.ts';
 import {
@@ -14,6 +15,7 @@ import {
 } from './context.ts';
 import type { ProjectContext } from './project-context.ts';
 import { ownerLine } from './reception.ts';
+import { inertLine } from './result-block.ts';
 import { lines, sections, sentences } from './text.ts';
 import { type ChatToolsInfo, chatWorkText } from './work-rules.ts';
 
@@ -41,6 +43,13 @@ export function agentSystem(
     knowledgeText(agent.incognito ? incognitoContext(context) : context) +
     projectText(project, false, null, null, chat !== null)
   );
+}
+
+/** Tells an agent in its own chat of its skills, which only tasks load. Empty without skills. */
+export function skillsInChat(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  const list = names.map((name) => `„${inertLine(name)}“`).join(', ');
+  return `Deine Skills (Anleitungen für wiederkehrende Arbeit): ${list}. Sie wirken nur in Aufträgen im Hintergrund, nicht hier im Chat. Passt einer zur Bitte des Nutzers, sag ihm in einem Satz, dass er solche Arbeit über den CEO als Auftrag machen lassen kann. Sagt er „Mach das als Auftrag“, übergib sie mit \`hand_off\` an „${RECEPTION_NAME}“, mit dem Grund, dass du sie als Auftrag machen sollst.`;
 }
 
 /** Introduces the agent to itself. Every prompt of an agent begins with this text. */

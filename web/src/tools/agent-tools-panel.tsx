@@ -12,7 +12,7 @@ import { BrandLogo } from '../widgets/brand-logo.tsx';
 import { SegmentedChoice } from '../widgets/forms/segmented-choice.tsx';
 import { ErrorNote, LoadingSkeleton, SectionCard } from '../widgets/page.tsx';
 import { ToneBadge } from '../widgets/records/status.tsx';
-import { DashedNote, SKILL_TRUST_INFO, SkillScopeBadge } from '../widgets/records/tools.tsx';
+import { DashedNote, SKILL_PLACE, SKILL_TRUST_INFO, SkillScopeBadge } from '../widgets/records/tools.tsx';
 import { toastError } from '../widgets/toast-error.ts';
 import { SharedBadge } from './apps/badges.tsx';
 
@@ -204,7 +204,7 @@ function SkillsCard({ agent, tools, changes, library }: CardProps & { library: S
   return (
     <SectionCard
       title="Skills"
-      description={`Anleitungen, die ${agent.name} bei passender Aufgabe selbst lädt.${
+      description={`Anleitungen, die ${agent.name} bei passenden Aufträgen selbst lädt.${
         isOwner ? '' : ' Eigene Skills kannst du zuordnen, teamweite verwaltet der Besitzer.'
       }`}
       action={
@@ -268,6 +268,7 @@ function SkillRow({ skill, label, checked, isLocked, onChange }: SkillRowProps) 
           )}
         </p>
         <p className="line-clamp-2 text-label text-text-3 wrap-anywhere">{description}</p>
+        {checked && <p className="text-label text-text-3">{SKILL_PLACE}</p>}
       </div>
       <span title={isLocked ? 'Teamweite Skills ordnet der Besitzer zu' : undefined}>
         <Switch label={label} checked={checked} disabled={isLocked} onChange={onChange} />

@@ -2,8 +2,9 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { isCeo } from '@norv/shared/team/people';
 import { ceoSystemAddon } from '#prompts/ceo.ts';
-import { agentSystem } from '#prompts/chat.ts';
+import { agentSystem, skillsInChat } from '#prompts/chat.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { sections } from '#prompts/text.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
@@ -30,6 +31,8 @@ export function chatSystem(
       project,
       tools,
     ),
+    // Without tools in the chat, the agent starts tasks of its own.
+    tools && !group && !isCeo(agent.id) && skillsInChat(engine.skills.namesFor(agent.id, principal)),
     group?.system,
     engine.ceoChat(agent, chat, group) &&
       ceoSystemAddon(engine.departments.all(), engine.store.agentsFor(principal), agent.harness, tools),

@@ -35,6 +35,23 @@ it('an agent gets pictures, PDFs and tables in its input, and opens other files 
   expect(engine.store.openCards(null)).toEqual([]);
 });
 
+it('an agent knows in its own chat which skills work only in tasks', async () => {
+  const { engine, chat, agent } = await talkingChat({ runtime: standInClaude().runtime });
+  engine.skills.namesFor = (_agentId, person) => (person === 'usr_owner' ? ['Angebote'] : []);
+  const gate = engine.chatRun.gate(
+    agent,
+    chat,
+    () => null,
+    () => null,
+  );
+  const system = (person: string, withTools = true) =>
+    engine.chatSystem(agent, chat, person, null, null, withTools ? gate : null);
+  expect(system('usr_owner')).toContain('„Angebote“. Sie wirken nur in Aufträgen im Hintergrund');
+  expect(system('usr_mia')).not.toContain('Deine Skills');
+  // Without tools, the agent starts the task itself.
+  expect(system('usr_owner', false)).not.toContain('Deine Skills');
+});
+
 it('Codex gets only pictures that are mounted in its container', async () => {
   const claude = { ...scripted([DONE]), name: 'claude-cli' } as const;
   const codex = { ...scripted([DONE]), name: 'codex-cli', attachments: { image: true, pdf: false } } as const;

@@ -151,6 +151,11 @@ export class Skills {
     return agentSkills(this.#store, agentId, userId);
   }
 
+  /** The names of the skills that the agent loads in this person's tasks. */
+  namesFor(agentId: string, principal: string): string[] {
+    return this.#store.rows.loadedFor(agentId, principal).map(({ name }) => name);
+  }
+
   /** Whether any skill is assigned to the agent, whoever owns it. */
   hasSkills(agentId: string): boolean {
     return this.#store.rows.isAssigned(agentId);

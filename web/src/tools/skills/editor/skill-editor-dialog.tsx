@@ -25,6 +25,7 @@ import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { type FormActions, useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { MonoNumber } from '../../../widgets/page.tsx';
 import {
+  SKILL_PLACE,
   SKILL_SOURCE_TYPE_LABELS,
   SkillScopeBadge,
   TEAM_SKILL_LOCKED,
@@ -100,6 +101,7 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
       }
     >
       <div className="flex flex-col gap-5">
+        <p className="text-ui text-text-2">{SKILL_PLACE}</p>
         {isShareable && (
           <ShareSwitch
             skill={skill}

@@ -163,6 +163,8 @@ export interface ResultCard {
   files: { name: string; path: string }[];
   links: { title: string; url: string }[];
   status: 'new' | 'seen';
+  /** A review has sent the result back, and the agent works on a better one. */
+  returned?: boolean;
 }
 
 /** A proposal to remember, forget or change something; nothing is stored before the person agrees. */

@@ -340,3 +340,25 @@ it('asks at once if the quota is used up, since no replanning could run', async 
   ]);
   expect(notes().filter((note) => note.includes('neu'))).toEqual([]);
 });
+
+it('a result that a review sends back leaves the inbox, and the CEO knows what the mission asks', async () => {
+  const scene = await missionScene();
+  let reviews = 0;
+  scene.runtime.structured = ({ jsonSchema }) =>
+    JSON.stringify(jsonSchema).includes('passed')
+      ? { passed: ++reviews > 1, issues: ['Preise fehlen'], summary: 'Fertig' }
+      : undefined;
+  await scene.begin('A!', 'B < A');
+  await scene.engine.idle();
+  const results = scene.store
+    .openCards(null)
+    .concat(scene.store.messages(scene.store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? ''))
+    .flatMap(({ card }) => (card?.type === 'result' ? [[card.status, card.returned ?? false]] : []));
+  expect(results).toContainEqual(['seen', true]);
+  expect(results.filter(([status]) => status === 'new').every(([, returned]) => returned === false)).toBe(
+    true,
+  );
+  expect(scene.engine.missions.running('usr_owner')).toEqual([
+    { goal: 'Umzug', done: 0, total: 2, question: 'Weiter so?' },
+  ]);
+});

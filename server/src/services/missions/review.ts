@@ -146,6 +146,7 @@ function conclude(
     stepPassed(engine, mission, step, summary, null);
     return;
   }
+  engine.tasks.resultReturned(taskId);
   const issues = shortTexts(answer.issues, ISSUES_MAX, ISSUE_MAX);
   if (failedReviews(store, stepId) > 0) {
     const found = issues.join(' ') || 'Ergebnis erfüllt den Auftrag nicht.';

@@ -29,7 +29,7 @@ import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
-import { answerQuestion, cardDecided, expired, resultSeen } from './cards/decide.ts';
+import { answerQuestion, cardDecided, expired, resultReturned, resultSeen } from './cards/decide.ts';
 import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
 import { afterPause, CardWaits, canContinue, humanWait } from './cards/waits.ts';
 import { accessRequest } from './check/access.ts';
@@ -392,6 +392,11 @@ export class Tasks {
 
   resultSeen(messageId: string): Message {
     return resultSeen(this.#engine, messageId);
+  }
+
+  /** Call when a review sends a task's result back. Its cards then leave the inbox. */
+  resultReturned(taskId: string): void {
+    resultReturned(this.#engine, taskId);
   }
 
   /** Delivers the decision of an app request. Returns whether a waiting call or a new run received it. */

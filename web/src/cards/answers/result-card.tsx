@@ -18,14 +18,15 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
   // A result that was new when the card appeared stays unfolded after the person has marked it as seen.
   const [fold, setFold] = useState(isNew ? false : undefined);
 
-  const folds = !isNew && density !== 'detailed';
+  const folds = !isNew && (density !== 'detailed' || card.returned === true);
   const icon = <CardTypeIcon type="result" />;
   const title = (
     <>
       Ergebnis · <span className="font-medium text-text">{card.title}</span>
+      {card.returned && ' · zurückgegeben'}
     </>
   );
-  if (folds && (fold ?? density === 'minimal')) {
+  if (folds && (fold ?? (density === 'minimal' || card.returned === true))) {
     const unfold = () => {
       setFold(false);
       setText(true);

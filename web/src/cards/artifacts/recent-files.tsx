@@ -2,7 +2,7 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import { type MouseEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { fileKind } from '../../client/files.ts';
-import { formatBytes, formatShortDate } from '../../client/format.ts';
+import { formatBytes, formatShortDate, formatShortDateTime } from '../../client/format.ts';
 import { openViewer } from '../../client/loading/loaders.ts';
 import { FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
@@ -19,7 +19,7 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
     <div className="-mx-2">
       <ul>
         {files.slice(0, files.length - hidden).map((file) => (
-          <Row key={file.id} file={file} />
+          <Row key={file.id} file={file} {...versionOf(file, files)} />
         ))}
       </ul>
       {hidden > 0 && (
@@ -43,7 +43,19 @@ function agentFiles(messages: readonly Message[]): Attachment[] {
     .reverse();
 }
 
-function Row({ file }: { file: Attachment }) {
+/** Whether other files have the same name, and whether this is the newest of them. `files` are the newest first. */
+function versionOf({ id, name }: Attachment, files: readonly Attachment[]): Omit<RowProps, 'file'> {
+  const versions = files.filter((file) => file.name === name);
+  return { hasOthers: versions.length > 1, isNewest: versions[0]?.id === id };
+}
+
+interface RowProps {
+  file: Attachment;
+  hasOthers: boolean;
+  isNewest: boolean;
+}
+
+function Row({ file, hasOthers, isNewest }: RowProps) {
   const { id, name, mime, size, created } = file;
   const kind = fileKind(name, mime);
   const url = api.attachmentUrl(id);
@@ -74,7 +86,10 @@ function Row({ file }: { file: Attachment }) {
       >
         {kind ? <ArtifactKindIcon kind={kind} /> : <FileIcon aria-hidden />}
         <span className="min-w-0 flex-1 truncate">{name}</span>
-        <span className="flex-none text-label text-text-3">{formatShortDate(created)}</span>
+        <span className="flex-none text-label text-text-3">
+          {hasOthers ? formatShortDateTime(created) : formatShortDate(created)}
+          {hasOthers && isNewest && ' · neueste'}
+        </span>
       </a>
     </li>
   );

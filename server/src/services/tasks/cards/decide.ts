@@ -33,6 +33,14 @@ export function answerQuestion(engine: CardEngine, messageId: string, answer: st
   });
 }
 
+/** Closes the results of a task that goes on because a review has found defects. */
+export function resultReturned(engine: CardEngine, taskId: string): void {
+  for (const { id, card } of engine.store.messagesForTask(taskId)) {
+    if (card?.type !== 'result' || card.taskId !== taskId || card.returned) continue;
+    changeCard(engine, id, { ...card, status: 'seen', returned: true });
+  }
+}
+
 export function resultSeen(engine: CardEngine, messageId: string): Message {
   const message = engine.store.message(messageId);
   const card = message?.card;

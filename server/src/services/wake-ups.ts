@@ -17,6 +17,8 @@ import type { Engine } from '#engine/index.ts';
 const BEGUN_KEY = 'wake:begun:';
 
 const PAUSE_MS = 60 * 60_000;
+/** The pause after a start that failed before its harness ran, for example because the computer was being reset. */
+export const SHORT_PAUSE_MS = 5 * 60_000;
 
 /** Advice for people after work that may be half done. */
 export const SEE_WHAT_IS_DONE = 'Sieh nach, was schon getan ist.';
@@ -46,7 +48,14 @@ export function isPaused({ wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>
   return (wakePauses.get(causeId) ?? 0) > now().getTime();
 }
 
-/** Pauses a wake-up for an hour, or until a harness has changed. Call if no known obstacle explains the failure. */
-export function pauseWake({ wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>, causeId: string): void {
-  wakePauses.set(causeId, now().getTime() + PAUSE_MS);
+/**
+ * Pauses a wake-up, by default for an hour, or until a harness has changed. Call if no known obstacle explains the
+ * failure.
+ */
+export function pauseWake(
+  { wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>,
+  causeId: string,
+  pauseMs = PAUSE_MS,
+): void {
+  wakePauses.set(causeId, now().getTime() + pauseMs);
 }

@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { upload } from '#services/files/attachments/testing.ts';
@@ -128,4 +129,21 @@ it('the stop command names what runs next, and what it did not read', async () =
   );
   (await run(1)).answer();
   await engine.idle();
+});
+
+it('a message to the reception is answered after a restart, in the same reply', async () => {
+  const { runtime, run } = heldRuntime();
+  const test = testEngine({ runtime });
+  const { store } = test.engine;
+  const chat = store.norvChat(null, OWNER_ID);
+  if (!chat) throw new Error('unreachable');
+  test.engine.sendMessage(chat.id, 'Ich brauche jemanden für Rechnungen');
+  await run(0);
+  const after = restarted(test);
+  (await after.run(0)).answer('Gern.');
+  await after.engine.idle();
+  expect(store.messages(chat.id).map(({ author, status }) => `${author} ${status}`)).toEqual([
+    'human done',
+    'system done',
+  ]);
 });

@@ -25,15 +25,20 @@ export function wakeObstacle(engine: Engine, { agentId, chatId }: Commitment): s
   return agent && startObstacle(engine, { chatId }, agent);
 }
 
-/** Leaves a commitment open whose agent could not begin. `error` is that of the run, if there was one. */
-export function postponeCommitment(engine: Engine, commitmentId: string, error: string): void {
+/** Leaves a commitment open whose agent could not begin. `pauseMs` is for an `error` that no known obstacle explains. */
+export function postponeCommitment(
+  engine: Engine,
+  commitmentId: string,
+  error: string,
+  pauseMs?: number,
+): void {
   const { store } = engine;
   engine.woken.delete(commitmentId);
   const commitment = store.commitment(commitmentId);
   if (commitment?.status !== 'open') return;
   // The run that meets the end of a quota reports the vendor's words, and from then on the obstacle is known.
   const obstacle = wakeObstacle(engine, commitment);
-  if (!obstacle) pauseWake(engine, commitmentId);
+  if (!obstacle) pauseWake(engine, commitmentId, pauseMs);
   const hint = firstSentence(obstacle ?? expiryHint(store, error));
   if (commitment.hint === hint) return;
   const { card, line } = store.transaction(() => {

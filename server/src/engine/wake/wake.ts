@@ -12,7 +12,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import { unmarkBegun } from '#services/wake-ups.ts';
+import { SHORT_PAUSE_MS, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
 import { postponeCommitment, unmarkTold, wakeObstacle, withStuckTask } from './waiting-commitments.ts';
@@ -244,7 +244,7 @@ function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
   if (wakeUp.reason.kind !== 'commitment') return;
   const { commitmentId } = wakeUp.reason;
   if (started) engine.finishCommitment(commitmentId, 'expired', message);
-  else postponeCommitment(engine, commitmentId, message);
+  else postponeCommitment(engine, commitmentId, message, SHORT_PAUSE_MS);
 }
 
 /** Informs everything that waits for the task: commitments, rounds and missions. */

@@ -57,7 +57,7 @@ const BUSY_MS = 10_000;
 const ATTEMPTS = 2;
 const NAMES_SHOWN = 20;
 /** How much the archiver may write between two looks at the free space, and after the one that ends it. */
-const LOOK_BYTES = 30_000_000;
+const LOOK_BYTES = 10_000_000;
 const FAILURE = 'backup-failure.json';
 
 const DEVICE_PROJECTS = 'device-projects';

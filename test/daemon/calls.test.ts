@@ -1,9 +1,12 @@
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, it, onTestFinished } from 'vitest';
 import { startSpeech } from '../fakes/services/speech.ts';
+import { pauseAt } from '../fakes/steps.ts';
+import { scratchFolder } from '../scratch-folder.ts';
 import { openCall } from './call.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -45,6 +48,34 @@ it.each(['SIGTERM', 'SIGKILL'] as const)(
       .toMatchObject({ author: 'agent', status: 'done', text: 'Noch da' });
   },
 );
+
+it('keeps the call and the answer that went on after it when the daemon is stopped', async () => {
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  const home = scratchFolder('norv-call-');
+  const env = { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, FAKE_HOME: home };
+  const first = await startDaemon({ env });
+  await first.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+  const { agent, chat } = (
+    await first.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })
+  ).body;
+  const phone = openCall(first.url, agent.id, speech);
+  await phone.next('turn-end');
+  phone.say(`Leg die Rechnung an.\n---\n#say Ich fange an.\n${pauseAt(join(home, 'hold')).step}`);
+  await phone.next('text', ({ role, text }) => role === 'agent' && text.startsWith('Ich fange'));
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  expect(await messages(first, chat.id)).toMatchObject([
+    { text: expect.stringContaining('Nutzer: Leg die Rechnung an.') },
+    { text: expect.stringMatching(/^Ich fange an\./), status: 'streaming' },
+  ]);
+  await first.kill('SIGTERM');
+  const second = await startDaemon({ env, dataDir: first.dataDir });
+  expect(await messages(second, chat.id)).toMatchObject([
+    { card: { type: 'call' } },
+    { text: expect.stringMatching(/^Ich fange an\./), status: 'cancelled' },
+  ]);
+});
 
 async function messages(daemon: TestDaemon, chatId: string): Promise<Message[]> {
   return (await daemon.api<Message[]>('GET', `/api/chats/${chatId}/messages`)).body;

@@ -11,6 +11,7 @@
  * - The player's audio clock tells what was heard (`heard.ts`), for subtitles and for interruptions alike.
  * - `usePlayback` reads levels and text once per frame, and nothing that is sent may depend on it, because hidden tabs
  *   draw no frames.
+ * - Leaving the call's page hangs up, so `navigate` opens other pages in a new window during a call.
  * - The screen sets `pageCovered`, which makes sidebar and navigation inert.
  * - In browser tests, `test/browser/support/microphone.ts` gives a page a microphone with which a test speaks.
  */

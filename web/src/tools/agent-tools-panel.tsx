@@ -147,11 +147,11 @@ function AppRow({ connection, access, scope, onChange }: AppRowProps) {
   const isLocked = !useIsOwner() && connection.userId === null;
   const isActive = connection.status === 'active';
   return (
-    <li className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3 last:pb-0">
+    <li className="ui-row items-center gap-x-3 gap-y-2 py-3 last:pb-0">
       <span aria-hidden className="contents">
         <BrandLogo name={connection.name} logo={connection.logo} size="sm" />
       </span>
-      <div className="grid min-w-0 flex-[1_1_10rem] gap-0.5">
+      <div className="ui-row-field grid gap-0.5">
         <p className="flex min-w-0 flex-wrap items-center gap-1.5">
           <span className="min-w-0 font-medium wrap-anywhere">{connection.name}</span>
           <SharedBadge connection={connection} />

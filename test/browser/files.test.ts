@@ -40,6 +40,12 @@ test('600 chosen files are all deleted, and a hidden one is not among them', asy
   await page.getByText('600 Einträge gelöscht').waitFor();
   expect(readdirSync(folder).filter((name) => name.startsWith('bericht'))).toHaveLength(1);
   expect(readdirSync(folder)).toContain('bleibt.txt');
+
+  // The search covers one folder. The memory also knows what agents have delivered elsewhere.
+  await page.getByRole('textbox', { name: 'In diesem Ordner suchen' }).fill('Verträge & Co.');
+  await page.getByRole('button', { name: 'Im Gedächtnis suchen' }).click();
+  const memory = page.getByRole('textbox', { name: 'Gedächtnis durchsuchen' });
+  await expect.poll(() => memory.inputValue()).toBe('Verträge & Co.');
 });
 
 test('a slow listing never appears under the next folder', async () => {

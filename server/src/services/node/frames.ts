@@ -15,7 +15,9 @@ export const FRAME_MAX_BYTES = 512 * 1024 * 1024;
  * the receiver for a minute. The list of 500,000 files has fewer.
  */
 const PARTS_MAX = 3_000_000;
-const PARTS: ReadonlySet<number> = new Set(Buffer.from(',[{'));
+const COMMA = 0x2c;
+const BRACKET = 0x5b;
+const BRACE = 0x7b;
 
 /** A message whose fields are not checked yet. `bytes` is the decoded field `b64`, if there is one. */
 export interface Frame {
@@ -69,7 +71,8 @@ function hasTooManyParts(data: Buffer, length: number): boolean {
   if (length <= PARTS_MAX) return false;
   let parts = 0;
   for (let at = 0; at < length; at++) {
-    if (PARTS.has(data[at] ?? 0) && ++parts > PARTS_MAX) return true;
+    const byte = data[at];
+    if ((byte === COMMA || byte === BRACE || byte === BRACKET) && ++parts > PARTS_MAX) return true;
   }
   return false;
 }

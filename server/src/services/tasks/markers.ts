@@ -50,7 +50,7 @@ export function taskFlags(store: Store, taskId: string): TaskFlags {
 }
 
 /** The agents that handed the task's request on. */
-export function taskChain(store: Store, taskId: string): string[] {
+function taskChain(store: Store, taskId: string): string[] {
   return textsOf(parseJson(store.readHeartbeat(chainKey(taskId))?.value));
 }
 

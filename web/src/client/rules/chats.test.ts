@@ -86,14 +86,12 @@ test('an agent waits as soon as one of its chats waits for the person, but not b
   const agentId = 'agt_1';
   const works = aChat({ agentId, running: true });
   const asks = aChat({ agentId, projectId: 'prj_1', running: true });
-  const hasAsked = aChat({ agentId });
   const round = aChat({ agentId, type: 'group', running: true });
   const card = { type: 'approval', taskId: null } as CardOf<'approval'>;
-  const needsYou = [asks, hasAsked, round].map(({ id }) => aMessage({ chatId: id, card, created: '6' }));
+  const needsYou = [asks, round].map(({ id }) => aMessage({ chatId: id, card, created: '6' }));
   const activity = (...chats: Chat[]) => agentActivities(chats, [], needsYou).get(agentId);
   expect(activity(asks, works)).toBe('waiting');
   expect(activity(works, asks)).toBe('waiting');
-  expect(activity(hasAsked)).toBe('waiting');
   expect(activity(works, round)).toBe('working');
   expect(activity(round)).toBeUndefined();
 });

@@ -45,4 +45,35 @@ describe.runIf(hasSandbox())('the real Claude command line in a task', () => {
     const file = await fetch(`${daemon.url}/api/tasks/${(await task())?.id}/file?name=outputs/hotels.csv`);
     expect(await file.text()).toBe('Zum Löwen\n');
   });
+
+  test('goes on after its own spending cap, and stops once when the month is used up', async () => {
+    const sandbox = await startSandbox();
+    const daemon = await sandbox.startDaemon();
+    const asker = await hire(daemon, 'Ada');
+    const worker = await hire(daemon, 'Ben');
+    await daemon.api('PUT', '/api/budget-settings', { monthlyEur: 0.05 });
+
+    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+    const order = { agent: 'Ben', title: 'Hotels', brief: 'Alle Hotels', then: 'Ich sage Bescheid.' };
+    const inChat = [own('ask_colleague', order)];
+    const budgets: unknown[] = [];
+    sandbox.script = ({ body }) => {
+      const text = JSON.stringify(body);
+      if (!text.includes('(Arbeitslauf)')) return inChat.shift() ?? { text: 'Gern.' };
+      budgets.push(/USD budget: \$0\/\$[\d.]+/.exec(text)?.[0]);
+      return { ...own('report_step', { text: `Hotel ${budgets.length}` }), inputTokens: 10_000 };
+    };
+    await daemon.api('POST', `/api/chats/${asker.chat.id}/messages`, { text: 'Such alle Hotels' });
+
+    const task = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body[0];
+    await expect.poll(task).toMatchObject({
+      status: 'blocked',
+      hint: expect.stringMatching(/^Rest der Kostengrenze erreicht\. Erhöhe/),
+    });
+    // The first reply has already cost more than the first cap, after which the month still had money.
+    expect(budgets.length).toBeGreaterThan(1);
+    expect(budgets[0]).toBe('USD budget: $0/$0.03125');
+    const { body: messages } = await daemon.api<Message[]>('GET', `/api/chats/${worker.chat.id}/messages`);
+    expect(messages.filter(({ text }) => text.includes('hängen geblieben'))).toHaveLength(1);
+  });
 });

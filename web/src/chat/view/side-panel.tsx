@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowLeftIcon, XIcon } from '../../ui/icons.ts';
-import { useTypedText } from '../../ui/layers/dismissing.ts';
 
 export interface SidePanelProps {
   /** The accessible name, also shown as the heading when the panel has a header. */
@@ -24,13 +23,15 @@ export function SidePanel(props: SidePanelProps) {
   const { label, text, icon, covers, onClose, closeLabel = 'Schließen', className } = props;
   const panel = useRef<HTMLElement>(null);
   useFocus(panel, covers);
-  // The texts of composers are kept as drafts, and those of cards would be lost.
-  const { onInput, holdsText } = useTypedText('[data-draft]');
-  useEscape(() => holdsText() || onClose?.());
+  // The texts of composers are kept as drafts, and one that was typed on a card would be lost.
+  const typed = useRef<HTMLTextAreaElement>(null);
+  useEscape(() => (typed.current?.isConnected && typed.current.value) || onClose?.());
   return (
     <aside
       ref={panel}
-      onInput={onInput}
+      onInput={({ target }) => {
+        if (target instanceof HTMLTextAreaElement && !('draft' in target.dataset)) typed.current = target;
+      }}
       aria-label={label}
       tabIndex={-1}
       className={cx(

@@ -27,10 +27,12 @@ interface Dismissing {
  * somebody has typed holds text, so that no text is lost by accident. The window's own buttons always close it.
  */
 export function useDismissing(locked = false): Dismissing {
-  const { onInput, holdsText } = useTypedText();
-  const mustStay = () => locked || holdsText();
+  const [typed] = useState(() => new Set<HTMLTextAreaElement>());
+  const mustStay = () => locked || [...typed].some((area) => area.isConnected && area.value.trim() !== '');
   return {
-    onInput,
+    onInput({ target }) {
+      if (target instanceof HTMLTextAreaElement) typed.add(target);
+    },
     onInteractOutside(event) {
       if (mustStay()) event.preventDefault();
       else ignoreToasts(event);
@@ -39,21 +41,5 @@ export function useDismissing(locked = false): Dismissing {
       if (mustStay()) event.preventDefault();
       else ignoreSearch(event);
     },
-  };
-}
-
-/** Notices in which multi-line fields below an element somebody types. `except` selects fields that don't count. */
-export function useTypedText(except?: string): {
-  onInput: (event: FormEvent) => void;
-  /** Whether one of these fields holds text. */
-  holdsText: () => boolean;
-} {
-  const [typed] = useState(() => new Set<HTMLTextAreaElement>());
-  return {
-    onInput({ target }) {
-      const isCounted = target instanceof HTMLTextAreaElement && !(except && target.matches(except));
-      if (isCounted) typed.add(target);
-    },
-    holdsText: () => [...typed].some((area) => area.isConnected && area.value.trim() !== ''),
   };
 }

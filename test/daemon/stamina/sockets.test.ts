@@ -8,6 +8,7 @@ import { RelayConnection } from '@norv/nostr/connection';
 import { JsonText, Keyring, type KindName } from '@norv/nostr/envelope';
 import { newSecretKey } from '@norv/nostr/keys';
 import { isRecord } from '@norv/shared/json';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import { expect, onTestFinished } from 'vitest';
 import { WebSocket } from 'ws';
@@ -73,8 +74,13 @@ testWithoutNetwork('malformed messages of voice calls end no other call and reve
   expect(refusal.statusCode).toBe(404);
   foreign.terminate();
 
-  // The person whose calls were malformed can still talk to the agent.
+  // The person whose calls were malformed can still talk to the agent, which first answers their last words.
   speech.transcripts.length = 0;
+  const isIdle = async () => {
+    const { agents } = await ok<{ agents: Agent[] }>(setup.callerOf(member), 'GET', '/api/state');
+    return agents.every(({ status }) => status !== 'working');
+  };
+  await expect.poll(isIdle, { timeout: 60_000 }).toBe(true);
   const headers = { authorization: `Bearer ${member.token}` };
   const call = openCall(setup.daemon.url, firstId(member.changeableIds[0]?.agents), speech, { headers });
   await call.next('ready');

@@ -157,7 +157,7 @@ export function nestedRepositories(entries: readonly string[]): string[] {
 /** The format of commit hashes that are accepted from outside. */
 export const COMMIT_HASH = /^[0-9a-f]{7,40}$/;
 
-export function checkedHash(hash: string): string {
+function checkedHash(hash: string): string {
   if (!COMMIT_HASH.test(hash)) throw new Error('Ungültiger Commit');
   return hash;
 }

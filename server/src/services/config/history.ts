@@ -262,16 +262,9 @@ function formerFolders(config: Configuration, git: Git, agent: Agent, arrival: s
   const key = `${agent.id} ${arrival}`;
   let folders = known.get(key);
   if (!folders) {
-    // Git finds the commits that add or remove the id in a file. That takes long in an old data folder.
-    const output = git.run([
-      'log',
-      '--format=',
-      '--name-only',
-      '--no-renames',
-      `-S${agent.id}`,
-      '--',
-      AGENTS,
-    ]);
+    // Git finds the commits that add or remove the id in one of these files, which takes some 0.1 s in an old data folder.
+    const files = `:(glob)${AGENTS}/*/AGENT.md`;
+    const output = git.run(['log', '--format=', '--name-only', '--no-renames', `-S${agent.id}`, '--', files]);
     const slugs = output
       .split('\n')
       .flatMap((file) => /^agents\/([^/]+)\/AGENT\.md$/.exec(file)?.[1] ?? [])

@@ -14,7 +14,7 @@ test('the note names each changed field, and of a long text only the changed lin
     to: 'alt@weber.example',
     subject: 'Angebot',
     body: letter.join('\n'),
-    cc: 'bo@firma.example',
+    cc: ['bo@firma.example'],
   };
   const after = {
     to: 'neu@weber.example',

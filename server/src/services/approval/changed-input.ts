@@ -17,8 +17,14 @@ export function changedInput(before: unknown, after: unknown): string | null {
   const names = [...new Set([...Object.keys(old), ...Object.keys(now)])];
   const lines = names
     .filter((name) => stable(old[name] ?? null) !== stable(now[name] ?? null))
-    .flatMap((name) => change(inertLine(name), displayText(old[name] ?? ''), displayText(now[name] ?? '')));
+    .flatMap((name) => change(inertLine(name), valueText(old[name]), valueText(now[name])));
   return lines.length > 0 ? ['Der Nutzer hat vor der Freigabe geändert:', ...lines].join('\n') : null;
+}
+
+/** A list of texts reads like one text, and an empty list like a missing value. */
+function valueText(value: unknown): string {
+  const isList = Array.isArray(value) && value.every((part) => typeof part === 'string');
+  return isList ? value.join(', ') : displayText(value ?? '');
 }
 
 function change(name: string, old: string, now: string): string[] {

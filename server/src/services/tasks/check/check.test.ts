@@ -379,17 +379,20 @@ describe('approvals by the CEO', () => {
     expect(queued).toEqual([]);
   });
 
-  test.each([{ external: true }, { call: true }, { handBack: true }, { origin: undefined }])(
-    'are not requested for a task with %j',
-    async (values) => {
-      const { store, task, delegated } = withCeo();
-      const { check, card } = task({ ...delegated, ...values });
-      void check(SEND, MAIL);
-      const { approvalId } = (await card()).card;
-      await nextTurn();
-      expect(store.readHeartbeat(`approval:ceo:${approvalId}`)).toBeNull();
-    },
-  );
+  test.each([
+    { external: true },
+    { call: true },
+    { handBack: true },
+    { chain: [CEO_ID] },
+    { origin: undefined },
+  ])('are not requested for a task with %j', async (values) => {
+    const { store, task, delegated } = withCeo();
+    const { check, card } = task({ ...delegated, ...values });
+    void check(SEND, MAIL);
+    const { approvalId } = (await card()).card;
+    await nextTurn();
+    expect(store.readHeartbeat(`approval:ceo:${approvalId}`)).toBeNull();
+  });
 });
 
 describe("a card that asks for access to the person's computer", () => {

@@ -46,6 +46,8 @@ export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): bool
   )
     return false;
   if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
+  // Whoever handed the request on may have added words to it.
+  if (taskFlags(store, taskId).chain?.length) return false;
 
   const task = store.task(taskId);
   if (!task || store.isRound(task.chatId)) return false;

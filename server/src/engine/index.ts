@@ -14,6 +14,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import type { OwnerProfile } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
 import type { VoiceWish } from '@norv/shared/team/voice';
@@ -810,6 +811,10 @@ export class Engine extends Services {
   /** Invites a person and returns their id. */
   inviteUser(name: string | null): string {
     return people.inviteUser(this, name);
+  }
+
+  updateUser(userId: string, values: { name?: unknown }): OwnerProfile {
+    return people.updateUser(this, userId, values);
   }
 
   removeUser(userId: string): void {

@@ -21,7 +21,7 @@ import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
 import type { Devices } from '#services/devices/index.ts';
-import type { PushService } from '#services/devices/push/index.ts';
+import type { OpenPages, PushService } from '#services/devices/push/index.ts';
 import type { NostrBridge } from '#services/devices/relay/index.ts';
 import type { Files } from '#services/files/area/index.ts';
 import type { Attachments } from '#services/files/attachments/index.ts';
@@ -86,6 +86,8 @@ export class Services {
   uiSecret?: string;
   /** Notifications to phones. Undefined while they are switched off. */
   push?: PushService;
+  /** Set by the HTTP server, which knows the pages that people have open. */
+  openPages?: OpenPages;
   /** The way to devices that cannot connect to the daemon. Undefined while it is switched off. */
   nostr?: Pick<NostrBridge, 'status' | 'stop' | 'updateRelayList'>;
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Answer, Method, NameOf, ParamName, PathOf, QueryName } from '@norv/shared/api/index';
 import { HttpError } from '#base/http-error.ts';
-import { deviceOf, mustBePaired } from './access/index.ts';
+import { mustBePaired, sourceOf } from './access/index.ts';
 import { roundActionDenied } from './access/round-rules.ts';
 import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './access/scoping.ts';
 import { json, NO_FRAMING } from './answers.ts';
@@ -165,7 +165,9 @@ export class Router {
 
   /** Tells the push service which device the person is using, so that their own actions cause no notifications. */
   #noteActivity(request: IncomingMessage, user: string): void {
-    this.#http.engine.push?.action(deviceOf(this.#http.accessOf(request))?.id ?? 'local', user);
+    const access = this.#http.accessOf(request);
+    const viaRelay = access?.kind === 'device' && access.route === 'nostr';
+    this.#http.engine.push?.action(user, { source: sourceOf(access), viaRelay });
   }
 }
 

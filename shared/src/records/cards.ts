@@ -474,11 +474,14 @@ interface GroupPausedCard {
   status: 'open' | 'continued' | 'stopped' | 'answered';
 }
 
-/** A short note of the moderator. */
+/** A short note of the moderator, or a line about a person who joined or left. */
 export interface GroupNoteCard {
   type: 'group-note';
-  /** The content of the note: who speaks next, who passes, or why the round rests. */
-  kind: 'speaker' | 'pass' | 'rest';
+  /**
+   * The content of the note: who speaks next, who passes, or why the round rests. Notes of the kind "people" are always
+   * shown, so that everybody knows who reads the round.
+   */
+  kind: 'speaker' | 'pass' | 'rest' | 'people';
   agentId?: string | null;
   text: string;
 }

@@ -80,6 +80,8 @@ export interface GroupPerson {
   userId: string;
   name: string | null;
   role: 'owner' | 'member';
+  /** When the person was last added. Missing for the owner. */
+  joined?: Timestamp;
 }
 
 export interface GroupSummary {

@@ -16,7 +16,7 @@ import { costs, NEWEST_BOOKING } from './costs.ts';
 import { cycles } from './cycles.ts';
 import { messages } from './messages.ts';
 import { ownership } from './ownership.ts';
-import { COLLEAGUES, type Colleague, PERSON, type Person, people } from './people.ts';
+import { COLLEAGUES, type Colleague, PERSON, type Person, people, type RoundMemberships } from './people.ts';
 import { type NamedPlace, PROJECT_PLACES, projects } from './projects.ts';
 import { rounds } from './rounds.ts';
 import { routines } from './routines.ts';
@@ -110,7 +110,7 @@ export class Store {
    */
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The people of each round, without its owner. */
-  readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
+  readonly roundPeopleOf = new Map<string, RoundMemberships>();
   /** This month's costs of each person, up to the booking with the row id `last`. */
   monthCosts: { since: Timestamp; last: number; perUser: Map<string, CostOverview> } | null = null;
   /** This month's costs of everybody together, up to the booking `last`. */

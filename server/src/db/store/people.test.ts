@@ -114,8 +114,16 @@ describe('rounds', () => {
     store.writeHeartbeat('owner:profile', '{"name":"Ida"}');
     expect(store.groupPeople(round, OWNER_ID)).toEqual([
       { userId: OWNER_ID, name: 'Ida', role: 'owner' },
-      { userId: tom, name: 'Tom', role: 'member' },
-      { userId: mia, name: 'Mia', role: 'member' },
+      { userId: tom, name: 'Tom', role: 'member', joined: '2026-01-01T00:00:00.000Z' },
+      { userId: mia, name: 'Mia', role: 'member', joined: '2026-01-02T00:00:00.000Z' },
+    ]);
+
+    // People who have left the team read nothing any more, also if the conversation was theirs.
+    const begunByMia = testRound(store, mia, [tom]);
+    store.removeUser(mia);
+    expect(store.groupPeople(begunByMia, mia).map(({ userId }) => userId)).toEqual([tom]);
+    expect(store.addressees({ chatId: begunByMia, author: 'system', taskId: null, card: null })).toEqual([
+      tom,
     ]);
   });
 
@@ -207,8 +215,9 @@ describe('a message', () => {
     expect(addressees(round, { card: { type: 'sign-in' } as Card, taskId: task })).toEqual([tom]);
     // The person who requested this task is not in the round.
     expect(addressees(round, { card: { ...result, taskId: foreign } as Card })).toEqual([mia]);
-    // A message without a card goes to everybody, even if it belongs to a task.
+    // An agent speaks to everybody, also about a task. A system line about the task is for who has to act.
     expect(addressees(round, { taskId: task })).toEqual([mia, tom]);
+    expect(addressees(round, { author: 'system', taskId: task })).toEqual([tom]);
 
     expect(addressees(round, { mentions: ['human', mia, agent.id] })).toEqual([mia]);
     expect(addressees(round, { mentions: [tom, 'human'] })).toEqual([tom, mia]);

@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import type { Lookup } from '../lookup-cache.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
@@ -14,6 +15,13 @@ export interface Colleague extends Pick<Agent, 'id' | 'name' | 'role'> {
   incognito: 0 | 1;
   /** The only person who sees the agent; null for a shared one. */
   privateTo: string | null;
+}
+
+/** The people of a round besides its owner, in the order in which they joined. */
+export interface RoundMemberships {
+  people: ReadonlySet<string>;
+  /** When each of them joined, by person. */
+  joined: ReadonlyMap<string, Timestamp>;
 }
 
 export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
@@ -234,38 +242,42 @@ export const people = {
 
   /** The people of a round besides its owner. */
   roundPeople(this: Store, chat: string): ReadonlySet<string> {
-    const known = this.roundPeopleOf.get(chat);
-    if (known) return known;
-    const people = new Set(
-      valueStatement<string>(
-        this.db,
-        'SELECT user_id FROM group_people WHERE chat_id = ? AND removed IS NULL ORDER BY joined, rowid',
-      ).all(chat),
-    );
-    // Don't cache inside a transaction: the membership may be rolled back.
-    if (!this.db.inTransaction) this.roundPeopleOf.set(chat, people);
-    return people;
+    return memberships(this, chat).people;
   },
 
-  /** All people of a round with their names, the owner first. */
+  /** All people of a round with their names, the owner first. People who have left the team are left out. */
   groupPeople(
     this: Store,
     chat: string,
     owner: string,
     nameOf = (person: string) => userName(this, person),
   ): GroupPerson[] {
-    return [
+    const { joined } = memberships(this, chat);
+    const all: GroupPerson[] = [
       { userId: owner, name: nameOf(owner), role: 'owner' },
-      ...[...this.roundPeople(chat)].map(
-        (userId): GroupPerson => ({ userId, name: nameOf(userId), role: 'member' }),
+      ...Array.from(
+        joined,
+        ([userId, time]): GroupPerson => ({ userId, name: nameOf(userId), role: 'member', joined: time }),
       ),
     ];
+    return all.filter(({ userId }) => this.peopleById.get(userId));
   },
 
   /** The rounds that other people own and in which a person takes part. */
   roundsOf(this: Store, person: string): string[] {
     const sql = 'SELECT chat_id FROM group_people WHERE user_id = ? AND removed IS NULL';
     return valueStatement<string>(this.db, sql).all(person);
+  },
+
+  /** The rounds and direct messages that a person shares with others. */
+  sharedChatIds(this: Store, person: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'group' AND deleted IS NULL AND (id IN ${IN_ROUNDS} OR user_id = ? AND EXISTS (
+         SELECT 1 FROM group_people WHERE chat_id = chats.id AND removed IS NULL
+       )) ORDER BY rowid`,
+    ).all(person, person);
   },
 
   /** Adds a person to a round or removes them. A person who comes back starts a new membership. */
@@ -297,7 +309,8 @@ export const people = {
 
   /**
    * The people for whom a message or card is meant. They get the push notification and see the card in their inbox. A
-   * card that needs a decision is for those who may decide it.
+   * card that needs a decision is for those who may decide it, and a system line about a task for the same person as the
+   * task's cards.
    */
   addressees(
     this: Store,
@@ -311,7 +324,11 @@ export const people = {
     const task = taskOfCard(message);
     if (task) return [taskDecider(this, message.chatId, task)];
 
-    const everybody = [owner, ...this.roundPeople(message.chatId)];
+    const { author, card, taskId } = message;
+    if (author === 'system' && !card && taskId) return [taskDecider(this, message.chatId, taskId)];
+    const everybody = [owner, ...this.roundPeople(message.chatId)].filter((person) =>
+      this.peopleById.get(person),
+    );
     if (message.author === 'agent') {
       const mentioned = new Set(message.mentions?.map((name) => (name === 'human' ? owner : name)));
       const people = [...mentioned].filter((name) => everybody.includes(name));
@@ -345,6 +362,21 @@ function chatKey(store: Store, chat: string | null): { person: string; round: bo
   const key = { person: row.user_id, round: row.type === 'group' };
   if (!store.db.inTransaction) store.chatKeys.set(chat, key);
   return key;
+}
+
+function memberships(store: Store, chat: string): RoundMemberships {
+  const known = store.roundPeopleOf.get(chat);
+  if (known) return known;
+  const rows = statement<{ userId: string; joined: Timestamp }>(
+    store.db,
+    `SELECT user_id AS userId, joined FROM group_people WHERE chat_id = ? AND removed IS NULL
+     ORDER BY joined, rowid`,
+  ).all(chat);
+  const joined = new Map(rows.map((row) => [row.userId, row.joined]));
+  const found = { people: new Set(joined.keys()), joined };
+  // Don't cache inside a transaction: the membership may be rolled back.
+  if (!store.db.inTransaction) store.roundPeopleOf.set(chat, found);
+  return found;
 }
 
 /** The person, or all people of a round. */

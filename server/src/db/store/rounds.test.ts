@@ -51,7 +51,7 @@ describe('a new round', () => {
       ],
       people: [
         { userId: OWNER_ID, name: null, role: 'owner' },
-        { userId: mia, name: 'Mia', role: 'member' },
+        { userId: mia, name: 'Mia', role: 'member', joined: expect.any(String) },
       ],
       limits: { maxPosts: 8, maxCostEur: 1, maxPingPong: 4 },
       status: 'idle',

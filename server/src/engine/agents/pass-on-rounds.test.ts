@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { LiveSchema } from '@norv/shared/records/live';
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -17,6 +18,9 @@ const LIST: LiveSchema = {
     eintrag: { when: { dataset: 'einkauf', changed: true }, instruction: 'Ordne ein' },
   },
 };
+
+/** A message as people read it, also if it is a note. */
+const said = ({ text, card }: Message): string => (card?.type === 'group-note' ? card.text : text);
 
 /** Mia's round with Ada and other people, with a live list, a routine and a link of each person. */
 function miasRound(others: (people: { tom: string }) => string[]) {
@@ -41,7 +45,7 @@ function miasRound(others: (people: { tom: string }) => string[]) {
   return {
     ...test,
     ...{ ada, mia, tom, round, routine },
-    said: () => store.messages(round).map(({ text }) => text),
+    said: () => store.messages(round).map(said),
     links: () => engine.live.engine.share.links('art_1', '').map(({ by }) => by),
     paused: () =>
       engine.live
@@ -97,7 +101,7 @@ it('gives rounds that were left without an owner a new one at the next start, bu
   store.removeUser(mia);
   await finishRemovals(engine);
   expect(rounds.map((round) => store.chatOwner(round))).toEqual([tom, mia, mia]);
-  expect(store.messages(rounds[0]!).map(({ text }) => text)).toEqual([
+  expect(store.messages(rounds[0]!).map(said)).toEqual([
     'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom.',
   ]);
 });

@@ -6,7 +6,7 @@ import { attempt } from '#db/attempt.ts';
 import { ownEntry } from '#services/live/schema.ts';
 import { rulesOf } from '#services/live/triggers/rules.ts';
 import { userName } from '#services/people/profile.ts';
-import { emitChat } from '#services/rounds/announce.ts';
+import { emitChat, storeNote } from '#services/rounds/announce.ts';
 import type { Engine } from '../index.ts';
 
 interface Leaving {
@@ -64,7 +64,7 @@ function passOn(engine: Engine, chatId: string, leaving: Leaving): void {
         pauseClockwork(engine, chatId) > 0 &&
         'Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
     ];
-    return store.addMessage({ chatId, author: 'system', text: lines.filter(Boolean).join(' ') });
+    return storeNote(engine, chatId, { kind: 'people', text: lines.filter(Boolean).join(' ') });
   });
   tasks.roundPersonLeft(chatId);
   emitChat(engine, chatId);

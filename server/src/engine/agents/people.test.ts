@@ -132,6 +132,29 @@ it('ends the work in the removed chats, but not what other people have requested
   );
 });
 
+it('tells those who wrote with a removed person that nobody reads on, whoever began', () => {
+  const { engine, store, eventsOf } = testFolders();
+  const [mia, jan, tom] = [store.addUser('Mia'), store.addUser('Jan'), store.addUser('Tom')];
+  const dms = [engine.groups.openDm(mia, tom), engine.groups.openDm(tom, jan)].map(({ id }) => id);
+  const round = testRound(store, OWNER_ID, [mia, tom]);
+  const updated = () => new Map(eventsOf('chat.updated').map(({ chat }) => [chat.id, chat]));
+
+  engine.updateUser(mia, { name: 'Maria' });
+  expect(updated().get(dms[0]!)?.group?.people[0]?.name).toBe('Maria');
+  expect(updated().get(round)?.group?.people[1]?.name).toBe('Maria');
+
+  engine.removeUser(mia);
+  engine.removeUser(jan);
+  for (const chatId of dms) {
+    expect(updated().get(chatId)?.group?.people).toMatchObject([{ userId: tom }]);
+    expect(() => engine.sendMessage(chatId, 'Schließt du ab?', [], { userId: tom })).toThrow(
+      new HttpError(409, 'Hier liest niemand mehr mit.'),
+    );
+  }
+  const note = { type: 'group-note', kind: 'people', text: 'Maria hat die Runde verlassen' };
+  expect(store.messages(round)).toMatchObject([{ card: note }]);
+});
+
 it('deletes the pictures from the chats of a removed person, also one that comes afterwards', async () => {
   const test = testFolders();
   const { engine, store } = test;

@@ -1,10 +1,12 @@
-/** Invites people, and removes them together with their data. */
+/** Invites and renames people, and removes them together with their data. */
 
+import type { OwnerProfile } from '@norv/shared/records/state';
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { userName } from '#services/people/profile.ts';
+import { updateUserProfile, userLabel, userName } from '#services/people/profile.ts';
+import { emitChat, postNote } from '#services/rounds/announce.ts';
 import { removeOrphanedPictures } from '#services/tasks/screen.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
@@ -30,6 +32,15 @@ export function inviteUser(engine: Engine, name: string | null): string {
   });
   engine.emit({ type: 'users.updated' });
   return userId;
+}
+
+/** Stores a person's profile, and shows their name at once to everybody who has a chat with them. */
+export function updateUser(engine: Engine, userId: string, values: { name?: unknown }): OwnerProfile {
+  const owner = updateUserProfile(engine.store, userId, values);
+  engine.emit({ type: 'owner.updated', owner, userId });
+  engine.emit({ type: 'users.updated' });
+  for (const chatId of engine.store.sharedChatIds(userId)) emitChat(engine, chatId);
+  return owner;
 }
 
 /**
@@ -58,8 +69,9 @@ export function removeUser(engine: Engine, userId: string): void {
     if (store.chatOwner(chatId) === userId)
       attempt('Live-Artefakt abschalten', () => live.setLive(id, false));
   }
-  const rounds = store.roundsOf(userId);
-  for (const chatId of rounds) {
+  const name = userLabel(store, userId);
+  const shared = store.sharedChatIds(userId);
+  for (const chatId of store.roundsOf(userId)) {
     store.setRoundPerson(chatId, userId, false);
     attempt('Freigaben zurücknehmen', () => tasks.roundPersonLeft(chatId));
     attempt('Nur-lesen-Links widerrufen', () => revokeLinks(engine, chatId, userId));
@@ -84,9 +96,11 @@ export function removeUser(engine: Engine, userId: string): void {
   afterAll([...closing, ...archived, ...removals], () => removePictures(engine), 'Bildschirmfotos löschen');
   store.audit('human', 'user.removed', userId, {});
   engine.emit({ type: 'users.updated' });
-  for (const chatId of rounds) {
-    const chat = store.chat(chatId);
-    if (chat) engine.emit({ type: 'chat.updated', chat });
+  for (const chatId of shared) {
+    const chat = emitChat(engine, chatId);
+    if (chat && chat.purpose !== 'dm') {
+      postNote(engine, chatId, { kind: 'people', text: `${name} hat die Runde verlassen` });
+    }
   }
 }
 

@@ -21,6 +21,7 @@ import type { SendOptions } from '../types.ts';
 import { addWaiting, nextWaitingText, queueWaiting, type WaitingOrder } from './waiting.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
+const NOBODY_READS = 'Hier liest niemand mehr mit.';
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
 
 /**
@@ -41,6 +42,8 @@ export function sendMessage(
   const earlier = messageId === undefined ? null : store.message(messageId);
   if (earlier) return repeatedMessage(engine, earlier, chatId, options.userId);
   const chat = requireOpenChat(engine, chatId);
+  // The other person was removed from the team.
+  if (chat.purpose === 'dm' && chat.group?.people.length === 1) throw new HttpError(409, NOBODY_READS);
   const text = rawText.trim();
   const files = attachments.check(chatId, attachmentIds);
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
@@ -53,7 +56,10 @@ export function sendMessage(
   const order = { artifactId: options.artifactId };
   // Validation is complete. Writing only now ensures that a refused message leaves the chat unchanged.
   const message = tx(store.db, () => {
-    if (text && !isReception(chat)) store.setTopic(chatId, oneLineShort(text));
+    if (text && !chat.topic && !isReception(chat)) {
+      // The topic stands in lists and notifications. Mask first, because a shortened secret can't be recognised.
+      store.setTopic(chatId, oneLineShort(store.mask(text, options.userId ?? store.chatOwner(chatId))));
+    }
     if (isCeoConversation(chat) && !chat.lastMessage) store.beginNorvChat(chatId);
     if (isCeoConversation(chat) && chat.archived) store.updateNorvChat(chatId, { archived: false });
     const added = store.addMessage({

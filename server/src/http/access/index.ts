@@ -112,6 +112,11 @@ export function deviceOf(access: Access | null): Device | null {
   return access?.kind === 'device' ? access.device : null;
 }
 
+/** The device that sent the request, as notifications tell devices apart: its id, or "local" for this machine. */
+export function sourceOf(access: Access | null): string {
+  return deviceOf(access)?.id ?? 'local';
+}
+
 // Checks that handlers call before they act.
 
 /** Throws if the device has been revoked. Call this again after reading a body, because a slow upload takes time. */

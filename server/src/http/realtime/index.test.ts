@@ -137,6 +137,26 @@ test('for a streamed word, access is checked once per person and the frame is bu
   vi.restoreAllMocks();
 });
 
+test('a person’s device counts as showing an event when a page there has received it or connected since', async () => {
+  const { engine, mia } = await startWithPeople();
+  const connect = async () => {
+    const socket = await mia.socket();
+    await socket.next<Frame>(({ type }) => type === 'hello');
+    return socket;
+  };
+  const ask = () => engine.openPages!.ask(mia.device.id, mia.id);
+  const page = await connect();
+  const open = ask();
+  expect([open(), engine.openPages!.ask('local', mia.id)()]).toEqual([false, false]);
+  await vi.waitFor(() => expect(open()).toBe(true));
+  await page.close();
+  const closed = ask();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([open(), closed()]).toEqual([true, false]);
+  await connect();
+  expect(closed()).toBe(true);
+});
+
 test('revoking a device closes its sockets at once, and no others', async () => {
   const server = await startWithPeople();
   const closed = (token: string) => {

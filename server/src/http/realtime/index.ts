@@ -6,6 +6,8 @@ import { WebSocket, WebSocketServer } from 'ws';
 import { endSilentSocket } from '#base/end-silent-socket.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
+import type { OpenPages } from '#services/devices/push/index.ts';
+import { sourceOf } from '../access/index.ts';
 import type { Access } from '../context.ts';
 import { queryOf } from '../request.ts';
 import { type ClientConnection, Outbox } from './outbox.ts';
@@ -28,10 +30,16 @@ const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.
 
 interface Client extends ClientConnection {
   user: string;
+  /** The device, as `sourceOf` names it. */
+  source: string;
+  /** On the clock of `performance.now()`. */
+  connected: number;
+  /** The number of the last question of `ask` that the page has answered. */
+  answered: number;
 }
 
 /** The open sockets of a server. Sends each event to the clients that may see it. */
-export class Realtime {
+export class Realtime implements OpenPages {
   /** The sockets that receive events. */
   readonly clients = new Map<WebSocket, Client>();
   /** The sockets of voice calls. */
@@ -42,10 +50,13 @@ export class Realtime {
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   readonly #wsDevice = new WeakMap<WebSocket, string>();
   readonly #outbox = new Outbox();
+  /** The number of questions that `ask` has sent to pages. */
+  #questions = 0;
   readonly #stop: (() => void)[];
 
   constructor(engine: Engine) {
     this.#engine = engine;
+    engine.openPages = this;
     this.#stop = [
       engine.bus.on('numbered', (numbered) => this.#send(numbered)),
       engine.bus.on('event', (event) => {
@@ -60,7 +71,11 @@ export class Realtime {
     this.#sockets.handleUpgrade(request, connection, head, (socket) => {
       // Keep this synchronous: an event between greeting, replay and adding the client would be lost or sent twice.
       this.belongsTo(socket, access);
-      const client = { socket, connection, user };
+      const connected = performance.now();
+      const client: Client = { socket, connection, user, source: sourceOf(access), connected, answered: 0 };
+      socket.on('pong', (data) => {
+        client.answered = Math.max(client.answered, Number(data.toString()) || 0);
+      });
       socket.on('error', () => socket.terminate());
       socket.on('message', (data) => {
         // A page asks whether its socket still works.
@@ -74,6 +89,22 @@ export class Realtime {
       this.#greet(client, query);
       this.clients.set(socket, client);
     });
+  }
+
+  ask(source: string, userId: string): () => boolean {
+    this.#questions += 1;
+    const question = this.#questions;
+    const time = performance.now();
+    const theirs = () =>
+      [...this.clients.values()].filter((client) => client.source === source && client.user === userId);
+    const asked = theirs();
+    // Ask in the next pass, after everything that this one sends. A page answers in the order in which it reads.
+    setImmediate(() => {
+      for (const { socket } of asked) if (socket.readyState === WebSocket.OPEN) socket.ping(String(question));
+    });
+    return () =>
+      asked.some(({ answered }) => answered >= question) ||
+      theirs().some(({ connected }) => connected >= time);
   }
 
   /** Adds the socket of a call. It is ended when its page is gone. */

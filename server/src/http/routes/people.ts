@@ -1,10 +1,10 @@
 import type { IncomingMessage } from 'node:http';
-import type { OwnerProfile, User } from '@norv/shared/records/state';
+import type { User } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { validUserName } from '#services/people/names.ts';
-import { readUserProfile, updateUserProfile, userName } from '#services/people/profile.ts';
+import { readUserProfile, userName } from '#services/people/profile.ts';
 import { listUsers } from '#services/people/users.ts';
 import { deviceOf, ownerOnly } from '../access/index.ts';
 import { buildInvitation } from '../access/invitation.ts';
@@ -25,11 +25,7 @@ function registerProfile(route: Route, engine: Engine): void {
 
   route('GET', '/api/owner', ({ user }) => readUserProfile(store, user));
 
-  route('PUT', '/api/owner', ({ body, user }) => {
-    const owner = rename(engine, user, body);
-    if (!isOwner(user)) engine.emit({ type: 'users.updated' });
-    return owner;
-  });
+  route('PUT', '/api/owner', ({ body, user }) => engine.updateUser(user, picked(body, 'name')));
 }
 
 function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
@@ -68,8 +64,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
 
   route('PATCH', '/api/users/:id', ({ params, body, user }) => {
     if (!isOwner(user) && params.id !== user) throw new HttpError(404, NOBODY);
-    rename(engine, params.id, body);
-    engine.emit({ type: 'users.updated' });
+    engine.updateUser(params.id, picked(body, 'name'));
     return listed(engine, params.id);
   });
 
@@ -78,12 +73,6 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     engine.removeUser(params.id);
     return { ok: true };
   });
-}
-
-function rename(engine: Engine, userId: string, body: unknown): OwnerProfile {
-  const owner = updateUserProfile(engine.store, userId, picked(body, 'name'));
-  engine.emit({ type: 'owner.updated', owner, userId });
-  return owner;
 }
 
 function listed(engine: Engine, userId: string): User {

@@ -1,5 +1,6 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { Heartbeat } from './index.ts';
@@ -153,6 +154,24 @@ test('a waiting card gets only one reminder, even after a restart', () => {
   ]);
   expect(reminders[0]).toMatchObject({ chatId, taskId, author: 'system' });
   expect(eventsOf('chat.updated')).toHaveLength(3);
+});
+
+test('in a round with several people, a reminder names the person who has to act and goes only to them', () => {
+  const { store, heartbeat, agentId, eventsOf } = start();
+  const mia = store.addUser('Mia');
+  const card = { type: 'approval', title: 'Notiz', status: 'open' };
+  for (const people of [[mia, store.addUser('Tom')], []]) {
+    const chatId = testRound(store, OWNER_ID, people, [agentId]);
+    const taskId = testTask(store, agentId, chatId, { status: 'waiting', requestedBy: people[0] });
+    const created = at(people.length > 0 ? '05 08:10' : '05 08:00').toISOString();
+    putMessage(store, chatId, { author: 'agent', agentId, created, card: { ...card, taskId } });
+  }
+  heartbeat.tick(at('05 12:00'));
+  const reminders = eventsOf('message.new').map(({ message }) => [message.text, store.addressees(message)]);
+  expect(reminders).toEqual([
+    ['Erinnerung: Freigabe „Notiz“ wartet seit 4 Std. auf Mia.', [mia]],
+    ['Erinnerung: Freigabe „Notiz“ wartet seit 4 Std. auf dich.', [OWNER_ID]],
+  ]);
 });
 
 test('only a running task without a run and without recent changes is resumed', () => {

@@ -9,11 +9,15 @@
 import type { HeartbeatInfo } from '@norv/shared/api/routines';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { joinNames } from '@norv/shared/text';
 import { nextHeartbeat, takeSlot } from '#base/time/due-times.ts';
 import { ScheduleCache } from '#base/time/schedule-cache.ts';
 import { attempt } from '#db/attempt.ts';
 import { monthKey } from '#db/store/core.ts';
+import { taskOfCard } from '#db/store/deciders.ts';
+import { userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitCosts } from '#services/announce.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
@@ -145,16 +149,18 @@ export class Heartbeat {
   #remind(now: Date): void {
     const { store } = this.#engine;
     const cutoff = new Date(now.getTime() - RECALL_MS).toISOString();
-    for (const { id, chatId, taskId, card, created } of store.waitingCardsBefore(cutoff)) {
+    for (const waitingCard of store.waitingCardsBefore(cutoff)) {
+      const { id, chatId, card, created } = waitingCard;
       const waiting = card && waitingText(card);
       const key = `reminded:${id}`;
       if (!waiting || store.readHeartbeat(key)) continue;
       const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
-      const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf dich.`;
+      const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
       const message = store.transaction(() => {
         store.writeHeartbeat(key, null, now.toISOString());
-        return store.addMessage({ chatId, author: 'system', taskId, text });
+        // The line goes to the person who has to act, because it belongs to the same task.
+        return store.addMessage({ chatId, author: 'system', taskId: taskOfCard(waitingCard), text });
       });
       this.#engine.emitMessage(message, true);
     }
@@ -198,6 +204,12 @@ export class Heartbeat {
 
 function isPaused(unanswered: Entry | null | undefined): boolean {
   return Number(unanswered?.value ?? 0) >= MAX_UNANSWERED;
+}
+
+/** The person who has to decide a card, as the end of a sentence that everybody in the chat reads. */
+function whoActs(store: Engine['store'], message: Message): string {
+  if (!store.sharedRound(message.chatId)) return 'dich';
+  return joinNames(store.addressees(message).map((person) => userName(store, person) ?? 'jemanden'));
 }
 
 function waitingText(card: Card): string | null {

@@ -102,7 +102,9 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
       groups.passes.sessionsCleared.add(chatId);
       tasks.roundShared(chatId);
     }
-    postMembership(engine, chatId, `${userLabel(store, userId)} ist dazugekommen`);
+    const text = `${userLabel(store, userId)} ist dazugekommen und sieht den bisherigen Verlauf`;
+    postNote(engine, chatId, { kind: 'people', text });
+    engine.push?.added(chatId, [userId]);
   }
   emitChat(engine, chatId);
   return mustGroup(engine, chatId);
@@ -135,7 +137,7 @@ export function removePerson(engine: RoundsEngine, chatId: string, userId: strin
   });
   engine.tasks.roundPersonLeft(chatId);
   engine.emit({ type: 'chat.removed', chatId, replacement: null, userId });
-  postMembership(engine, chatId, `${userLabel(store, userId)} hat die Runde verlassen`);
+  postNote(engine, chatId, { kind: 'people', text: `${userLabel(store, userId)} hat die Runde verlassen` });
   emitChat(engine, chatId);
   return mustGroup(engine, chatId);
 }

@@ -88,7 +88,7 @@ export function create(engine: RoundsEngine, values: NewRound, userId: string, a
   const names = memberIds.length
     ? memberIds.map((agentId) => agentName(engine, agentId))
     : [userId, ...peopleIds].map((person) => userLabel(store, person));
-  const title = cut(titleText(values.title) || names.join(', '), TITLE_MAX);
+  const title = cut(titleText(store, values.title, userId) || names.join(', '), TITLE_MAX);
   const round = store.transaction(() => {
     const { id } = store.createGroup(engine.workspaceId, {
       title,
@@ -113,6 +113,7 @@ export function create(engine: RoundsEngine, values: NewRound, userId: string, a
   store.afterCommit(() => {
     if (peopleIds.length > 0) emitChat(engine, round.id);
     else engine.emit({ type: 'chat.updated', chat: round });
+    if (peopleIds.length > 0) engine.push?.added(round.id, peopleIds);
   });
   return round;
 }
@@ -226,7 +227,8 @@ export function update(engine: RoundsEngine, chatId: string, patch: RoundPatch):
   const currentLead = round.group?.leadId ?? null;
   const leadId = patch.leadId === undefined ? currentLead : idOrNull(patch.leadId);
   const work = workPatch(engine, patch, store.groupWork(chatId), leadId);
-  const title = typeof patch.title === 'string' ? titleText(patch.title) : null;
+  const title =
+    typeof patch.title === 'string' ? titleText(store, patch.title, store.chatOwner(chatId)) : null;
   if (title === '') throw new HttpError(400, 'Titel fehlt.');
   if (patch.leadId !== undefined && leadId && !memberIds.includes(leadId)) {
     throw new HttpError(400, LEAD_NO_MEMBER);
@@ -309,8 +311,10 @@ function deadlineFrom(value: unknown): string | null {
   return time.toISOString();
 }
 
-function titleText(value: unknown): string {
-  return typeof value === 'string' ? cut(oneLine(value), TITLE_MAX) : '';
+/** A title as its writer typed it. In a long one, their secrets are masked: part of one can't be recognised any more. */
+function titleText(store: RoundsEngine['store'], value: unknown, writer: string | null): string {
+  const title = typeof value === 'string' ? oneLine(value) : '';
+  return title.length > TITLE_MAX ? cut(store.mask(title, writer), TITLE_MAX) : title;
 }
 
 function oneLine(value: string): string {

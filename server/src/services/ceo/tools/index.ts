@@ -45,6 +45,7 @@ type CeoToolsEngine = Pick<
   | 'skillProposals'
   | 'startRound'
   | 'store'
+  | 'updateUser'
 >;
 
 /** The tools that give work to other agents. A person's time routine may use them too. */

@@ -1,17 +1,17 @@
 /** The tool with which the CEO stores the name of the person it talks to. */
 
 import type { Chat } from '@norv/shared/records/chat';
-import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { validUserName } from '#services/people/names.ts';
-import { updateUserProfile, userName } from '#services/people/profile.ts';
+import { userName } from '#services/people/profile.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import { type CeoRunContext, FROM_NORVD, unaskedNow } from '../index.ts';
 
-type Host = Pick<Engine, 'store' | 'emit'>;
+type Host = Pick<Engine, 'store' | 'updateUser'>;
 
 export function rememberNameTool(engine: Host, chat: Chat, context: CeoRunContext): McpToolDef {
   return {
@@ -43,8 +43,6 @@ export function rememberNameTool(engine: Host, chat: Chat, context: CeoRunContex
 function storeName(engine: Host, userId: string, name: string): string {
   // A name that is empty after cleaning would delete the stored one.
   if (validUserName(engine.store, name) === null) return 'Kein Name gespeichert.';
-  const owner = updateUserProfile(engine.store, userId, { name });
-  engine.emit({ type: 'owner.updated', owner, userId });
-  if (!isOwner(userId)) engine.emit({ type: 'users.updated' });
+  const owner = engine.updateUser(userId, { name });
   return `Gemerkt: ${owner.name}. Sprich ihn ab jetzt so an.`;
 }

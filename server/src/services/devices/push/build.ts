@@ -84,12 +84,18 @@ const fullWords: Words = {
       .join('\n'),
 };
 
+const HINT_NEWS = 'Hier gibt es Neues';
+
+/** Names of people and agents are no content, but the titles that people give to rounds and pages are. */
 const hintWords: Words = {
-  name: ({ who }) => who,
+  name: ({ who, place }) => place ?? who,
   file: () => 'eine Datei',
-  decision: ({ who }) => `${who} braucht dich`,
-  single: ({ who, text, files }) => (files && !text ? '' : `${who} hat sich gemeldet`),
-  taskDone: ({ who }) => `${who} ist fertig`,
+  decision: ({ who, place }) => (place ? 'Hier wartet etwas auf dich' : `${who} braucht dich`),
+  single: ({ who, place, text, files }) => {
+    if (place) return HINT_NEWS;
+    return files && !text ? '' : `${who} hat sich gemeldet`;
+  },
+  taskDone: ({ who, place }) => (place ? HINT_NEWS : `${who} ist fertig`),
   newsOfOne: (rest) => `${rest.length} Neuigkeiten`,
   newsOfSeveral: (_rest, senders) => `${senders.join(', ')} haben sich gemeldet`,
 };

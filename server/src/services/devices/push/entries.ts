@@ -40,6 +40,8 @@ export interface Entry {
   kind: PushKind;
   /** The person, agent, round or artifact that it comes from. */
   who: string;
+  /** Replaces `who` on devices that want no content, because titles of rounds and artifacts are content. */
+  place?: 'Runde' | 'Live-Seite';
   /** The topic of a conversation with the CEO. Taken from its messages, so it counts as content. */
   topic?: string;
   /** One line, which may be empty if there are files. */
@@ -54,6 +56,8 @@ export interface Entry {
 }
 
 const TEXT_MAX = 180;
+/** In place of a person: only the values of the whole team are masked. */
+const NOBODY = '';
 /**
  * The most characters of a message that are read. It is far more than `TEXT_MAX`, because markup and link targets are
  * removed.
@@ -79,7 +83,7 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
   const summary = cardSummary(message);
   // Only questions are written in Markdown. Titles are plain text, and the command on an approval card must not be
   // changed.
-  const title = card.type === 'question' ? plainBeginning(summary) : plainMentions(summary);
+  const title = words(store, summary, writersValues(store, message), card.type === 'question');
   const prefix = card.type === 'approval' ? 'Freigabe: ' : card.type === 'question' ? 'Fragt: ' : '';
   const entry: Entry = {
     kind,
@@ -89,32 +93,57 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
     data: { norv: 1, kind, cardType: card.type, messageId, chatId, ...(taskId && { taskId }) },
     to: store.addressees(message),
   };
-  addFiles(entry, message.attachments);
+  addFiles(store, entry, message);
   return entry;
 }
 
 export function messageEntry(store: Store, message: Message, kind: 'message' | 'reply'): Entry {
   const chat = store.chat(message.chatId);
   const entry = entryWithoutText(store, message, chat, kind, kind);
-  const body = plainBeginning(message.text);
+  const values = writersValues(store, message);
+  const memos = (message.attachments ?? []).flatMap(({ kind, transcript }) => {
+    if (kind !== 'voice') return [];
+    return transcript ? `Sprachmemo: ${words(store, transcript, values)}` : 'Sprachmemo';
+  });
+  const body = [words(store, message.text, values, true), ...memos].filter(Boolean).join(' · ');
   const writer = chat?.type === 'group' && chat.purpose !== 'dm' ? writerOf(store, message) : null;
   entry.text = cutLine([writer, body].filter(Boolean).join(': '), TEXT_MAX);
-  addFiles(entry, message.attachments);
+  addFiles(store, entry, message);
   return entry;
+}
+
+/** Tells people that they were added to a round. */
+export function addedEntry(store: Store, chatId: string, people: readonly string[]): Entry {
+  const by = words(store, userLabel(store, store.chatOwner(chatId)), NOBODY);
+  return {
+    kind: 'message',
+    ...roundOf(store, store.chat(chatId)),
+    text: cutLine(`${by} hat dich dazugeholt`, TEXT_MAX),
+    data: { norv: 1, kind: 'message', chatId },
+    to: people,
+  };
 }
 
 /** Files that were added to a message after its notification. */
 export function filesEntry(store: Store, message: Message, files: readonly Attachment[]): Entry {
   const entry = entryWithoutText(store, message, store.chat(message.chatId), 'message', 'files');
-  addFiles(entry, files);
+  addFiles(store, entry, { ...message, attachments: [...files] });
   return entry;
 }
 
-export function artifactEntry(userId: string, artifactId: string, title: string, text: string): Entry {
+export function artifactEntry(
+  store: Store,
+  userId: string,
+  artifactId: string,
+  title: string,
+  text: string,
+): Entry {
+  const values = store.maskUser({ chatId: store.artifact(artifactId)?.chatId ?? null });
   return {
     kind: 'artifact',
-    who: cutLine(title, TEXT_MAX),
-    text: cutLine(text, TEXT_MAX),
+    who: cutLine(words(store, title, values), TEXT_MAX),
+    place: 'Live-Seite',
+    text: cutLine(words(store, text, values), TEXT_MAX),
     data: { norv: 1, kind: 'artifact', artifactId },
     to: [userId],
   };
@@ -125,13 +154,13 @@ export function filesOf(attachments: readonly Attachment[] | undefined): Attachm
   return attachments?.filter(({ kind }) => kind !== 'voice') ?? [];
 }
 
-/** Adds the attachments to an entry. A tap opens a single file, but for a decision always the card. */
-export function addFiles(entry: Entry, attachments: readonly Attachment[] | undefined): void {
-  const files = filesOf(attachments);
+/** Adds the message's attachments to its entry. A tap opens a single file, but for a decision always the card. */
+export function addFiles(store: Store, entry: Entry, message: Message): void {
+  const files = filesOf(message.attachments);
   const [first] = files;
   if (!first) return;
   const count = (entry.files?.count ?? 0) + files.length;
-  entry.files = { count, name: entry.files?.name ?? singleLine(first.name) };
+  entry.files = { count, name: entry.files?.name ?? fileName(store, message, first) };
   entry.data.attachmentId = count === 1 && entry.kind !== 'decide' ? first.id : undefined;
 }
 
@@ -152,19 +181,30 @@ function entryWithoutText(
   };
 }
 
-function senderOf(store: Store, message: Message, chat: Chat | null): Pick<Entry, 'who' | 'topic'> {
+function fileName(store: Store, message: Message, { name }: Attachment): string {
+  return singleLine(words(store, name, writersValues(store, message)));
+}
+
+function senderOf(store: Store, message: Message, chat: Chat | null): Pick<Entry, 'who' | 'place' | 'topic'> {
   if (chat?.type === 'group') {
-    const isFromPerson = chat.purpose === 'dm' && message.author === 'human';
-    return { who: cutLine((isFromPerson && writerOf(store, message)) || chat.title, TEXT_MAX) };
+    const writer = chat.purpose === 'dm' && message.author === 'human' ? writerOf(store, message) : null;
+    return writer ? { who: cutLine(writer, TEXT_MAX) } : roundOf(store, chat);
   }
   const who = store.agent(message.agentId ?? chat?.agentId ?? '')?.name ?? RECEPTION_NAME;
   const topic = chat?.type === 'norv' && chat.agentId ? chat.topic : null;
-  return { who, ...(topic && { topic: cutLine(topic, TEXT_MAX) }) };
+  const shownTopic = topic && cutLine(words(store, topic, chat?.userId ?? OWNER_ID), TEXT_MAX);
+  return { who, ...(shownTopic && { topic: shownTopic }) };
+}
+
+function roundOf(store: Store, chat: Chat | null): Pick<Entry, 'who' | 'place'> {
+  // Only the round's owner can change its title.
+  const title = words(store, chat?.title ?? 'Runde', chat?.userId ?? OWNER_ID);
+  return { who: cutLine(title, TEXT_MAX), place: 'Runde' };
 }
 
 /** The name of the message's author; null for system lines. */
 function writerOf(store: Store, { author, agentId, chatId, userId }: Message): string | null {
-  if (author === 'human') return userLabel(store, userId ?? store.chatOwner(chatId));
+  if (author === 'human') return words(store, userLabel(store, userId ?? store.chatOwner(chatId)), NOBODY);
   return author === 'agent' && agentId ? (store.agent(agentId)?.name ?? null) : null;
 }
 
@@ -182,6 +222,25 @@ function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
     default:
       return undefined;
   }
+}
+
+/**
+ * The person whose vault values are masked in a message besides those of the team: its writer, never its reader. People
+ * could otherwise find out with their messages whether a guess is the reader's password.
+ */
+function writersValues(store: Store, message: Message): string {
+  if (message.author !== 'human') return store.maskUser(message);
+  return message.userId ?? store.chatOwner(message.chatId) ?? NOBODY;
+}
+
+/**
+ * Prepares words for a notification, which leaves the house and stands on the lock screen. All words go through here, and
+ * are shortened afterwards: a secret can't be found any more once its marks or its end have been removed.
+ */
+function words(store: Store, text: string, valuesOf: string, isMarkdown = false): string {
+  // A name within a secret may have become a mention, so look again when the mentions are names.
+  const masked = store.mask(plainMentions(store.mask(text, valuesOf)), valuesOf);
+  return isMarkdown ? plainBeginning(masked) : masked;
 }
 
 /** Removes the Markdown from the beginning of a message. */

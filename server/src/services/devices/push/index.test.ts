@@ -45,16 +45,21 @@ test('four approvals and two messages give three urgent notifications and one di
   expect(sentTo(asleep)).toMatchObject(Array(4).fill(quiet));
 });
 
-test('a reply rings where the person wrote, and on all phones if they have been away for a minute', async () => {
+test('a reply rings where the person wrote, and elsewhere unless an open page has it', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => {
     vi.useRealTimers();
   });
-  const { phone, post, change, push, expo } = await pushScene();
+  const { engine, phone, post, change, push, expo } = await pushScene();
   const [mine, other] = [phone(), phone()];
-  const reply = async (source: string, afterMs: number, status: 'done' | 'cancelled' = 'done') => {
+  const reply = async (
+    source: string,
+    afterMs: number,
+    { page = true, viaRelay = false, status = 'done' as 'done' | 'cancelled' } = {},
+  ) => {
     expo.requests.length = 0;
-    push.action(source, OWNER_ID);
+    engine.openPages = { ask: (device, person) => () => page && device === source && person === OWNER_ID };
+    push.action(OWNER_ID, { source, viaRelay });
     const { id } = post({ status: 'streaming' });
     vi.advanceTimersByTime(afterMs);
     change(id, { text: 'Fertig.', status });
@@ -65,10 +70,103 @@ test('a reply rings where the person wrote, and on all phones if they have been 
       .map(({ to }) => to)
       .sort();
   };
+  const both = [mine.token, other.token];
   expect(await reply(mine.device.id, 59_000)).toEqual([mine.token]);
   expect(await reply('local', 59_000)).toEqual([]);
-  expect(await reply('local', 61_000)).toEqual([mine.token, other.token]);
-  expect(await reply('local', 61_000, 'cancelled')).toEqual([]);
+  expect(await reply('local', 12_000, { page: false })).toEqual(both);
+  expect(await reply('dev_hidden', 59_000, { page: false, viaRelay: true })).toEqual([]);
+  expect(await reply('local', 61_000)).toEqual(both);
+  expect(await reply('local', 61_000, { status: 'cancelled' })).toEqual([]);
+});
+
+test('pages have the whole time to answer, also when another notification goes out before', async () => {
+  const batchMs = 200;
+  const { engine, phone, post, change, push, expo } = await pushScene({ batchMs });
+  phone();
+  const asked: number[] = [];
+  engine.openPages = { ask: () => () => asked.push(performance.now()) > 0 };
+  push.action(OWNER_ID, { source: 'local', viaRelay: false });
+  const { id } = post({ status: 'streaming' });
+  post({ card: approval('Mail an Meyer') });
+  await new Promise((resolve) => setTimeout(resolve, batchMs / 2));
+  const replied = performance.now();
+  change(id, { text: 'Fertig.', status: 'done' });
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 5000);
+  expect(asked[0]! - replied).toBeGreaterThan(batchMs - 10);
+  await push.idle();
+  expect(expo.notifications().map(({ body }) => body)).toEqual(['Freigabe: Mail an Meyer']);
+});
+
+test('no part of a secret of the team or of the writer goes out, but nobody can test guesses', async () => {
+  const { engine, store, ada, phone, post, push, expo } = await pushScene();
+  const mia = store.addUser('Mia');
+  phone();
+  const secret = (key: string, value: string, owner?: string) =>
+    engine.vault.create({ key, value, ...(owner && { owner }) });
+  secret('TEAM', '_ab*cd_Geheim_42_');
+  secret('MIAS', '__mias__Wort__', mia);
+  secret('OLGAS', 'olgas.Wort.7', OWNER_ID);
+  const chatId = testRound(store, OWNER_ID, [mia], [ada.id]);
+  store.setChatTitle(chatId, 'Code _ab*cd_Geheim_42_');
+  const said = { chatId, author: 'human', agentId: null, userId: mia } as const;
+  const padding = 'x'.repeat(165);
+  post({ ...said, text: 'Es ist _ab*cd_Geheim_42_ und __mias__Wort__' });
+  await push.idle();
+  post({ ...said, text: `${padding} _ab*cd_Geheim_42_` });
+  await push.idle();
+  const memo = { ...file('memo', 'voice'), transcript: 'Tür: _ab*cd_Geheim_42_' };
+  const sent = store.addMessage({ ...said, text: '' });
+  engine.emit({ type: 'message.new', message: { ...sent, attachments: [memo] } });
+  await push.idle();
+  post({ ...said, text: 'Rate ich olgas.Wort.7?' });
+  await push.idle();
+  const shown = expo.notifications().map(({ title, body }) => `${title} | ${body}`);
+  expect(shown).toEqual([
+    'Code ••• | Mia: Es ist ••• und •••',
+    `Code ••• | Mia: ${padding} •••`,
+    'Code ••• | Mia: Sprachmemo: Tür: •••',
+    'Code ••• | Mia: Rate ich olgas.Wort.7?',
+  ]);
+});
+
+test('people hear of a memo and of a round they were added to, and without content only where it is', async () => {
+  const { engine, store, ada, phone, post, push, expo } = await pushScene();
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const loud = phone(mia);
+  const discreet = phone(mia, { content: 'hint' });
+  const toms = phone(tom);
+  const shown = async ({ token }: { token: string }) => {
+    await push.idle();
+    return expo.notifications().flatMap(({ to, title, body }) => (to === token ? `${title} | ${body}` : []));
+  };
+  const { id: chatId } = engine.groups.create(
+    { title: 'Abmahnung Tom', memberIds: [ada.id], peopleIds: [tom] },
+    OWNER_ID,
+  );
+  expect(await shown(toms)).toEqual(['Abmahnung Tom | Nutzer hat dich dazugeholt']);
+  expo.requests.length = 0;
+  engine.groups.addPerson(chatId, mia);
+  expect(await shown(loud)).toEqual(['Abmahnung Tom | Nutzer hat dich dazugeholt']);
+  expect(await shown(discreet)).toEqual(['Runde | Hier gibt es Neues']);
+  expect(await shown(toms)).toEqual([]);
+  expo.requests.length = 0;
+
+  const message = store.addMessage({ chatId, author: 'human', userId: tom });
+  engine.emit({ type: 'message.new', message: { ...message, attachments: [file('memo', 'voice')] } });
+  await push.idle();
+  push.artifact(mia, { artifactId: 'art_1', title: 'Schulden', text: 'Neu: 5 €' });
+  await push.idle();
+  post({ chatId, card: { type: 'group-paused', text: '', status: 'open' } as Card });
+  expect(await shown(loud)).toEqual([
+    'Abmahnung Tom | Tom: Sprachmemo',
+    'Schulden | Neu: 5 €',
+    expect.stringContaining('Abmahnung Tom | '),
+  ]);
+  expect(await shown(discreet)).toEqual([
+    'Runde | Hier gibt es Neues',
+    'Live-Seite | Hier gibt es Neues',
+    'Runde | Hier wartet etwas auf dich',
+  ]);
 });
 
 test('in rounds people are notified only of each other’s messages and of those addressed to them', async () => {

@@ -26,6 +26,7 @@ import { badgeNumber } from './badges.ts';
 import { build } from './build.ts';
 import { Delivery } from './delivery.ts';
 import {
+  addedEntry,
   addFiles,
   artifactEntry,
   type Entry,
@@ -52,11 +53,38 @@ export interface PushConfig {
   now?: () => Date;
 }
 
-type PushEngine = Pick<Engine, 'store' | 'bus' | 'devices'>;
+type PushEngine = Pick<Engine, 'store' | 'bus' | 'devices' | 'openPages'>;
+
+/** The pages that people have open. */
+export interface OpenPages {
+  /**
+   * Asks the pages of a person's device whether they have got everything that was sent to them so far. Returns a function
+   * that tells whether one of them has answered. A page that has connected since counts as well.
+   */
+  ask(source: string, userId: string): () => boolean;
+}
+
+/** Where a person has last done something. */
+interface Action {
+  /** The id of a device, or "local" for this machine. */
+  source: string;
+  /** Whether the device reaches the daemon only through a relay, and so has no socket that could be asked. */
+  viaRelay: boolean;
+  /** On the clock of `performance.now()`. */
+  at: number;
+}
+
+interface WaitingEntry {
+  entry: Entry;
+  /** Whether the person has got it on an open page meanwhile. */
+  isRead?: () => boolean;
+  /** When that can be decided, on the clock of `performance.now()`. */
+  due: number;
+}
 
 /** The notifications that wait for one device. */
 interface Batch {
-  entries: Entry[];
+  waiting: WaitingEntry[];
   timer: NodeJS.Timeout;
 }
 
@@ -81,8 +109,8 @@ export class PushService {
   readonly #announced = new Set<string>();
   /** Ids of messages that are still being written. */
   readonly #streaming = new Set<string>();
-  /** The device and time of each person's last action, by person. `at` is on the clock of `performance.now()`. */
-  readonly #actions = new Map<string, { source: string; at: number }>();
+  /** Each person's last action, by person. */
+  readonly #actions = new Map<string, Action>();
   readonly #running = new Set<Promise<void>>();
 
   constructor(engine: PushEngine, config: PushConfig = {}) {
@@ -112,7 +140,7 @@ export class PushService {
   /** Sends all waiting notifications at once, and resolves when no request is running any more. */
   async idle(): Promise<void> {
     while (this.#batches.size > 0 || this.#badgeTimer || this.#running.size > 0) {
-      for (const deviceId of this.#batches.keys()) this.#flush(deviceId);
+      for (const deviceId of this.#batches.keys()) this.#flush(deviceId, Number.POSITIVE_INFINITY);
       if (this.#badgeTimer) this.#updateBadges();
       await Promise.all(this.#running);
     }
@@ -131,12 +159,17 @@ export class PushService {
     this.#enqueue(message.id, () => messageEntry(this.#engine.store, message, 'message'));
   }
 
+  /** Notifies people who were added to a round. */
+  added(chatId: string, people: readonly string[]): void {
+    this.#enqueue(null, () => addedEntry(this.#engine.store, chatId, people));
+  }
+
   /** Notifies one person because a push rule of a live artifact fired. */
   artifact(
     userId: string,
     { artifactId, title, text }: { artifactId: string; title: string; text: string },
   ): void {
-    this.#enqueue(null, () => artifactEntry(userId, artifactId, title, text));
+    this.#enqueue(null, () => artifactEntry(this.#engine.store, userId, artifactId, title, text));
   }
 
   /**
@@ -154,19 +187,19 @@ export class PushService {
     for (const { device } of devices.withPush()) {
       if (!people.includes(ownerOf(device))) continue;
       const batch = this.#batches.get(device.id);
-      const entry = batch?.entries.find(({ data }) => data.messageId === message.id);
+      const entry = batch?.waiting.find(({ entry: { data } }) => data.messageId === message.id)?.entry;
       if (entry) waiting.add(entry);
       else missing.add(device.id);
     }
-    for (const entry of waiting) addFiles(entry, files);
+    for (const entry of waiting) addFiles(store, entry, { ...message, attachments: files });
     if (missing.size === 0) return;
     const makeEntry = () => filesEntry(store, message, files);
-    this.#enqueue(`files:${message.id}`, makeEntry, ({ id }) => missing.has(id));
+    this.#enqueue(`files:${message.id}`, makeEntry, { accepts: ({ id }) => missing.has(id) });
   }
 
-  /** Notes that the person has just done something. `source` is the id of their device, or "local" for this machine. */
-  action(source: string, userId: string): void {
-    this.#actions.set(userId, { source, at: performance.now() });
+  /** Notes that the person has just done something. */
+  action(userId: string, { source, viaRelay }: Omit<Action, 'at'>): void {
+    this.#actions.set(userId, { source, viaRelay, at: performance.now() });
   }
 
   // Single notifications
@@ -244,22 +277,42 @@ export class PushService {
   #onUpdatedMessage(message: Message): void {
     if (message.status !== 'streaming' && this.#streaming.delete(message.id)) {
       const makeEntry = entryForReply(this.#engine.store, message);
-      if (makeEntry) this.#enqueue(message.id, makeEntry, (device) => !this.#isActiveElsewhere(device));
+      if (makeEntry) this.#announceReply(message, makeEntry);
     } else if (message.card && !isOpenCard(message)) {
       this.#updateBadgesSoon();
     }
   }
 
-  #isActiveElsewhere(device: Device): boolean {
-    const action = this.#actions.get(ownerOf(device));
-    return action !== undefined && action.source !== device.id && performance.now() - action.at < PRESENT_MS;
+  /**
+   * Announces a reply, which no phone needs if its person reads it elsewhere: they have just acted at another device,
+   * and a page there has the reply.
+   */
+  #announceReply({ id, chatId }: Message, makeEntry: () => Entry): void {
+    const person = this.#engine.store.chatOwner(chatId) ?? OWNER_ID;
+    const action = this.#actions.get(person);
+    if (!action || performance.now() - action.at >= PRESENT_MS) {
+      this.#enqueue(id, makeEntry);
+      return;
+    }
+    const { source, viaRelay } = action;
+    const isRead = viaRelay ? () => true : this.#engine.openPages?.ask(source, person);
+    this.#enqueue(id, makeEntry, { isRead: (device) => (device.id === source ? undefined : isRead) });
   }
 
-  /** An entry with a key is announced only once. `accepts` can leave out devices. */
+  /**
+   * An entry with a key is announced only once. `accepts` can leave out devices, and `isRead` returns for a device what
+   * decides in the end whether it still needs the entry.
+   */
   #enqueue(
     key: string | null,
     makeEntry: () => Entry,
-    accepts: (device: Device) => boolean = () => true,
+    {
+      accepts = () => true,
+      isRead = () => undefined,
+    }: {
+      accepts?: (device: Device) => boolean;
+      isRead?: (device: Device) => WaitingEntry['isRead'];
+    } = {},
   ): void {
     if (key !== null && this.#announced.has(key)) return;
     const devices = this.#engine.devices.withPush();
@@ -269,27 +322,40 @@ export class PushService {
     for (const { device, settings } of devices) {
       if (!entry.to.includes(ownerOf(device)) || !isAllowed(settings.level, entry.kind) || !accepts(device))
         continue;
+      const due = performance.now() + this.#batchMs;
+      const waiting: WaitingEntry = { entry, isRead: isRead(device), due };
       const batch = this.#batches.get(device.id);
-      if (batch) batch.entries.push(entry);
-      else {
-        const timer = setTimeout(() => this.#flush(device.id), this.#batchMs).unref();
-        this.#batches.set(device.id, { entries: [entry], timer });
-      }
+      if (batch) batch.waiting.push(waiting);
+      else this.#startBatch(device.id, [waiting], this.#batchMs);
     }
   }
 
-  #flush(deviceId: string): void {
+  #startBatch(deviceId: string, waiting: WaitingEntry[], delayMs: number): void {
+    const timer = setTimeout(() => this.#flush(deviceId), delayMs).unref();
+    this.#batches.set(deviceId, { waiting, timer });
+  }
+
+  /** Sends what waits for a device, except for replies whose pages still have time to answer. */
+  #flush(deviceId: string, now = performance.now()): void {
     const batch = this.#batches.get(deviceId);
     if (!batch) return;
     clearTimeout(batch.timer);
     this.#batches.delete(deviceId);
+    // Timers may fire a little early.
+    const isUndecided = ({ isRead, due }: WaitingEntry) => isRead !== undefined && due > now + 5;
+    const [later] = batch.waiting.filter(isUndecided);
+    if (later) this.#startBatch(deviceId, batch.waiting.filter(isUndecided), later.due - now);
+    const unread = batch.waiting.filter((one) => !isUndecided(one) && !one.isRead?.());
+    if (unread.length === 0) return;
     this.#inBackground(async () => {
       const { devices, store } = this.#engine;
       // The device may have been revoked, or have lost its token.
       const target = devices.withPush().find(({ device }) => device.id === deviceId);
       if (!target) return;
       const { token, settings, device } = target;
-      const entries = batch.entries.filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId));
+      const entries = unread
+        .map(({ entry }) => entry)
+        .filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId));
       const badge = badgeNumber(store, ownerOf(device));
       await this.#delivery.send(build(entries, token, settings, badge, this.#now()));
     });

@@ -1,7 +1,7 @@
 import { isOpenCard } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { Store } from '#db/store/index.ts';
-import { cardEntry, type Entry, filesOf, messageEntry } from './entries.ts';
+import { cardEntry, type Entry, messageEntry } from './entries.ts';
 
 /**
  * Returns a function that creates the entry for a new message, or null if phones are not notified. Call the function
@@ -10,7 +10,8 @@ import { cardEntry, type Entry, filesOf, messageEntry } from './entries.ts';
 export function entryForNew(store: Store, message: Message): (() => Entry) | null {
   const { author, card, chatId, status, taskId } = message;
   const hasText = message.text.trim() !== '';
-  const hasContent = hasText || filesOf(message.attachments).length > 0;
+  // Unlike in the list of files, voice memos count: people send them when they are on their way.
+  const hasContent = hasText || (message.attachments ?? []).length > 0;
   const tell = () => messageEntry(store, message, 'message');
   if (author === 'human') return hasContent && store.sharedRound(chatId) ? tell : null;
   if (card) return isOpenCard(message) ? () => cardEntry(store, message, card) : null;

@@ -22,7 +22,7 @@ import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { systemTarVariant, tarCreateFlags } from '#base/files/system-tar.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import { isPackedArchive, topEntry } from '#services/config/top-entries.ts';
-import { backupsDir, forgetFailure, rememberFailure } from '#services/installation/backups.ts';
+import { backupsDir, forgetFailure, rememberFailure, unfinishedDir } from '#services/installation/backups.ts';
 import { importState, isRestoring } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -87,7 +87,7 @@ export async function backup(installation: Installation, options: BackupOptions 
 
   const stamp = fileStamp();
   // The process id is needed because the update and the nightly timer may start a backup in the same second.
-  const temporary = join(folder, `.tmp-${stamp}-${process.pid}`);
+  const temporary = unfinishedDir(dataDir, `${stamp}-${process.pid}`);
   const file = options.target ? resolve(options.target) : join(folder, `norv-${stamp}.tar.gz`);
   const unfinished = options.target
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)

@@ -2,7 +2,7 @@
  * The backups in the data folder, and why new ones have failed. The command line writes both. The daemon reads them, to
  * tell the owner when there are no new backups.
  */
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -33,6 +33,7 @@ type Failing = 'backup-failure.json' | 'off-site-failure.json';
 /** After this time without a new backup, something is wrong. */
 export const BACKUP_OVERDUE_MS = 36 * 3_600_000;
 const REASON_MAX = 300;
+const UNFINISHED = '.tmp-';
 /** The names that backups get. Exports may lie in the same folder, and are never touched. */
 const BACKUP = /^norv-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.tar\.gz$/;
 
@@ -55,6 +56,17 @@ export function listBackups(folder: string, now = Date.now()): Backup[] {
       return status && status.mtimeMs <= now ? { name, time: status.mtimeMs } : [];
     })
     .sort((a, b) => b.time - a.time);
+}
+
+/** The temporary folder of a package that is being written. */
+export function unfinishedDir(dataDir: string, name: string): string {
+  return join(backupsDir(dataDir), `${UNFINISHED}${name}`);
+}
+
+/** Whether a package is being written, or was when the command was killed during the last day. */
+export function isBackupRunning(dataDir: string): boolean {
+  const folder = backupsDir(dataDir);
+  return existsSync(folder) && readdirSync(folder).some((name) => name.startsWith(UNFINISHED));
 }
 
 /** Remembers why something has failed. The reason must not contain secrets. */

@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ProjectRepository } from '#base/git/project.ts';
 import { git as runGit } from '#base/git/run.ts';
+import { unfinishedDir } from '#services/installation/backups.ts';
 import { commits, git, testProjects } from './testing.ts';
 
 test('the commit of external edits contains only meta files, and later runs check only changed roots', async () => {
@@ -51,6 +52,22 @@ test('a commit of selected files contains only the changed ones of the sub-proje
   const own = addExternal('prj_own');
   expect(await projects.commit(own.id, 'Ada', 'Nie')).toBeNull();
   expect(readdirSync(own.folder)).toEqual(['.norv']);
+});
+
+test('objects are packed after a commit, but never while a backup reads them', async () => {
+  const { projects, add, write, idle } = testProjects();
+  const pack = vi.spyOn(ProjectRepository.prototype, 'pack').mockResolvedValue(false);
+  const backup = unfinishedDir(projects.dataDir, 'now');
+  mkdirSync(backup, { recursive: true });
+  await projects.commit(add('a'), 'norv', 'Start');
+  await idle();
+  expect(pack).not.toHaveBeenCalled();
+  await rm(backup, { recursive: true });
+  write('a/x.md', 'x');
+  await projects.commit('prj_a', 'norv', 'Weiter');
+  await idle();
+  expect(pack).toHaveBeenCalledOnce();
+  pack.mockRestore();
 });
 
 test('only a few background commits run at the same time, and a failed one lets the next start', async () => {

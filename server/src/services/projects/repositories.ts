@@ -23,6 +23,7 @@ import {
 import { realPath, statusOf } from '#base/safe-fs/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { EDITOR_MESSAGE_PREFIX } from '#services/config/commits.ts';
+import { isBackupRunning } from '#services/installation/backups.ts';
 import type { Projects } from './index.ts';
 import { readMeta } from './meta-files.ts';
 import { isInTree, META_FILES, repositoryPlace } from './paths.ts';
@@ -127,6 +128,8 @@ export class Repositories {
     this.#queues
       .run(rootSlug, async () => {
         this.#packing.delete(rootSlug);
+        // The archiver could list the packs before the new one is there, and the single objects after they are gone.
+        if (isBackupRunning(this.#projects.dataDir)) return;
         const hasMore = await this.#run(rootSlug, (git) => git.pack());
         if (hasMore) this.#packSoon(rootSlug);
       })

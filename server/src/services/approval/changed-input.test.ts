@@ -5,6 +5,7 @@ import { agentWithTasks, MAIL, SEND } from '#services/tasks/check/testing.ts';
 import { workingChat } from '../chat-tools/testing.ts';
 import { approvalTool } from './approval-tool.ts';
 import { changedInput } from './changed-input.ts';
+import { UnreadNews } from './unread-news.ts';
 
 const CHANGED = 'Der Nutzer hat vor der Freigabe geändert:';
 
@@ -29,6 +30,20 @@ test('the note names each changed field, and of a long text only the changed lin
     '  neu: „Es gilt bis ‚31. Januar‘ ‹b›.“',
     '- cc: entfernt (war „bo@firma.example“)',
   ]);
+});
+
+test('the note also reaches a model that is shown only structured content', async () => {
+  const news = new UnreadNews();
+  const tool = news.watch({
+    ...{ name: 'lesen', description: '', inputSchema: {} },
+    handler: async () => {
+      news.changed('Geändert', () => () => {});
+      return { content: [], structuredContent: { sent: true } };
+    },
+  });
+  expect(await tool.handler({}, { signal: new AbortController().signal })).toEqual({
+    content: ['Geändert', '{"sent":true}'].map((text) => ({ type: 'text', text })),
+  });
 });
 
 /** A tool of the daemon that asks for an approval, and the one with which the harness asks. */

@@ -157,5 +157,10 @@ function withNotes(answer: string | McpResult, notes: readonly string[]): string
   if (notes.length === 0) return answer;
   const text = notes.join('\n');
   if (typeof answer === 'string') return `${text}\n\n${answer}`;
-  return { ...answer, content: [{ type: 'text', text }, ...answer.content] };
+  // A client may show the model only the structured content, which has no place for the note.
+  const { structuredContent, content, ...rest } = answer;
+  const hasText = content.some(({ type }) => type === 'text');
+  const data =
+    structuredContent && !hasText ? [{ type: 'text', text: JSON.stringify(structuredContent) }] : [];
+  return { ...rest, content: [{ type: 'text', text }, ...content, ...data] };
 }

@@ -1,8 +1,10 @@
 import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { holdRequest } from './support/held-requests.ts';
 import { hasFocus, openPage } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
@@ -21,12 +23,17 @@ beforeAll(async () => {
 });
 
 /** Starts a round of the owner, Jonas and these agents, and opens it as both people. */
-async function openRound(title: string, agents: Hired[]): Promise<{ round: Chat; ada: Page; jonas: Page }> {
+async function openRound(
+  title: string,
+  agents: Hired[],
+  projectId?: string,
+): Promise<{ round: Chat; ada: Page; jonas: Page }> {
   const memberIds = agents.map(({ agent }) => agent.id);
   const round = await norvd.ask<Chat>('POST', '/api/groups', {
     title,
     memberIds,
     peopleIds: [jonas.user.id],
+    ...(projectId && { projectId }),
   });
   const token = { ...FROM_OUTSIDE, authorization: `Bearer ${jonas.phone.token}` };
   const { url } = await startRecordingProxy(norvd.url, token);
@@ -216,4 +223,20 @@ test('six of many agents are brought together by keyboard alone, and work only w
   expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);
+});
+
+test('only the person who may decide a card gets its buttons, and a project shows where a round waits', async () => {
+  const parent = await norvd.ask<Project>('POST', '/api/projects', { name: 'Haus' });
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Garten', parentId: parent.id });
+  const { round, ada, jonas: his } = await openRound('Schlüssel', [paula], project.id);
+  const routine = { title: 'Gießen', kind: 'message', text: 'Bitte gießen', schedule: 'täglich 08:00' };
+  norvd.answer('Wer gießt', ownToolStep('propose_routine', routine), '#say @Jonas Weber, holst du sie?');
+  await norvd.say(round, '@Paula Wer gießt?');
+  await ada.getByRole('button', { name: 'Einrichten' }).waitFor();
+  await his.getByText(/^Wartet auf .+\. Niemand sonst kann das entscheiden\.$/).waitFor();
+  expect(await his.getByRole('button', { name: 'Einrichten' }).count()).toBe(0);
+
+  await his.getByText('Die Runde wartet auf dich').waitFor();
+  await his.goto(`${new URL(his.url()).origin}/#/projects`);
+  await his.getByRole('main').getByRole('img', { name: 'wartet auf dich' }).waitFor();
 });

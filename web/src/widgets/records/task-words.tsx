@@ -23,7 +23,7 @@ export function selectOtherDecider(
 }
 
 /** Rewords what the daemon says to the person who decides, for all others. */
-export function forOthers(text: string, decider: string | undefined): string {
+function forOthers(text: string, decider: string | undefined): string {
   if (decider === undefined) return text;
   return text
     .replace(/^wartet auf dich/, `wartet auf ${decider}`)

@@ -23,7 +23,7 @@ export interface FactFile {
  * The files that may have a line with the fact: that of its agent, and that of its person or round, or the shared one.
  * Agents' files belong to whoever manages the agent, so other people's facts don't change them. Lessons have no lines.
  */
-export function filesOf(engine: MemoryEngine, fact: MemoryEntry): FactFile[] {
+function filesOf(engine: MemoryEngine, fact: MemoryEntry): FactFile[] {
   const { store } = engine;
   const { userId: owner = null, agentId, projectId, scope, kind } = fact;
   if (kind === 'lesson') return [];

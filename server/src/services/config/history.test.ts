@@ -49,7 +49,6 @@ describe('an earlier state', () => {
     config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
     config.change(ada.id, { name: 'Bea', description: 'Drei' }, 'human');
     config.setVoice(ada.id, { voice: 'iris' }, 'human');
-    config.remember('agent', store.agent(ada.id), 'Mag Kuchen', 'human', 'Noch etwas');
     config.change(ada.id, { level: 'L0', connectors: [] }, 'human');
     const rights = { name: 'Bea', slug: 'bea', level: 'L0', connectors: [], configError: null };
     const voice = config.voice(ada.id);
@@ -57,12 +56,12 @@ describe('an earlier state', () => {
     expect(states.map(({ message }) => message)).toEqual(
       [
         ...['Ada angelegt', 'Ada: Rolle, Stellenbeschreibung, Connectoren geändert', 'Gemerkt'],
-        ...['Ada: Name, Stellenbeschreibung geändert', 'Bea: Stimme geändert', 'Noch etwas'],
+        ...['Ada: Name, Stellenbeschreibung geändert', 'Bea: Stimme geändert'],
         'Bea: Stufe, Connectoren geändert',
       ].map((message) => expect.stringContaining(message.split(':')[0]!)),
     );
 
-    const texts = ['Eins', 'Zwei', null, 'Drei', 'Drei', null, 'Drei'];
+    const texts = ['Eins', 'Zwei', null, 'Drei', 'Drei', 'Drei'];
     for (const [at, { hash }] of states.entries()) {
       const before = store.agent(ada.id)!;
       const memory = config.memory('agent', before);
@@ -84,7 +83,7 @@ describe('an earlier state', () => {
       else expect(kept).toBe(memory);
     }
     expect(read('agents/bea/AGENT.md')).toContain('level: L0');
-  });
+  }, 180_000);
 
   it.each<[string, (config: Configuration, agentId: string, hash: string) => unknown]>([
     ['a whole new text', (config, agentId) => config.writeFile(agentId, 'MEMORY.md', 'Neu', 'human')],

@@ -8,12 +8,19 @@ import type { Git } from '#base/git/index.ts';
 import { COMMIT_HASH } from '#base/git/operations.ts';
 import { HttpError } from '#base/http-error.ts';
 import { readText, writeText } from '#db/text-files.ts';
-import { headerFrom, type ParsedAgentMd, parseAgentMd, patchHeader, serializeAgentMd } from './agent-file.ts';
+import {
+  type AgentHeaderOut,
+  headerFrom,
+  type ParsedAgentMd,
+  parseAgentMd,
+  patchHeader,
+  serializeAgentMd,
+} from './agent-file.ts';
 import { agentIdOf } from './agent-folders.ts';
 import { EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
-import { agentMd, mustAgent } from './lifecycle.ts';
+import { mustAgent } from './lifecycle.ts';
 import { type MemoryPlace, readMemory, watchFacts } from './memory-files.ts';
 
 /** The versioned files that all agents share. */
@@ -53,10 +60,11 @@ export function diff(config: Configuration, agentId: string | null, hash: string
   const git = mustGit(config);
   assertHash(hash);
   return orBadRequest(() => {
-    const found = find(config, git, agent, hash);
-    if (!found) throw new Error('Ungültiger Commit');
-    const { entry, before } = found;
-    const patch = agent ? agentPatch(git, entry, before) : git.show(hash, SHARED);
+    const entries = entriesOf(config, git, agent);
+    const at = entries.findIndex((candidate) => candidate.hash.startsWith(hash));
+    const entry = entries[at];
+    if (!entry) throw new Error('Ungültiger Commit');
+    const patch = agent ? agentPatch(git, entry, entries[at + 1]) : git.show(hash, SHARED);
     const memory = memoryFileOf(entry);
     if (memory === null) return { diff: patch };
     const [earlier] = git.versions([entry.hash], memory);
@@ -66,7 +74,11 @@ export function diff(config: Configuration, agentId: string | null, hash: string
 }
 
 /** The changes of the agent's own files. Content that another agent had in the folder before is never shown. */
-function agentPatch(git: Git, { hash, folder, isArrival }: AgentEntry, before: AgentEntry | null): string {
+function agentPatch(
+  git: Git,
+  { hash, folder, isArrival }: AgentEntry,
+  before: AgentEntry | undefined,
+): string {
   if (!isArrival) return git.show(hash, [folder]);
   const earlier = before ? `${before.hash}:${before.folder}` : EMPTY_TREE;
   return git.run(['diff', '--no-color', '--no-ext-diff', '--no-textconv', earlier, `${hash}:${folder}`]);
@@ -88,7 +100,8 @@ export function reset(
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
-  const entry = find(config, git, agent, hash)?.entry;
+  const entries = entriesOf(config, git, agent);
+  const entry = entries.find((candidate) => candidate.hash.startsWith(hash));
   if (!entry) {
     const isForeign = agent !== null && git.existsIn(hash, folderOf(agent));
     throw new HttpError(
@@ -104,8 +117,10 @@ export function reset(
   }
   const target = memory ? memoryTarget(agent) : agent ? `${folderOf(agent)}/AGENT.md` : 'NORV.md';
   const path = join(config.root, target);
-  const current = existsSync(path) ? readText(path) : null;
-  const next = agent && !memory ? withTexts(config, git, agent, then, current) : then;
+  // A file in another encoding counts as broken, because writing it back would destroy its umlauts.
+  const current = existsSync(path) && isUtf8(readFileSync(path)) ? readText(path) : null;
+  const lastVoice = () => lastValidFile(git, entries)?.header.voice;
+  const next = agent && !memory ? withTexts(agent, then, current, lastVoice) : then;
   if (next === current) throw new HttpError(409, 'Die Texte sind schon auf diesem Stand.');
   assertVersioned(git, target);
 
@@ -122,27 +137,25 @@ export function reset(
  * settings come from the agent's record, and the voice, which the record lacks, from the last valid version.
  */
 function withTexts(
-  config: Configuration,
-  git: Git,
   agent: Agent,
   earlier: string,
   current: string | null,
+  lastVoice: () => AgentHeaderOut['voice'],
 ): string {
   const then = parseAgentMd(earlier);
   if (!then.ok) {
     throw new HttpError(409, 'In diesem Stand ist die AGENT.md fehlerhaft. Wähl einen anderen.');
   }
   const now = current === null ? null : parseAgentMd(current);
-  if (now?.ok && isUtf8(readFileSync(agentMd(config, agent)))) {
+  if (now?.ok) {
     const isSame = now.header.role === then.header.role && now.body === then.body;
     return isSame ? now.raw : patchHeader(now.raw, { role: then.header.role }, then.body);
   }
-  const voice = lastValidFile(config, git, agent)?.header.voice;
-  return serializeAgentMd({ ...headerFrom(agent), role: then.header.role, voice }, then.body);
+  return serializeAgentMd({ ...headerFrom(agent), role: then.header.role, voice: lastVoice() }, then.body);
 }
 
-function lastValidFile(config: Configuration, git: Git, agent: Agent): (ParsedAgentMd & { ok: true }) | null {
-  for (const { hash, folder } of ownHistory(config, git, agent, MAX_DEPTH)) {
+function lastValidFile(git: Git, entries: readonly AgentEntry[]): (ParsedAgentMd & { ok: true }) | null {
+  for (const { hash, folder } of entries) {
     const [text] = git.versions([hash], `${folder}/AGENT.md`);
     const file = typeof text === 'string' ? parseAgentMd(text) : null;
     if (file?.ok) return file;
@@ -150,19 +163,10 @@ function lastValidFile(config: Configuration, git: Git, agent: Agent): (ParsedAg
   return null;
 }
 
-/** Finds an entry by the beginning of its hash, and the entry before it. Null if the history does not have it. */
-function find(
-  config: Configuration,
-  git: Git,
-  agent: Agent | null,
-  hash: string,
-): { entry: AgentEntry; before: AgentEntry | null } | null {
-  const entries = agent
+function entriesOf(config: Configuration, git: Git, agent: Agent | null): AgentEntry[] {
+  return agent
     ? ownHistory(config, git, agent, MAX_DEPTH)
     : git.log(SHARED, MAX_DEPTH).map((entry) => ({ ...entry, folder: '', isArrival: false }));
-  const at = entries.findIndex((entry) => entry.hash.startsWith(hash));
-  const entry = entries[at];
-  return entry ? { entry, before: entries[at + 1] ?? null } : null;
 }
 
 /** The memory file, if an entry changed nothing else. */
@@ -215,8 +219,9 @@ function ownHistory(config: Configuration, git: Git, agent: Agent, n: number): A
   const former = formerFolders(config, git, agent, arrival);
   if (former.length === 0) return recent;
   const entries = new Map<string, AgentEntry>();
-  for (const folder of [current, ...former]) {
-    for (const entry of entriesIn(git, agent, folder, MAX_DEPTH)) {
+  const inCurrent = n < MAX_DEPTH ? entriesIn(git, agent, current, MAX_DEPTH) : recent;
+  for (const own of [inCurrent, ...former.map((folder) => entriesIn(git, agent, folder, MAX_DEPTH))]) {
+    for (const entry of own) {
       // The commit of a new name touches both folders. The new one has the state after it.
       const known = entries.get(entry.hash);
       if (!known || entry.isArrival) entries.set(entry.hash, entry);

@@ -153,6 +153,19 @@ it.each([
   expect(status(card)).toBe('approved');
 });
 
+it('decides the card that was asked about when the yes is recognised only after hang-up', async () => {
+  const { phone, openCard, status, engine, chat, speech } = await talking();
+  speech.transcriptMs = 100;
+  const card = openCard('Notiz ändern', 'internal');
+  await phone.next('asked', ({ messageId }) => messageId === card);
+  phone.say('Ja.');
+  phone.send({ type: 'hang-up' });
+  const messages = () => engine.store.messages(chat.id).map(({ author, card }) => card?.type ?? author);
+  await expect.poll(messages).toContain('call');
+  expect(status(card)).toBe('approved');
+  expect(messages()).not.toContain('human');
+});
+
 it('gives a click no spoken reply while the agent speaks', async () => {
   const { phone, openCard, status } = await talking({
     script: async () => 'Das ist der erste Satz. Hier kommt der zweite Satz.',

@@ -1,5 +1,5 @@
 /**
- * What becomes of the person's last words when they hang up: the voice ends, and the work goes on.
+ * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
  * A running answer is written on in the chat. Words that no turn has taken are recognised to their end and sent as one
  * message of the person. Words that only thank or say goodbye get no answer.

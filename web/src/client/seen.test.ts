@@ -90,6 +90,19 @@ test('a seen marker only moves forward, and storage is written only when one has
   expect(writes).toEqual(['norv.seen']);
 });
 
+test('a thread keeps its own marker when the chat is seen past an answer in it', async () => {
+  const { markChatSeen, seenMarker } = await openTab();
+  const at = (hour: number) => `2026-03-05T${hour}:00:00.000Z`;
+  markChatSeen('cht_1', at(11));
+  markChatSeen('cht_1', at(12), ['msg_1']);
+  markChatSeen('cht_1', at(13), ['msg_1', 'msg_2']);
+  const threads = () => ['msg_1', 'msg_2', 'msg_3'].map((id) => seenMarker('cht_1', id));
+  expect(threads()).toEqual([at(11), at(12), at(13)]);
+  markChatSeen('msg_1', at(12));
+  expect(threads()).toEqual([at(12), at(12), at(13)]);
+  expect((await openTab()).seenMarker('cht_1', 'msg_1')).toBe(at(12));
+});
+
 test('tabs that read different chats at the same moment keep both markers', async () => {
   const [one, two] = [await openTab(), await openTab()];
   held = [];

@@ -26,10 +26,19 @@ export function useSeenState(): SeenMarkers {
   return useSharedValue(markers);
 }
 
-/** Marks a chat as seen up to the time of a message. */
-export function markChatSeen(chatId: string, time: string | null | undefined): void {
-  const seen = markSeenPatch(markers.get(), chatId, time);
-  if (seen) mergeMarkers(seen);
+/**
+ * Marks a chat or a thread as seen up to the time of a message. `unreadThreads` are the threads of the chat with answers
+ * that the person has not seen. They keep the old marker.
+ */
+export function markChatSeen(
+  id: string,
+  time: string | null | undefined,
+  unreadThreads: readonly string[] = [],
+): void {
+  const seen = markSeenPatch(markers.get(), id, time);
+  if (!seen) return;
+  const before = seenMarker(id);
+  mergeMarkers({ ...Object.fromEntries(unreadThreads.map((thread) => [thread, before])), ...seen });
 }
 
 let chatWithoutNewMarker: string | undefined;
@@ -46,9 +55,10 @@ export function skipsNewMarker(chatId: string): boolean {
   return chatWithoutNewMarker === chatId;
 }
 
-/** The time up to which the person has seen a chat. */
-export function seenMarker(chatId: string): string {
-  return markers.get()[chatId] ?? seenBefore;
+/** The time up to which the person has seen a chat or one of its threads. */
+export function seenMarker(chatId: string, thread?: string): string {
+  const seen = markers.get();
+  return (thread && seen[thread]) ?? seen[chatId] ?? seenBefore;
 }
 
 /**

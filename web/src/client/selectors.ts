@@ -13,7 +13,8 @@ import { createContext, useContext } from 'react';
 import { byId, indexBy, memoizePerList } from './lookup.ts';
 import { activeProjectTask, agentActivities, type ChatActivity } from './rules/chats.ts';
 import { taskDecisionMessage } from './rules/decisions.ts';
-import { type ClientState, useAppStore } from './store.ts';
+import { roundsWaitingFor } from './rules/needs-you.ts';
+import { type ClientState, emptyList, useAppStore } from './store.ts';
 
 type Id = string | null | undefined;
 
@@ -54,6 +55,12 @@ const withoutResults = memoizePerList((items: readonly Message[]) =>
 /** The inbox items that this person's interface shows. */
 export function selectNeedsYou({ app, needsYou }: ClientState): readonly Message[] {
   return app?.view?.tasks ? needsYou : withoutResults(needsYou);
+}
+
+/** The number of inbox items and rounds that wait for the person. */
+export function selectWaitingCount(state: ClientState): number {
+  const rounds = roundsWaitingFor(state.app?.chats ?? emptyList, selectMyUserId(state));
+  return selectNeedsYou(state).length + rounds.length;
 }
 
 interface KnownActivities {

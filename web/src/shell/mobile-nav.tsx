@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type Route, routeHash, type Section } from '../client/router.ts';
-import { selectNeedsYou } from '../client/selectors.ts';
+import { selectWaitingCount } from '../client/selectors.ts';
 import { type ClientState, useAppStore } from '../client/store.ts';
 import { CountBadge } from '../ui/display/badge.tsx';
 import { MenuIcon } from '../ui/icons.ts';
@@ -61,8 +61,8 @@ function Mark({ section, children }: { section: Section; children: ReactNode }) 
   );
 }
 
-/** The number of open decisions for a section. People without an inbox find them in the chats. */
+/** The number of cards and rounds that wait for the person in a section. People without an inbox find them in the chats. */
 function waitingIn(state: ClientState, section: Section): number {
   const inbox = state.app?.view?.tasks ? 'needs-you' : 'chats';
-  return section === inbox ? selectNeedsYou(state).length : 0;
+  return section === inbox ? selectWaitingCount(state) : 0;
 }

@@ -5,7 +5,13 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { routeHash } from '../../client/router.ts';
-import { blockedTasks, CARD_BUCKET_LABELS, projectOfItem } from '../../client/rules/needs-you.ts';
+import {
+  blockedTasks,
+  CARD_BUCKET_LABELS,
+  projectOfItem,
+  roundsWaitingFor,
+} from '../../client/rules/needs-you.ts';
+import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -36,7 +42,9 @@ const NO_RECORDS: InboxRecords = { agents: [], chats: [], tasks: [], projects: [
 export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const items = useAppStore<readonly Message[]>((state) => state.needsYou);
   const records = useAppStore(({ app }): InboxRecords => app ?? NO_RECORDS);
-  const blocked = blockedTasks(records.tasks).length;
+  const myId = useMyUserId();
+  const blocked = blockedTasks(records.tasks, records.chats, myId).length;
+  const rounds = roundsWaitingFor(records.chats, myId);
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
   const [department, setDepartment] = useDepartmentFilter('needsYou');
@@ -91,15 +99,26 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
-              title={blocked > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
+              title={blocked + rounds.length > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
               text="Hier landen Freigaben, Rückfragen, fertige Ergebnisse und Probleme — jeweils direkt erledigbar, ohne den Chat zu öffnen."
               action={
-                blocked > 0 && (
-                  <Button asChild>
-                    <a href={routeHash({ section: 'tasks' })}>
-                      {counted(blocked, 'Auftrag', 'Aufträge')} blockiert — ansehen
-                    </a>
-                  </Button>
+                blocked + rounds.length > 0 && (
+                  <div className="grid justify-items-center gap-2">
+                    {rounds.map(({ id, title }) => (
+                      <Button key={id} asChild>
+                        <a href={routeHash({ section: 'chats', id })}>
+                          <span className="truncate">{title}</span> wartet auf dich
+                        </a>
+                      </Button>
+                    ))}
+                    {blocked > 0 && (
+                      <Button asChild>
+                        <a href={routeHash({ section: 'tasks' })}>
+                          {counted(blocked, 'Auftrag', 'Aufträge')} blockiert — ansehen
+                        </a>
+                      </Button>
+                    )}
+                  </div>
                 )
               }
             />

@@ -16,7 +16,7 @@ test('"@" opens the suggestions only at the start of a word', () => {
   for (const [before, query] of cases) expect(mentionQuery(before), before).toBe(query);
 });
 
-test('a name that several members share is inserted with its id', () => {
+test('a shared name is inserted with its id, and people outside the round are only shown', () => {
   const emil = anAgent({ id: 'agt_1', name: 'Emil', role: 'Technik' });
   const anna = anAgent({ id: 'agt_2', name: 'Anna' });
   const person = (userId: string, name: string) => ({ userId, name, role: 'member' as const });
@@ -27,15 +27,23 @@ test('a name that several members share is inserted with its id', () => {
       people: [person('usr_me', 'Ada'), person('usr_2', 'EMIL'), person('usr_3', 'x'.repeat(61))],
     }),
   });
+  const team = [
+    { id: 'usr_2', name: 'EMIL' },
+    { id: 'usr_9', name: 'Alma' },
+    { id: 'usr_me', name: 'Alex' },
+  ];
   const offered = (query: string) =>
-    mentionSuggestions(chat, [emil, anna], 'usr_me', query).map(({ hint, insert }) => [hint, insert]);
+    mentionSuggestions(chat, [emil, anna], 'usr_me', query, team).map(({ hint, insert }) => [hint, insert]);
   expect(offered('')).toEqual([
     ['Technik', '@[Emil](agt_1) '],
     ['Leitung', '@Anna '],
     ['Mensch', '@[EMIL](usr_2) '],
     ['alle nacheinander', '@alle '],
   ]);
-  expect(offered('al')).toEqual([['alle nacheinander', '@alle ']]);
+  expect(offered('al')).toEqual([
+    ['alle nacheinander', '@alle '],
+    ['nicht in dieser Runde', ''],
+  ]);
 });
 
 test('the field highlights exactly the texts that become mentions', () => {

@@ -1,7 +1,8 @@
 import { fitsMention, mentionOf } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { namedGroupPeople } from '../../client/rules/rounds.ts';
+import { isDirectMessage } from '../../client/rules/chats.ts';
+import { namedGroupPeople, personOf } from '../../client/rules/rounds.ts';
 
 /** One entry of the menu that "@" opens. */
 export interface MentionSuggestion {
@@ -12,6 +13,8 @@ export interface MentionSuggestion {
   insert: string;
   agent?: Agent;
   person?: boolean;
+  /** Shown only to say that the person doesn't read the round. Such entries come last. */
+  isOutside?: boolean;
 }
 
 /**
@@ -22,12 +25,16 @@ export function mentionQuery(before: string): string | undefined {
   return /(?:^|\s)@([\p{L}\p{N}_-]*)$/u.exec(before)?.[1]?.toLowerCase();
 }
 
-/** The members of a round that match the query. */
+/**
+ * The members of a round that match the query, and then people of the team (`everybody`) who are not in the round and so
+ * can't be mentioned.
+ */
 export function mentionSuggestions(
   chat: Chat,
   agents: readonly Agent[],
   myId: string,
   query: string,
+  everybody: readonly { id: string; name: string | null }[] = [],
 ): MentionSuggestion[] {
   const people = namedGroupPeople(chat);
   const named = [...agents, ...people];
@@ -53,6 +60,12 @@ export function mentionSuggestions(
         person: true,
       })),
     { key: '__all', label: '@alle', hint: 'alle nacheinander', insert: '@alle ' },
+    // Without a letter, the list would name the whole team.
+    ...(query === '' || isDirectMessage(chat) ? [] : everybody).flatMap(({ id, name }) =>
+      !name || id === myId || personOf(chat, id)
+        ? []
+        : { key: id, label: name, hint: 'nicht in dieser Runde', insert: '', person: true, isOutside: true },
+    ),
   ];
   return all.filter(({ label }) => label.replace(/^@/, '').toLowerCase().startsWith(query));
 }

@@ -11,10 +11,11 @@ import {
 } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { cx } from '../../ui/cx.ts';
 import { Avatar } from '../../ui/display/avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { InitialsAvatar } from '../../widgets/records/people.tsx';
+import { InitialsAvatar, usePeople } from '../../widgets/records/people.tsx';
 import { useGroupAgents } from '../../widgets/records/rounds.tsx';
 import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './suggestions.ts';
 
@@ -39,6 +40,7 @@ export function useMentionAutocomplete(
   inputRef: Input,
 ): MentionAutocomplete {
   const agents = useGroupAgents(chat);
+  const people = usePeople();
   const myId = useMyUserId();
   const listId = useId();
   const [index, setIndex] = useState(0);
@@ -47,10 +49,11 @@ export function useMentionAutocomplete(
   const before = text.slice(0, useCaret(isGroup ? inputRef : undefined) ?? text.length);
 
   const query = isGroup && before !== dismissed ? mentionQuery(before) : undefined;
-  const suggestions = query === undefined ? [] : mentionSuggestions(chat, agents, myId, query);
-  const current = Math.min(index, suggestions.length - 1);
+  const suggestions = query === undefined ? [] : mentionSuggestions(chat, agents, myId, query, people);
+  const selectable = suggestions.filter(({ isOutside }) => !isOutside).length;
+  const current = Math.min(index, selectable - 1);
   const highlighted = suggestions[current];
-  if (!highlighted) return { menu: null, onKeyDown: () => false, fieldProps: {} };
+  if (suggestions.length === 0) return { menu: null, onKeyDown: () => false, fieldProps: {} };
 
   function insert({ insert }: MentionSuggestion): void {
     const start = before.length - (query ?? '').length - 1;
@@ -69,9 +72,11 @@ export function useMentionAutocomplete(
   function onKeyDown(event: KeyboardEvent): boolean {
     if (event.nativeEvent.isComposing) return false;
     const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
-    if (step) setIndex((current + step + suggestions.length) % suggestions.length);
-    else if (event.key === 'Escape') setDismissed(before);
-    else if (highlighted && !event.shiftKey && (event.key === 'Tab' || isEnter(event))) insert(highlighted);
+    if (event.key === 'Escape') setDismissed(before);
+    // Nobody in the list can be chosen, so the keys do what they do without it: Enter sends the message.
+    else if (!highlighted) return false;
+    else if (step) setIndex((current + step + selectable) % selectable);
+    else if (!event.shiftKey && (event.key === 'Tab' || isEnter(event))) insert(highlighted);
     else return false;
     event.preventDefault();
     return true;
@@ -83,7 +88,7 @@ export function useMentionAutocomplete(
     fieldProps: {
       'aria-autocomplete': 'list',
       'aria-controls': listId,
-      'aria-activedescendant': optionId(listId, current),
+      ...(highlighted && { 'aria-activedescendant': optionId(listId, current) }),
     },
   };
 }
@@ -117,12 +122,13 @@ function Menu({ id, suggestions, current, onPoint, onPick }: MenuProps) {
           id={optionId(id, index)}
           role="option"
           aria-selected={index === current}
+          aria-disabled={suggestion.isOutside}
           data-highlighted={index === current ? '' : undefined}
-          className="ui-menu-item"
-          onPointerMove={() => onPoint(index)}
+          className={cx('ui-menu-item', suggestion.isOutside && 'cursor-default text-text-3')}
+          onPointerMove={() => suggestion.isOutside || onPoint(index)}
           // Keeps the focus in the text field.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={() => onPick(suggestion)}
+          onClick={() => suggestion.isOutside || onPick(suggestion)}
         >
           <Face suggestion={suggestion} />
           <span className="max-w-36 flex-none truncate font-medium">{suggestion.label}</span>

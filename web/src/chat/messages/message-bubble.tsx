@@ -17,6 +17,8 @@ const CARDS_WITHOUT_AUTHOR: ReadonlySet<CardType> = new Set<CardType>([
 /** Renders a message in the form that its author and card require. */
 export function MessageBubble({ message, continues, live, thread }: AgentAnswerProps) {
   const conversation = useConversation();
+  const { card } = message;
+  if (card?.type === 'group-note' && card.kind === 'people') return <SystemLine text={card.text} />;
   switch (formOf(conversation, message)) {
     case 'card':
       return <ChatMessageCard message={message} />;

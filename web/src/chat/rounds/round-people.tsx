@@ -82,7 +82,7 @@ function AddPerson({ chat }: { chat: Chat }) {
   const inRound = chat.group?.people ?? [];
   const people = usePeople().filter(({ id }) => !inRound.some(({ userId }) => userId === id));
   // Kept while the dialog closes, so that its text doesn't change during the animation.
-  const [asked, setAsked] = useState<Person>();
+  const [asked, setAsked] = useState<{ person: Person; text: string }>();
   const [asking, setAsking] = useState(false);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: anew for each round
@@ -105,14 +105,13 @@ function AddPerson({ chat }: { chat: Chat }) {
             </Button>
           }
         >
-          <MenuHeading>Liest und schreibt ab jetzt mit</MenuHeading>
+          <MenuHeading>Liest mit, auch den bisherigen Verlauf</MenuHeading>
           {people.map((person) => (
             <MenuItem
               key={person.id}
               icon={<InitialsAvatar name={person.name} size="sm" className="rounded-full" />}
               onSelect={() => {
-                if (inRound.length > 1) return add(person);
-                setAsked(person);
+                setAsked({ person, text: consequence(person, inRound.length === 1) });
                 setAsking(true);
               }}
             >
@@ -125,12 +124,20 @@ function AddPerson({ chat }: { chat: Chat }) {
         <AlertDialog
           open={asking}
           onOpenChange={setAsking}
-          title={`${asked.name || 'Diesen Menschen'} in die Runde holen?`}
-          text={`${asked.name || 'Der Mensch'} sieht den bisherigen Verlauf der Runde. Die Agenten beginnen hier frisch und kennen ab jetzt nur noch, was in der Runde steht — nichts aus deinen Einzelchats, deinem Gedächtnis oder deinen Aufträgen.`}
+          title={`${asked.person.name || 'Diesen Menschen'} in die Runde holen?`}
+          text={asked.text}
           confirmLabel="Dazuholen"
-          onConfirm={() => add(asked)}
+          onConfirm={() => add(asked.person)}
         />
       )}
     </>
   );
+}
+
+/** What it means to add a person to a round. Only the first one changes what the agents know. */
+function consequence({ name }: Person, isFirst: boolean): string {
+  const who = name || 'Der Mensch';
+  return isFirst
+    ? `${who} sieht den bisherigen Verlauf der Runde. Die Agenten beginnen hier frisch und kennen ab jetzt nur noch, was in der Runde steht — nichts aus deinen Einzelchats, deinem Gedächtnis oder deinen Aufträgen.`
+    : `${who} liest dann auch alles, was hier bisher geschrieben wurde.`;
 }

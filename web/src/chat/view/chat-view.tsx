@@ -24,6 +24,8 @@ const OwnComputerBanner = lazyView(
   async () => (await import('../../agents/own/own-computer-banner.tsx')).OwnComputerBanner,
 );
 
+const UnreadAnswer = lazyView(async () => (await import('../rounds/unread-answer.tsx')).UnreadAnswer);
+
 /** The open chat. Render it with the chat's id as `key`. */
 export function ChatView({ chat }: { chat: Chat }) {
   const agent = useAppStore((state) => selectAgent(state, chat.agentId));
@@ -67,7 +69,8 @@ interface ChatComposerProps {
 }
 
 /** A component of its own: it subscribes to the messages, which change with every frame while an answer streams in. */
-function ChatComposer({ view: { chat, agent }, addFiles }: ChatComposerProps) {
+function ChatComposer({ view, addFiles }: ChatComposerProps) {
+  const { chat, agent } = view;
   const running = useAppStore(
     ({ messages }) => messages[chat.id]?.some(({ status }) => status === 'streaming') ?? false,
   );
@@ -76,7 +79,16 @@ function ChatComposer({ view: { chat, agent }, addFiles }: ChatComposerProps) {
   if (isDirectMessage(chat) && !dmPartner(chat, myId)) {
     return <p className="p-4 text-center text-ui text-text-3">Hier liest niemand mehr mit.</p>;
   }
-  return <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />;
+  return (
+    <>
+      {chat.type === 'group' && (
+        <OverlayBoundary>
+          <UnreadAnswer view={view} />
+        </OverlayBoundary>
+      )}
+      <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />
+    </>
+  );
 }
 
 /** The shortcut ⌘⇧A, which calls the agent from anywhere in the page. */

@@ -3,7 +3,14 @@ import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import type { ReactNode } from 'react';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { chatDisplayName, chatTitle, chatTopic, personLabel } from '../../client/rules/chats.ts';
+import {
+  chatDisplayName,
+  chatTitle,
+  chatTopic,
+  dmPartner,
+  isMultiPersonChat,
+  personLabel,
+} from '../../client/rules/chats.ts';
 import { groupAgents } from '../../client/rules/rounds.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
@@ -86,15 +93,19 @@ export const HEADINGS: Record<ChatKind, (view: OpenChat, records: HeadingRecords
   dm: ({ chat }, { myId }) => ({
     leading: <ChatAvatarStack chat={chat} size="default" />,
     title: chatDisplayName(chat, myId),
-    subtitle: 'Direktnachricht — nur ihr beide lest sie',
+    subtitle: dmPartner(chat, myId) ? 'Direktnachricht — nur ihr beide lest sie' : 'Direktnachricht',
   }),
 };
 
 function whoTakesPart({ chat, agents }: Pick<OpenChat, 'chat'> & Pick<HeadingRecords, 'agents'>): string {
   const members = groupAgents(chat, agents);
-  if (members.length === 0) {
-    return (chat.group?.people ?? []).map(personLabel).join(', ');
-  }
   const lead = byId(agents, chat.group?.leadId);
-  return members.map(({ name }) => name).join(', ') + (lead ? ` · Leitung ${lead.name}` : '');
+  return [
+    (members.length === 0 || isMultiPersonChat(chat)) &&
+      (chat.group?.people ?? []).map(personLabel).join(', '),
+    members.map(({ name }) => name).join(', '),
+    members.length > 0 && lead && `Leitung ${lead.name}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }

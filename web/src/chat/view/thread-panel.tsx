@@ -1,7 +1,10 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
+import { loadOlderMessages } from '../../client/loading/loaders.ts';
+import { markChatSeen } from '../../client/seen.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { Loading } from '../../shell/loading.tsx';
 import { MessagesSquareIcon } from '../../ui/icons.ts';
 import { MessageScroller } from '../../ui/layout/scroller.tsx';
 import { useAttachmentQueue } from '../attachments/queue.ts';
@@ -12,6 +15,20 @@ import { SidePanel } from './side-panel.tsx';
 import { isReply } from './threads.ts';
 import { useAddFiles } from './use-add-files.ts';
 import { DropHint, useFileDrop } from './use-file-drop.tsx';
+import { onLook } from './use-mark-seen.ts';
+
+/** Loads older messages until the thread's first one is there. Returns false if it can't come any more. */
+function useLoadedParent(chatId: string, hasParent: boolean): boolean {
+  const first = useAppStore(({ messages }) => messages[chatId]?.[0]?.id);
+  const hasOlder = useAppStore((state) => state.hasOlder[chatId] === true);
+  const [failed, setFailed] = useState(false);
+  const isLoading = !hasParent && hasOlder && !failed;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each page
+  useEffect(() => {
+    if (isLoading) loadOlderMessages(chatId).catch(() => setFailed(true));
+  }, [chatId, first, isLoading]);
+  return isLoading;
+}
 
 export interface ThreadPanelProps {
   view: OpenChat;
@@ -31,6 +48,10 @@ export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelPro
     () => messages.filter(({ id, threadId }) => id === parentId || threadId === parentId),
     [messages, parentId],
   );
+  const hasParent = thread.some(({ id }) => id === parentId);
+  const isLoading = useLoadedParent(chat.id, hasParent);
+  const last = thread.at(-1)?.created;
+  useEffect(() => onLook((looking) => looking && markChatSeen(parentId, last)), [parentId, last]);
   const replies = thread.filter((message) => message.id !== parentId && isReply(message)).length;
   return (
     <SidePanel
@@ -43,10 +64,12 @@ export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelPro
       className="w-96"
     >
       <div {...area} className="relative flex min-h-0 flex-1 flex-col">
-        {thread.some(({ id }) => id === parentId) ? (
+        {hasParent ? (
           <MessageScroller label="Thread">
             <MessageList messages={thread} chat={chat} isNorv={false} members={members} threadId={parentId} />
           </MessageScroller>
+        ) : isLoading ? (
+          <Loading />
         ) : (
           <p className="flex-1 p-6 text-center text-ui text-text-3">Die Nachricht ist nicht mehr da.</p>
         )}

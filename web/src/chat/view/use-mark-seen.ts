@@ -1,23 +1,49 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
-import { canMarkSeen } from '../../client/rules/chats.ts';
+import { canMarkSeen, joinedAt, later } from '../../client/rules/chats.ts';
 import { markChatSeen } from '../../client/seen.ts';
+import { selectMyUserId, useMyUserId } from '../../client/selectors.ts';
+import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
+import { unreadAnswers } from './threads.ts';
 
-/** Marks the open chat as seen up to its last message while the page is visible and focused. */
+/**
+ * Marks the open chat as seen up to its last message while the page is visible and focused. In a round, answers in
+ * threads stay unread until the thread is opened.
+ */
 export function useMarkSeen(chat: Chat): void {
-  const last = chat.lastMessage?.created;
+  const joined = joinedAt(chat, useMyUserId());
+  const last = chat.lastMessage?.created ?? '';
+  // Unread answers are only known once the messages are there.
+  const isLoaded = useAppStore(
+    ({ messages }) => chat.type !== 'group' || (messages[chat.id]?.at(-1)?.created ?? '') >= last,
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {
-    const mark = () => {
-      const looking = document.visibilityState === 'visible' && document.hasFocus();
-      if (canMarkSeen(chat, looking)) markChatSeen(chat.id, last);
-    };
-    mark();
-    document.addEventListener('visibilitychange', mark);
-    window.addEventListener('focus', mark);
-    return () => {
-      document.removeEventListener('visibilitychange', mark);
-      window.removeEventListener('focus', mark);
-    };
-  }, [chat.id, last, chat.running]);
+    return onLook((looking) => {
+      if (!isLoaded || !canMarkSeen(chat, looking)) return;
+      markChatSeen(chat.id, later(joined, last), unreadThreads(chat));
+    });
+  }, [chat.id, last, joined, chat.running, isLoaded]);
+}
+
+/**
+ * Reports whether the person is looking at the page, at once and whenever that may have changed. Returns a function that
+ * ends this.
+ */
+export function onLook(report: (looking: boolean) => void): () => void {
+  const look = () => report(document.visibilityState === 'visible' && document.hasFocus());
+  look();
+  document.addEventListener('visibilitychange', look);
+  window.addEventListener('focus', look);
+  return () => {
+    document.removeEventListener('visibilitychange', look);
+    window.removeEventListener('focus', look);
+  };
+}
+
+function unreadThreads(chat: Chat): string[] {
+  if (chat.type !== 'group') return [];
+  const state = getAppState();
+  const answers = unreadAnswers(chat, state.messages[chat.id] ?? emptyList, selectMyUserId(state));
+  return answers.flatMap(({ threadId }) => threadId ?? []);
 }

@@ -1,8 +1,9 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
-import { aMessage, aTask } from '../../../../test/fakes/records.ts';
+import { aChat, aMessage, aRound, aTask } from '../../../../test/fakes/records.ts';
+import { markChatSeen } from '../../client/seen.ts';
 import { chatAndTaskCost, currentTask } from './agent-side-panel.tsx';
-import { mainMessages, threadReplies } from './threads.ts';
+import { mainMessages, threadReplies, unreadAnswers } from './threads.ts';
 import { firstNew } from './use-new-marker.ts';
 
 const note = { type: 'group-note', text: 'Emil ist dran' } as CardOf<'group-note'>;
@@ -34,11 +35,32 @@ test("the main list has no replies, and a thread has no moderator's remarks and 
     aMessage({ id: 'failed', threadId: 'question', status: 'error' }),
     aMessage({ id: 'thread_remark', threadId: 'question', card: note }),
     aMessage({ id: 'second', threadId: 'question' }),
+    aMessage({ id: 'joined', card: { ...note, kind: 'people' } }),
   ];
   const ids = (list: readonly { id: string }[] | undefined) => list?.map(({ id }) => id);
-  expect(ids(mainMessages(messages, false))).toEqual(['question']);
-  expect(ids(mainMessages(messages, true))).toEqual(['question', 'remark']);
+  expect(ids(mainMessages(messages, false))).toEqual(['question', 'joined']);
+  expect(ids(mainMessages(messages, true))).toEqual(['question', 'remark', 'joined']);
   expect(ids(threadReplies(messages).get('question'))).toEqual(['reply', 'second']);
+});
+
+test('an answer in a thread is unread until the thread is opened or the person answers there', () => {
+  const future = (minute: number) => at(minute).replace('2026', '2999');
+  const answer = (id: string, threadId: string, minute: number, userId = 'usr_mia') =>
+    aMessage({ id, threadId, author: 'human', userId, created: future(minute) });
+  const chat = aChat({ id: 'cht_threads', type: 'group', group: aRound() });
+  const messages = [
+    answer('first', 'one', 1),
+    answer('other', 'two', 2),
+    answer('second', 'one', 3),
+    answer('theirs', 'three', 4),
+    answer('mine', 'three', 5, 'usr_tom'),
+  ];
+  const unread = () => unreadAnswers(chat, messages, 'usr_tom').map(({ id }) => id);
+  expect(unread()).toEqual(['second', 'other']);
+  markChatSeen(chat.id, future(9), ['one', 'two']);
+  expect(unread()).toEqual(['second', 'other']);
+  markChatSeen('one', future(3));
+  expect(unread()).toEqual(['other']);
 });
 
 test.each([

@@ -16,6 +16,7 @@ import {
   markSeenPatch,
   runningChats,
 } from './chats.ts';
+import { blockedTasks, roundsWaitingFor } from './needs-you.ts';
 import { mentionedPeople, projectRoundAgents, roundWaitsForMe, waitingForText } from './rounds.ts';
 
 const ME = 'usr_owner';
@@ -107,6 +108,37 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, '4', ME)).toBe(true);
   expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
+});
+
+test('a round is new to a person who was added until they open it, also if nobody has written', () => {
+  const group = aRound({ people: [{ userId: 'usr_2', name: 'Jan', role: 'member', joined: '5' }] });
+  const round = aChat({ id: 'c', type: 'group', group });
+  expect([chatUnread(round, { c: '4' }, '1', 'usr_2'), chatUnread(round, {}, '4', 'usr_2')]).toEqual([
+    true,
+    true,
+  ]);
+  expect(chatUnread(round, { c: '5' }, '1', 'usr_2')).toBe(false);
+  expect(chatUnread(round, {}, '4', ME)).toBe(false);
+  expect(chatUnread({ ...round, purpose: 'dm' }, {}, '4', 'usr_2')).toBe(false);
+});
+
+test('in a round, blocked tasks and questions stand only with the people who can settle them', () => {
+  const round = aChat({
+    type: 'group',
+    userId: ME,
+    group: aRound({ status: 'waiting', waitingFor: ['usr_1'], people: people('Olga', 'Mia', 'Tom') }),
+  });
+  const own = aTask({ status: 'blocked', chatId: 'chat_own' });
+  const mias = aTask({ status: 'blocked', chatId: round.id, requestedBy: 'usr_1' });
+  const lists = [ME, 'usr_1', 'usr_2'].map((person) => [
+    blockedTasks([own, mias], [round], person),
+    roundsWaitingFor([round], person),
+  ]);
+  expect(lists).toEqual([
+    [[own, mias], []],
+    [[own, mias], [round]],
+    [[own], []],
+  ]);
 });
 
 test('the people whom a round waits for', () => {

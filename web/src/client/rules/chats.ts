@@ -200,12 +200,12 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
   return agents.filter(({ id }) => id !== chat.agentId && !isCeo(id));
 }
 
-/** When the person last saw each chat, by chat id. */
+/** When the person last saw each chat, by chat id, and some threads, by the id of the message that they answer. */
 export type SeenMarkers = Readonly<Record<string, string>>;
 
 /**
- * Whether the last message is by somebody else and newer than the seen marker. `since` replaces the marker for chats
- * that were never seen.
+ * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
+ * then. `since` replaces the marker for chats that were never seen.
  */
 export function chatUnread(
   chat: Chat,
@@ -215,9 +215,17 @@ export function chatUnread(
 ): boolean {
   const last = chat.lastMessage;
   const seenUntil = seen[chat.id] ?? since;
-  if (!last || !seenUntil) return false;
+  if (!seenUntil) return false;
+  if (joinedAt(chat, myId) > seenUntil) return true;
+  if (!last) return false;
   const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
   return !own && last.created > seenUntil;
+}
+
+/** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */
+export function joinedAt(chat: Chat, myId: string | null | undefined): string {
+  if (isDirectMessage(chat)) return '';
+  return chat.group?.people.find(({ userId }) => userId === myId)?.joined ?? '';
 }
 
 /** Returns the markers with a chat marked as seen until `time`, or undefined if it already was. */
@@ -240,6 +248,7 @@ export function chatUserId(chat: Chat): string {
   return chat.userId ?? OWNER_ID;
 }
 
-function later(a: string, b: string): string {
+/** Returns the later of two times. */
+export function later(a: string, b: string): string {
   return a > b ? a : b;
 }

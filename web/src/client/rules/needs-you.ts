@@ -5,6 +5,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { byId, memoizePerList, newestFirst } from '../lookup.ts';
+import { chatUserId } from './chats.ts';
+import { roundWaitsForMe } from './rounds.ts';
 
 /** The kinds of cards, in the order of the inbox. */
 export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
@@ -30,10 +32,28 @@ export function chatNeedsYouItems(messages: readonly Message[]): Message[] {
   return messages.filter((message) => message.chatId && cardBucket(message) !== 'result');
 }
 
-/** Returns the tasks that continue only after the person has acted, although no card asks for it. */
-export const blockedTasks = memoizePerList((tasks: readonly Task[]) =>
+const blocked = memoizePerList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'blocked'),
 );
+const waiting = memoizePerList((chats: readonly Chat[]) =>
+  chats.filter(({ group }) => group?.status === 'waiting'),
+);
+
+/**
+ * Returns the tasks that continue only after the person has acted, although no card asks for it. In a round, only the
+ * person who gave the task and the round's creator can act.
+ */
+export function blockedTasks(tasks: readonly Task[], chats: readonly Chat[], myId: string): Task[] {
+  return blocked(tasks).filter(({ chatId, requestedBy }) => {
+    const chat = byId(chats, chatId);
+    return chat?.type !== 'group' || requestedBy === myId || chatUserId(chat) === myId;
+  });
+}
+
+/** Returns the rounds that wait for an answer of the person. */
+export function roundsWaitingFor(chats: readonly Chat[], myId: string): Chat[] {
+  return waiting(chats).filter((chat) => roundWaitsForMe(chat, myId));
+}
 
 /** Returns the id of the project to which the item's chat belongs. */
 export function projectOfItem(message: Message, chats: readonly Chat[]): string | undefined {

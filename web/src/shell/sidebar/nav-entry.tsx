@@ -1,4 +1,5 @@
 import type { NavItem } from '../../client/router.ts';
+import { selectWaitingCount } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { CountBadge, type CountBadgeProps } from '../../ui/display/badge.tsx';
 import { NAV_ICONS } from '../navigation.ts';
@@ -9,7 +10,7 @@ interface Badge extends Omit<CountBadgeProps, 'count'> {
 }
 
 const BADGES: { [S in NavItem['section']]?: Badge } = {
-  'needs-you': { count: ({ needsYou }) => needsYou.length, tone: 'waiting', label: 'warten auf dich' },
+  'needs-you': { count: selectWaitingCount, tone: 'waiting', label: 'warten auf dich' },
   tasks: {
     count: ({ app }) =>
       app?.tasks.filter(({ status }) => status === 'running' || status === 'waiting').length ?? 0,

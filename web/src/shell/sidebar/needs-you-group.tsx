@@ -4,17 +4,19 @@ import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, memoizePerList } from '../../client/lookup.ts';
 import { navigate, type Route } from '../../client/router.ts';
+import { taskDecisionMessage } from '../../client/rules/decisions.ts';
 import {
   blockedTasks,
   chatNeedsYouItems,
   needsYouSender,
   projectOfItem,
+  roundsWaitingFor,
   sortNeedsYou,
 } from '../../client/rules/needs-you.ts';
-import { useTasksView } from '../../client/selectors.ts';
+import { useMyUserId, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/display/badge.tsx';
-import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../ui/icons.ts';
+import { CheckIcon, ChevronRightIcon, TriangleAlertIcon, UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { SECONDARY_HIGHLIGHT, SidebarLink, useLeaveSidebar } from './link.tsx';
@@ -24,11 +26,15 @@ const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 const sorted = memoizePerList(sortNeedsYou);
 const sortedInChats = memoizePerList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
-/** The inbox items, the most urgent first. */
+/** Everything that waits for the person: the inbox items, the most urgent first, then rounds and blocked tasks. */
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
-  const blocked = useAppStore(({ app }) => blockedTasks(app?.tasks ?? emptyList));
+  const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const myId = useMyUserId();
+  const blocked = blockedTasks(tasks, chats, myId).filter(({ id }) => !taskDecisionMessage(items, id));
+  const rounds = roundsWaitingFor(chats, myId);
   const leave = useLeaveSidebar();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
@@ -36,7 +42,7 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
       label={
         <span className="flex items-center gap-2">
           {tasksView ? 'Braucht dich' : 'Wartet auf dich'}
-          <CountBadge count={items.length} />
+          <CountBadge count={items.length + rounds.length} />
         </span>
       }
       action={
@@ -65,19 +71,25 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
         ) : (
           <li className="px-2 py-1 text-label text-text-3">{more} weitere</li>
         ))}
-      {items.length === 0 &&
-        blocked
-          .slice(0, SIDEBAR_NEEDS_YOU_LIMIT)
-          .map(({ id, chatId, title }) => (
-            <SidebarLink
-              key={id}
-              to={tasksView || !chatId ? { section: 'tasks', id } : { section: 'chats', id: chatId }}
-              label={title}
-              text="blockiert"
-              icon={<TriangleAlertIcon aria-hidden />}
-            />
-          ))}
-      {items.length + blocked.length === 0 &&
+      {rounds.map(({ id, title }) => (
+        <SidebarLink
+          key={id}
+          to={{ section: 'chats', id }}
+          label={title}
+          text="wartet auf dich"
+          icon={<UsersIcon aria-hidden />}
+        />
+      ))}
+      {blocked.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map(({ id, chatId, title }) => (
+        <SidebarLink
+          key={id}
+          to={tasksView || !chatId ? { section: 'tasks', id } : { section: 'chats', id: chatId }}
+          label={title}
+          text="blockiert"
+          icon={<TriangleAlertIcon aria-hidden />}
+        />
+      ))}
+      {items.length + rounds.length + blocked.length === 0 &&
         (tasksView ? (
           <SidebarLink
             to={{ section: 'needs-you' }}

@@ -83,8 +83,14 @@ it('gives the round of a removed person to the owner, and everything in it goes 
 
 it('lets nothing run with the apps of a person who is left alone with agents', () => {
   const test = miasRound(({ tom }) => [tom]);
-  const { engine, store, mia, tom, round, routine } = test;
+  const { engine, store, ada, mia, tom, round, routine } = test;
+  const promises = [tom, mia].map((userId) => {
+    store.addMessage({ chatId: round, author: 'human', userId, text: 'Erinner mich' });
+    const later = { what: 'Erinnern', when: '2026-09-24T08:00' };
+    return engine.createCommitment(ada, store.chat(round)!, later, 'agent').commitment!.id;
+  });
   engine.removeUser(mia);
+  expect(promises.map((id) => store.commitment(id)?.status)).toEqual(['open', 'cancelled']);
   expect(store.chatOwner(round)).toBe(tom);
   expect(store.routine(routine)?.status).toBe('paused');
   expect(test.paused()).toEqual(['mittags', 'lage']);

@@ -43,8 +43,7 @@ function passOn(engine: Engine, chatId: string, leaving: Leaving): void {
   const heir = people.includes(OWNER_ID) ? OWNER_ID : people[0];
   if (heir === undefined) return;
   const isAlone = people.length === 1;
-  // Stop a work round first, because its lead would react to the end of the tasks.
-  if (isAlone && engine.groups.workMode(chatId)) engine.groups.stop(chatId);
+  if (isAlone) endAnswers(engine, chatId, id, gone);
   endOwnWork(engine, chatId, id, gone);
   // The files of the time before others joined lie in the person's area, which is deleted next.
   for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
@@ -69,6 +68,19 @@ function passOn(engine: Engine, chatId: string, leaving: Leaving): void {
   tasks.roundPersonLeft(chatId);
   emitChat(engine, chatId);
   engine.emitMessage(message, true);
+}
+
+/**
+ * Ends what agents still do for the person's words, when somebody is left alone with them: it would go on with that person's
+ * own apps. A work round stops as well, because its lead continues without anybody's words.
+ */
+function endAnswers(engine: Engine, chatId: string, person: string, reason: string): void {
+  const { store, groups } = engine;
+  if (groups.workMode(chatId) || store.requesterAt(chatId, null) === person) groups.stop(chatId);
+  for (const { id, chatId: place, messageId } of store.commitments({ status: 'open' })) {
+    if (place !== chatId || store.requesterAt(chatId, messageId) !== person) continue;
+    attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
+  }
 }
 
 /** Ends what the person has requested in the round. The work of others goes on. */

@@ -161,8 +161,9 @@ it('decides the card that was asked about when the yes is recognised only after 
   phone.say('Ja.');
   phone.send({ type: 'hang-up' });
   const messages = () => engine.store.messages(chat.id).map(({ author, card }) => card?.type ?? author);
-  await expect.poll(messages).toContain('call');
-  expect(status(card)).toBe('approved');
+  await expect.poll(() => status(card)).toBe('approved');
+  // The agent carries out what was approved below the call.
+  expect(messages().slice(0, 2)).toEqual(['approval', 'call']);
   expect(messages()).not.toContain('human');
 });
 

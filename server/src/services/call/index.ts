@@ -557,16 +557,17 @@ export class CallSession implements RunningCall {
     });
   }
 
-  /** Sends the person's last words. A call in which nothing else was said is stored with those that need no answer. */
+  /** Carries out the person's last words. If nothing else was said, the call is stored with those that need no answer. */
   async #settleWords(record: CallRecord): Promise<void> {
     const { engine, lastWords } = this;
+    const text = lastWords?.settled;
+    if (text && record.transcript.length === 0) {
+      const line = { role: 'human', text, time: record.end } as const;
+      const store = () => storeTranscript(engine.store, { ...record, transcript: [line] });
+      const message = await retryUntilStored(store);
+      if (message) this.#announce(message);
+    }
     await lastWords?.send();
-    const text = lastWords?.settled.join(' ');
-    if (!text || record.transcript.length > 0) return;
-    const line = { role: 'human', text, time: record.end } as const;
-    const store = () => storeTranscript(engine.store, { ...record, transcript: [line] });
-    const message = await retryUntilStored(store);
-    if (message) this.#announce(message);
   }
 
   /** Lets the next call of the chat wait until the last words of this one are a message. */

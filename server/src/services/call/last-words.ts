@@ -20,8 +20,8 @@ const CUT_OFF = ' … [hier brach die Verbindung ab]';
 export class LastWords {
   readonly #call: CallSession;
   readonly #parts: string[] = [];
-  /** Words that need no answer: a farewell, or a yes or no that has decided a card. */
-  readonly settled: string[] = [];
+  /** Each yes or no to a card that the agent had asked about. */
+  readonly #decisions: { text: string; decide: () => void }[] = [];
   #failure: string | null = null;
 
   constructor(call: CallSession) {
@@ -35,6 +35,11 @@ export class LastWords {
     if (text) this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
   }
 
+  /** Adds a yes or no to a card. `decide` is called once the call is stored. */
+  addDecision(text: string, decide: () => void): void {
+    this.#decisions.push({ text, decide });
+  }
+
   /** Notes that an utterance was not understood, with the recogniser's reason. */
   fail(reason: string): void {
     this.#failure = reason;
@@ -45,12 +50,19 @@ export class LastWords {
     return this.#parts.length > 0;
   }
 
-  /** Sends the words as a message of the person, unless they need no answer. */
+  /** The words that need no answer: decisions about cards, and a farewell. */
+  get settled(): string {
+    const text = this.#parts.join(' ');
+    const farewell = isOnlyFarewell(this.#call, text) ? [text] : [];
+    return [...this.#decisions.map((decision) => decision.text), ...farewell].join(' ');
+  }
+
+  /** Decides the cards, and sends the other words as a message of the person, unless they need no answer. */
   async send(): Promise<void> {
     const { engine, chat, person: userId } = this.#call;
+    for (const { decide } of this.#decisions) decide();
     const text = this.#parts.join(' ');
-    if (isOnlyFarewell(this.#call, text)) this.settled.push(text);
-    else if (text) {
+    if (text && !isOnlyFarewell(this.#call, text)) {
       const message = truncate(text, MESSAGE_MAX);
       await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, { userId }));
     }

@@ -241,10 +241,7 @@ function keepWords(
     case 'decision':
       // The rest of a sentence that was cut off could have changed its meaning.
       if (isCutOff) lastWords.add(text, isCutOff);
-      else {
-        lastWords.settled.push(text);
-        decideCard(call, meaning.messageId, meaning.approve, 'voice');
-      }
+      else lastWords.addDecision(text, () => decideCard(call, meaning.messageId, meaning.approve, 'voice'));
       return;
     case 'unfinished':
     case 'question':

@@ -1,14 +1,11 @@
-import { sizeText } from '@norv/shared/format';
 import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shared/records/approval';
 import type { ReactNode } from 'react';
-import { api } from '../../client/api/index.ts';
-import { formatShortDateTime } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { FileTextIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
-import { viewFile } from '../answers/result-links.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
+import { MailFiles } from './mail-files.tsx';
 
 export interface ActionPreviewProps {
   preview: Preview;
@@ -86,14 +83,7 @@ function Mail({ mail, messageId, maxHeight }: MailProps) {
         {mail.inReplyTo && <DetailLine label="Antwort auf">{mail.inReplyTo}</DetailLine>}
         {mail.files ? (
           <DetailLine label="Anhänge">
-            <ul>
-              {mail.files.map((file, number) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: the number identifies the file
-                <li key={number}>
-                  <MailFile messageId={messageId} number={number} file={file} />
-                </li>
-              ))}
-            </ul>
+            <MailFiles files={mail.files} messageId={messageId} />
           </DetailLine>
         ) : mail.attachments?.length ? (
           <DetailLine label="Anhänge" strong>
@@ -125,32 +115,6 @@ function Mail({ mail, messageId, maxHeight }: MailProps) {
         </MailSection>
       )}
     </Box>
-  );
-}
-
-interface MailFileProps extends Pick<ActionPreviewProps, 'messageId'> {
-  number: number;
-  file: NonNullable<MailPreview['files']>[number];
-}
-
-/** An attached file with its size and last change, by which versions of one name differ. */
-function MailFile({ messageId, number, file: { name, size, modified } }: MailFileProps) {
-  const url = api.mailFileUrl(messageId, number);
-  const downloadUrl = api.mailFileUrl(messageId, number, true);
-  return (
-    <a
-      href={url}
-      target="_blank"
-      rel="noreferrer"
-      onClick={(event) => viewFile(event, { name, url, downloadUrl })}
-      className="underline decoration-line-strong underline-offset-4 hover:decoration-current"
-    >
-      <span className="font-medium">{name}</span>
-      <span className="text-text-3">
-        {` · ${sizeText(size)}`}
-        {modified && ` · ${formatShortDateTime(modified)}`}
-      </span>
-    </a>
   );
 }
 

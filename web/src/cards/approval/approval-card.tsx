@@ -21,10 +21,10 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
-import { ActionPreview } from './action-preview.tsx';
 import { approvalBadge, foldedDetails } from './approval-texts.ts';
 import { ApproveButton } from './approve-button.tsx';
 
+const ActionPreview = lazyView(async () => (await import('./action-preview.tsx')).ActionPreview);
 const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);
 
 /** Asks the person to approve an action that the agent may not do by itself. */
@@ -178,12 +178,10 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
       <CardError text={explanation.error} />
       {card.why && <Remark label="CEO erklärt:">{card.why}</Remark>}
       {detailsShown && (
-        <>
+        <Suspense fallback={<Skeleton className="h-40" />}>
           {risk && <p className="text-label text-text-3">{card.reason}</p>}
           {changing ? (
-            <Suspense fallback={<Skeleton className="h-40" />}>
-              <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
-            </Suspense>
+            <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
           ) : isAccess && card.preview.kind === 'text' ? (
             <p className="text-pretty whitespace-pre-line wrap-anywhere text-text-2">{card.preview.text}</p>
           ) : card.preview.kind === 'mail' ? (
@@ -193,7 +191,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
               <ActionPreview preview={card.preview} messageId={message.id} />
             </ClampedContent>
           )}
-        </>
+        </Suspense>
       )}
       <Outcome card={card} />
       {open && detailsShown && card.ceoNote && (

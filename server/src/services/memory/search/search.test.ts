@@ -4,6 +4,7 @@ import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { memoryScene } from '../testing.ts';
 import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
+import type { Embedder } from '../vectors/embedder.ts';
 import { HashEmbedder } from '../vectors/embedders/hash.ts';
 import { chooseHits } from './choose.ts';
 import { bestRows, TermScores } from './term-scores.ts';
@@ -81,7 +82,7 @@ test('a chunk written during a search does not inherit the scores of its reused 
 });
 
 test('a question is embedded without the vault values of the person who asks', async () => {
-  const embedder = new HashEmbedder();
+  const embedder: Embedder = new HashEmbedder();
   const embed = vi.spyOn(embedder, 'embed');
   const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
   const { store, engine, memory } = scene;

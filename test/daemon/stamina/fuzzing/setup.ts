@@ -334,7 +334,9 @@ async function createRecords(daemon: TestDaemon, person: Person, waves: number):
     const { agent, chat } = await post<CreatedAgent>('/api/agents', values);
     const upload = () => post(`/api/chats/${chat.id}/attachments`, secret);
     const login = { username: secret, password: 'Passwort 4711', level: 'free', agentIds: [agent.id] };
-    const history = await ok<HistoryEntry[]>(caller, 'GET', `/api/agents/${agent.id}/history`);
+    // Going back is refused unless the text has changed since.
+    await ok(caller, 'PATCH', `/api/agents/${agent.id}`, { description: `${agentName}, später` });
+    const [, ...history] = await ok<HistoryEntry[]>(caller, 'GET', `/api/agents/${agent.id}/history`);
     const skill = await post<Skill>('/api/skills', { skillMd: skillMd(agentName) });
     const { versions } = await ok<{ versions: SkillVersion[] }>(caller, 'GET', `/api/skills/${skill.id}`);
     return {

@@ -28,6 +28,7 @@ const mail = cardSamples('approval', {
     subject: 'Rechnung 2026-118: kleine Erinnerung',
     text: MAIL,
     attachments: ['Rechnung-2026-118.pdf'],
+    files: [{ name: 'Rechnung-2026-118.pdf', size: 84_300, modified: '2026-01-20T09:05:00Z' }],
   },
   reason: 'Paula ist Assistent (L1): Alles, was an Menschen geht, fragt dich.',
   risk: 'Geht an buchhaltung@weber-metallbau.example und lässt sich nicht zurückholen.',

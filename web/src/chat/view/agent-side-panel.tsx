@@ -18,7 +18,7 @@ import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { trustLevelName } from '../../widgets/records/approvals.ts';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
 import { AgentStatusDot, agentStatusLabels, ToneBadge } from '../../widgets/records/status.tsx';
-import { TaskStatusBadge } from '../../widgets/records/task-words.tsx';
+import { selectTaskStep, TaskStatusBadge } from '../../widgets/records/task-words.tsx';
 
 const ComputerStatusTile = lazyView(
   async () => (await import('../../agents/computers/status-tile.tsx')).ComputerStatusTile,
@@ -41,6 +41,7 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
   const costs = useCostsVisible();
   const status = useAgentStatus(agent);
   const current = currentTask(tasks);
+  const step = useAppStore((state) => selectTaskStep(state, current));
   const further = tasks.filter((task) => task !== current).slice(0, FURTHER_TASKS);
   const chatEur = chatAndTaskCost(messages, tasks);
   return (
@@ -53,7 +54,7 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
       <Part label="Gerade">
         <p className="flex items-center gap-2">
           <AgentStatusDot agent={agent} />
-          <span className="min-w-0">{doing(status, current, messages)}</span>
+          <span className="min-w-0">{doing(status, current, step, messages)}</span>
         </p>
       </Part>
       {current && (
@@ -176,10 +177,15 @@ export function currentTask(tasks: readonly Task[]): Task | undefined {
   );
 }
 
-function doing(status: AgentStatus, task: Task | undefined, messages: readonly Message[]): string {
-  if (task?.status === 'waiting') return task.step || 'wartet auf dich';
+function doing(
+  status: AgentStatus,
+  task: Task | undefined,
+  step: string,
+  messages: readonly Message[],
+): string {
+  if (task?.status === 'waiting') return step || 'wartet auf dich';
   if (status === 'waiting') return agentStatusLabels.waiting;
-  if (task?.status === 'running') return task.step || 'arbeitet';
+  if (task?.status === 'running') return step || 'arbeitet';
   if (messages.some((message) => message.status === 'streaming')) return 'antwortet im Chat';
   return agentStatusLabels[status];
 }

@@ -31,6 +31,14 @@ function forOthers(text: string, decider: string | undefined): string {
     .replace(/^wartet auf deinen Mac/, `wartet auf den Mac von ${decider}`);
 }
 
+/** The current step of a task in words; empty without one. */
+export function selectTaskStep(
+  state: ClientState,
+  task: (WaitingTask & Pick<Task, 'step'>) | undefined,
+): string {
+  return task?.step ? forOthers(task.step, selectOtherDecider(state, task)) : '';
+}
+
 /** The status and the current step of a task in words. */
 export function useTaskWords(task: Pick<Task, 'status' | 'step'> & WaitingTask): {
   status: string;

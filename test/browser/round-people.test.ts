@@ -1,0 +1,158 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { User } from '@norv/shared/records/state';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
+import { startExpo } from '../fakes/services/expo.ts';
+import { openPage, SIZES } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
+import { type Hired, shareDaemon } from './support/shared-daemon.ts';
+
+interface Member {
+  user: User;
+  phone: TestDevice;
+}
+
+const expo = await startExpo();
+const norvd = shareDaemon(() => ({ NORV_PUSH: '', NORV_PUSH_URL: expo.url }));
+let paula: Hired;
+let mia: Member;
+let tom: Member;
+let jan: Member;
+beforeAll(async () => {
+  await norvd.ask('PUT', '/api/owner', { name: 'Olga' });
+  paula = await norvd.hire('Paula');
+  [mia, tom, jan] = [await join('Mia'), await join('Tom'), await join('Jan')];
+  return () => expo.close();
+});
+
+/** Invites a person whose phone takes notifications. */
+async function join(name: string): Promise<Member> {
+  const member = await norvd.invite(name);
+  const { status } = await member.phone.api('PUT', '/api/devices/me', {
+    pushToken: `ExponentPushToken[phone-of-${name}]`,
+  });
+  expect(status).toBe(200);
+  return member;
+}
+
+/** Opens the interface as a member, by default on the desktop. */
+async function openAs({ phone }: Member, path = '', viewport = SIZES.desktop): Promise<Page> {
+  const token = { ...FROM_OUTSIDE, authorization: `Bearer ${phone.token}` };
+  const { url } = await startRecordingProxy(norvd.url, token);
+  return openPage(`${url}/#${path}`, { viewport });
+}
+
+async function say({ phone }: Member, { id }: Chat, text: string, threadId?: string): Promise<Message> {
+  const { status, body } = await phone.api<Message>('POST', `/api/chats/${id}/messages`, { text, threadId });
+  expect(status).toBe(200);
+  return body;
+}
+
+/** Creates a round of Olga and Paula with these people. */
+function startRound(title: string, people: Member[]): Promise<Chat> {
+  const peopleIds = people.map(({ user }) => user.id);
+  return norvd.ask('POST', '/api/groups', { title, memberIds: [paula.agent.id], peopleIds });
+}
+
+/** The notifications on somebody's phone, as its lock screen shows them. */
+const rang = (name: string) =>
+  expo.notifications().flatMap(({ to, title, body }) => (to.includes(name) ? `${title} | ${body}` : []));
+
+test('each person who joins a round is asked about, seen by everybody, and told', async () => {
+  const round = await startRound('Umzug', [mia, tom]);
+  const [olga, mias] = await Promise.all([
+    openPage(`${norvd.url}/#/chats/${round.id}`),
+    openAs(mia, `/chats/${round.id}`, SIZES.phone),
+  ]);
+  await expect.poll(() => rang('Tom')).toEqual(['Umzug | Olga hat dich dazugeholt']);
+  const jans = await openAs(jan);
+  await jans.getByRole('navigation', { name: 'Norvd' }).getByText('Runden').waitFor();
+
+  const members = olga.getByRole('complementary', { name: 'Mitglieder & Grenzen' });
+  const dialog = olga.getByRole('alertdialog', { name: 'Jan in die Runde holen?' });
+  const joined = mias.getByText('Jan ist dazugekommen und sieht den bisherigen Verlauf');
+  for (const time of [1, 2]) {
+    await members.getByRole('button', { name: 'Mensch dazuholen' }).click();
+    await olga.getByText('Liest mit, auch den bisherigen Verlauf').waitFor();
+    await olga.getByRole('menuitem', { name: 'Jan' }).click();
+    await dialog.getByText('Jan liest dann auch alles, was hier bisher geschrieben wurde.').waitFor();
+    await dialog.getByRole('button', { name: 'Dazuholen' }).click();
+    await expect.poll(() => joined.count()).toBe(time);
+    await mias.getByText('Runde · Olga, Mia, Tom, Jan · Paula').waitFor();
+    if (time === 2) break;
+    await members.getByRole('button', { name: 'Jan aus der Runde nehmen' }).click();
+    await mias.getByText('Jan hat die Runde verlassen').waitFor();
+  }
+
+  const news = jans.getByRole('img', { name: 'Neue Nachrichten' });
+  await news.waitFor();
+  await expect.poll(() => rang('Jan').at(-1)).toContain('Olga hat dich dazugeholt');
+  expect(rang('Tom')).toHaveLength(1);
+  await jans.getByRole('link', { name: 'Umzug' }).click();
+  await jans.getByRole('heading', { name: 'Umzug', level: 1 }).waitFor();
+  await jans.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Paula' }).first().click();
+  await news.waitFor({ state: 'detached' });
+});
+
+test('an answer in a thread stands above the field until the thread is opened', async () => {
+  const round = await startRound('Küche', [mia, tom]);
+  const question = await say(tom, round, 'Wann kommt die Küche?');
+  const other = await say(tom, round, 'Und der Herd?');
+  const toms = await openAs(tom, `/chats/${round.id}`);
+  await toms.getByText('Und der Herd?').first().waitFor();
+  const leave = () => toms.getByRole('link', { name: 'Paula' }).first().click();
+  const comeBack = () => toms.getByRole('link', { name: 'Küche' }).click();
+  await leave();
+
+  for (let number = 1; number <= 14; number++) await say(mia, round, `Kiste ${number}`);
+  await say(mia, round, '@Tom morgen um acht, bitte sei da', question.id);
+  const line = toms.getByRole('button', { name: 'Neue Antwort von Mia zu „Wann kommt die Küche?“' });
+  const thread = toms.getByRole('complementary', { name: 'Thread' });
+  await comeBack();
+  await line.waitFor();
+  await leave();
+  await comeBack();
+  await toms.reload();
+  // An answer that arrives in the open round stands there first, because it is newer.
+  await line.waitFor();
+  await say(mia, round, 'Der kommt mit.', other.id);
+  await toms.getByRole('button', { name: 'Neue Antwort von Mia zu „Und der Herd?“' }).click();
+  await thread.getByText('Der kommt mit.').waitFor();
+  await line.click();
+  await thread.getByText('morgen um acht, bitte sei da').waitFor();
+  await thread.getByRole('button', { name: 'Thread schließen' }).click();
+  await thread.waitFor({ state: 'detached' });
+  expect(await toms.getByText('Neue Antwort von').count()).toBe(0);
+});
+
+test('somebody who is not in the round is only shown while they are mentioned, and Enter sends', async () => {
+  const round = await startRound('Schlüssel', [mia, tom]);
+  const mias = await openAs(mia, `/chats/${round.id}`);
+  const field = mias.getByRole('textbox').last();
+  await field.click();
+  await mias.keyboard.type('@Ja');
+  await mias.getByRole('option', { name: 'Jan nicht in dieser Runde', disabled: true }).waitFor();
+  await mias.keyboard.press('Enter');
+  await expect.poll(async () => (await norvd.sent(round)).map(({ text }) => text)).toEqual(['@Ja']);
+});
+
+test('nobody writes to a person who has left, whoever began the conversation', async () => {
+  const lea = await join('Lea');
+  const begun = async (by: Member, to: Member) =>
+    (await by.phone.api<Chat>('POST', '/api/dms', { userId: to.user.id })).body;
+  const chats = [await begun(lea, tom), await begun(jan, lea)];
+  await say(lea, chats[0]!, 'Hallo Tom');
+  const pages = [await openAs(tom, `/chats/${chats[0]!.id}`), await openAs(jan, `/chats/${chats[1]!.id}`)];
+  for (const page of pages) await page.getByText('Direktnachricht — nur ihr beide lest sie').waitFor();
+
+  await norvd.ask('DELETE', `/api/users/${lea.user.id}`);
+  for (const [index, page] of pages.entries()) {
+    await page.getByText('Hier liest niemand mehr mit.').waitFor();
+    await page.getByText('Direktnachricht', { exact: true }).waitFor();
+    const { api } = [tom, jan][index]!.phone;
+    const refused = await api('POST', `/api/chats/${chats[index]!.id}/messages`, { text: 'Schließt du ab?' });
+    expect(refused).toMatchObject({ status: 409, body: { error: 'Hier liest niemand mehr mit.' } });
+  }
+});

@@ -111,9 +111,13 @@ const CALL_MARKER =
 /** The conversation so far, which precedes the first prompt of a new session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 
+/** Earlier messages that never got an answer, and the age of a late message. */
+const UNREAD = /^[\s\S]*\n\nDie neue Nachricht:\n/;
+const LATE = /^Diese Nachricht ist vom .*\n/;
+
 function requestOf(prompt: string): string {
   const { rest } = extractBlocks(prompt.trimStart().replace(EXCERPT, ''), CONTEXT_BLOCKS);
-  return rest.replace(CALL_MARKER, '').trim();
+  return rest.replace(CALL_MARKER, '').replace(UNREAD, '').trimStart().replace(LATE, '').trim();
 }
 
 function fileNames(block: string): string[] {

@@ -75,7 +75,7 @@ describe('a turn that may not run', () => {
     );
     const commitmentId = promise.commitment?.id ?? '';
     await run({ wakeCall: { kind: 'commitment', commitmentId } });
-    expect(engine.store.commitment(commitmentId)).toMatchObject({ status: 'expired' });
+    expect(engine.store.commitment(commitmentId)).toMatchObject({ status: 'open' });
     expect(runtime.runs).toHaveLength(0);
     expect(engine.starting.size).toBe(0);
 

@@ -14,10 +14,10 @@ import { hostSecretFile, type SecretFile, withSecretPath } from './secret-file.t
 
 /** How long an interrupted command line may take to end by itself. */
 const ORDERLY_END_MS = 3000;
-/** The command line tells the model the day. The images of the agents' computers set the same zone. */
-const BERLIN_TIME = { TZ: 'Europe/Berlin' };
 /** How long the output of a command line may stay open after its end. */
 const LAST_WORDS_MS = 1000;
+/** The command line tells the model the day. The images of the agents' computers set the same zone. */
+const BERLIN_TIME = { TZ: 'Europe/Berlin' };
 
 export interface HostPlaceOptions {
   /** The initial environment of the process. The run's variables are added to it. */

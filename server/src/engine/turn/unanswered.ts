@@ -90,8 +90,8 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
 }
 
 /**
- * Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. A message from
- * before midnight is never new, because its "morgen" means today.
+ * Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. A message
+ * from before midnight is never new, because its "morgen" means today.
  */
 function lateNote({ store, now }: Engine, messageId: string | undefined): string {
   const message = messageId ? store.message(messageId) : null;

@@ -1,10 +1,10 @@
 /**
  * The monthly cost limit of the whole workforce (this file), and its sharing among external runs (`external.ts`).
  *
- * The remaining amount is checked before a run starts, and the costs are booked when it ends. No new run starts once the
- * limit is reached. A harness process has a cap of its own, which is only a part of what is left
- * (`engine/turn/costs.ts`). Whether work goes on after that cap is up to the month (`canSpendMore`). The owner is warned
- * at 80 and 100 percent, once per month and limit.
+ * The remaining amount is checked before a run starts, and the costs are booked when it ends. No new run starts once
+ * the limit is reached. A harness process has a cap of its own, which is only a part of what is left
+ * (`engine/turn/costs.ts`). Whether work goes on after that cap is up to the month (`canSpendMore`). The owner is
+ * warned at 80 and 100 percent, once per month and limit.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';

@@ -16,7 +16,7 @@ export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Koste
 /** The error of a run that the harness stopped because the remaining budget was used up. */
 export const CLI_BUDGET_STOP = 'Rest der Kostengrenze erreicht';
 
-/** The error of an answer that was stopped at its own spending cap while the month has more left. It may be complete. */
+/** The error of an answer that was stopped at its own spending cap while the month has more. It may be complete. */
 export const COSTLY_ANSWER_STOP =
   'Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“.';
 

@@ -2,8 +2,8 @@
  * The tick that starts time-based work once a minute.
  *
  * A tick handles a new month, due commitments, granted apps, stuck tasks, card reminders, agents' check-ins, routines
- * and live artifacts, in that order. It calls no model itself and only queues work. A step that fails is logged and does
- * not stop the others.
+ * and live artifacts, in that order. It calls no model itself and only queues work. A step that fails is logged and
+ * does not stop the others.
  */
 
 import type { HeartbeatInfo } from '@norv/shared/api/routines';

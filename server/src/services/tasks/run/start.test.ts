@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { testDevice } from '#services/computer-use/testing.ts';
-import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { FakeComputers, localContainer } from '../../../../../test/fakes/computers.ts';
 import { startHelper } from '../../../../../test/fakes/helper.ts';
 import { mcpRequest, namedTool, type TaskSetUp, taskBench } from '../tools/testing.ts';
 import { hasShell, type ShellFacts } from './equip.ts';
@@ -173,6 +173,21 @@ describe('the start of the harness', () => {
     expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nMach weiter/s);
     expect(await resume()).toBe('Mach weiter, wo du aufgehört hast.');
     expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
+  });
+
+  it('tells the container first which run its processes answer, because the model proxy books their costs', async () => {
+    const { engine, begin } = await inContainer();
+    const served: string[] = [];
+    const started = vi.spyOn(engine.runtime, 'start');
+    vi.spyOn(engine.computer as FakeComputers, 'execution').mockReturnValue({
+      ...localContainer(),
+      serves(runId) {
+        expect(started).not.toHaveBeenCalled();
+        served.push(runId);
+      },
+    });
+    await begin();
+    expect(served.map((runId) => engine.store.runStatus(runId))).toEqual(['running']);
   });
 
   it('is skipped if the task is paused during the memory search', async () => {

@@ -152,8 +152,8 @@ function launch(
   input: Omit<RunInput, 'tools'>,
 ): RunHandle {
   try {
-    return run.runtime.start({ ...input, tools: harnessTools(engine, run, equipment) });
     run.location.execution?.serves?.(run.runId);
+    return run.runtime.start({ ...input, tools: harnessTools(engine, run, equipment) });
   } catch (error) {
     return failedRun(errorText(error));
   }

@@ -3,6 +3,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '#base/async/deferred.ts';
 import { hostPlace } from '#runtime/host-place.ts';
 import { PriceList } from '#runtime/prices.ts';
 import type { LlmBooks } from './accounts.ts';
@@ -136,4 +137,22 @@ test.each([
   expect(scene.book.mock.calls).toEqual(rest === null ? [] : [[rest, of]]);
   scene.proxy.stop();
   expect(scene.book).toHaveBeenCalledTimes(rest === null ? 0 : 1);
+});
+
+test('an answer that outlives its process is booked when it has ended', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const scene = await spending();
+  const arrived = deferred<ServerResponse>();
+  scene.answer = arrived.resolve;
+  const answer = scene.ask();
+  const response = await arrived.promise;
+  await scene.end();
+  vi.advanceTimersByTime(10_000);
+  whole(response);
+  expect((await answer).status).toBe(200);
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(10_000);
+    expect(scene.book.mock.calls).toMatchObject([[10, { runId: 'run_1' }]]);
+  });
 });

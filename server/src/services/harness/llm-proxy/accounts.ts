@@ -30,8 +30,8 @@ export interface Account {
   restUsd: number;
   /** The model of the latest answer. */
   model: string;
-  /** The number of processes that have not ended. */
-  processes: number;
+  /** The number of processes and requests that have not ended. */
+  unfinished: number;
 }
 
 /** Prices are estimates and rather too high. A smaller difference to the reported costs is no sign of other requests. */
@@ -51,17 +51,18 @@ export class Accounts {
   }
 
   create(agentId: string | null): Account {
-    return { agentId, runIds: [], spentUsd: 0, restUsd: 0, model: '', processes: 0 };
+    return { agentId, runIds: [], spentUsd: 0, restUsd: 0, model: '', unfinished: 0 };
   }
 
+  /** Call at the start of a process, and of each request, because an answer may outlive the process that asked. */
   begin(account: Account): void {
-    account.processes += 1;
+    account.unfinished += 1;
     this.#open.add(account);
   }
 
-  /** Call when a process has ended. Its run may still have to report its costs, so the rest is booked later. */
+  /** Call at the end of each. The run may still have to report its costs, so the rest is booked later. */
   end(account: Account): void {
-    account.processes -= 1;
+    account.unfinished -= 1;
     this.#timer ??= setInterval(() => this.#settleEnded(), SETTLE_MS).unref();
   }
 
@@ -94,7 +95,7 @@ export class Accounts {
   #settleEnded(): void {
     let isWaiting = false;
     for (const account of this.#open) {
-      if (account.processes > 0) continue;
+      if (account.unfinished > 0) continue;
       if (this.#books.haveEnded(account.runIds)) this.#settle(account);
       else isWaiting = true;
     }

@@ -233,11 +233,15 @@ export class LlmProxy {
       }
       usd = now;
     };
+    const account = lease.spending?.account;
     lease.underWay += 1;
+    if (account) this.#accounts?.begin(account);
     response.once('close', () => {
       lease.underWay -= 1;
-      if (response.headersSent) return;
-      spend(UNKNOWN_MODEL, { input: 0, cache: call.bytes / BYTES_PER_TOKEN, output: 0 });
+      if (!response.headersSent) {
+        spend(UNKNOWN_MODEL, { input: 0, cache: call.bytes / BYTES_PER_TOKEN, output: 0 });
+      }
+      if (account) this.#accounts?.end(account);
     });
     return call;
   }

@@ -46,7 +46,7 @@ test('a card in a round is for exactly the people who may decide it', () => {
     });
   for (const [card, people] of cases) expect([card, addressees(card)]).toEqual([card, people]);
 
-  // Nobody who is left may accept this, but its creator can still reject it.
+  // The others may not accept this, but the creator can still reject it.
   store.setRoundPerson(round, OWNER_ID, false);
   expect(addressees(setting({ kind: 'forget', scope: 'norv' }))).toEqual([mia]);
   store.setRoundPerson(round, tom, false);

@@ -3,8 +3,8 @@ import { recordCalls } from '../../../../test/fakes/daemon/calls.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { registeredRoutes } from '../server.ts';
 
-/** Calls that send files. They are answered before the router. */
-const NOT_JSON = ['uploadAttachment'];
+/** Calls that send or ask for files. They are answered before the router. */
+const NOT_JSON = ['uploadAttachment', 'hasAttachment'];
 
 test('no route is hidden by an earlier one', async () => {
   const { server } = await startWithPeople();

@@ -79,8 +79,8 @@ export function resumePostponed(engine: ChatToolsEngine): void {
 }
 
 /**
- * What the chat's agent does not know yet of its cards, oldest first. `needsTurn` is false if these are only notes about
- * calls that have run.
+ * Everything that the chat's agent does not know yet of its cards, oldest first. `needsTurn` is false if these are only
+ * notes about calls that have run.
  */
 export function untoldCards(
   { store }: Pick<Engine, 'store'>,

@@ -193,6 +193,11 @@ describe('deleting', () => {
       [`members/${mia}`, mia, 'Dein Bereich — wird gelöscht, wenn du das Team verlässt'],
       ['rounds/r', OWNER_ID, 'Ordner der Runde'],
       [work, OWNER_ID, 'Arbeitsordner des Agenten — wird mit dem Agenten gelöscht'],
+      [
+        `members/${mia}/a`,
+        mia,
+        'Arbeitsordner des Agenten — lässt sich löschen, sobald es ihn nicht mehr gibt',
+      ],
       ['outside/a', OWNER_ID, 'Aufträge von außen dieses Agenten — wird mit dem Agenten gelöscht'],
       ['projects/p/sub', OWNER_ID, 'Projektordner — archivieren geht im Projektmenü'],
       ['projects/p/PROJECT.md', OWNER_ID, 'Gehört zum Projekt'],

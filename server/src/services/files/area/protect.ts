@@ -18,8 +18,11 @@ const STILL_RUNNING = 'Auftrag läuft noch';
 const HOLDER_REASONS = new Map([
   ['members', 'Dein Bereich — wird gelöscht, wenn du das Team verlässt'],
   ['rounds', 'Ordner der Runde'],
-  ['outside', 'Aufträge von außen dieses Agenten — wird mit dem Agenten gelöscht'],
 ]);
+
+/** What happens to an agent's folders when it is deleted: the owner's are archived, and other people keep theirs. */
+const GOES_WITH_AGENT = 'wird mit dem Agenten gelöscht';
+const OUTLIVES_AGENT = 'lässt sich löschen, sobald es ihn nicht mehr gibt';
 
 /** The protection of a task's run folder, by status: the folder itself, or also everything in it. */
 const PROTECTS: Record<TaskStatus, 'folder' | 'content' | 'nothing'> = {
@@ -54,16 +57,25 @@ export class Protection {
     const names = rel.split('/');
     const [root = ''] = names;
     if (names.length === 1) return 'Hauptordner';
-    const { store } = this.#viewer.engine;
-    // Nobody but its person deletes the folder of an agent that is no longer there.
-    const isLeftBehind = (agentId: string) => store.archived(agentId) !== null;
     const holderReason = names.length === 2 && HOLDER_REASONS.get(root);
-    if (holderReason && !(root === 'outside' && isLeftBehind(splitKeyFolder(names[1] ?? '').agentId)))
-      return holderReason;
-    const work = workParts(rel);
-    if (work?.agentId && work.rest.length === 0 && !isLeftBehind(work.agentId))
-      return 'Arbeitsordner des Agenten — wird mit dem Agenten gelöscht';
+    if (holderReason) return holderReason;
+    const agentReason = this.#agentReason(rel);
+    if (agentReason) return agentReason;
     return root === 'projects' ? this.#projectReason(rel) : this.#taskReason(rel);
+  }
+
+  /** The reason for a folder that an agent still needs. After its end, the folder belongs to its person alone. */
+  #agentReason(rel: string): string | null {
+    const { store } = this.#viewer.engine;
+    const [root, keyFolder = '', ...deeper] = rel.split('/');
+    if (root === 'outside' && deeper.length === 0) {
+      const { agentId, holder } = splitKeyFolder(keyFolder);
+      const fate = isOwner(holder) ? GOES_WITH_AGENT : OUTLIVES_AGENT;
+      return store.archived(agentId) ? null : `Aufträge von außen dieses Agenten — ${fate}`;
+    }
+    const work = workParts(rel);
+    if (!work?.agentId || work.rest.length > 0 || store.archived(work.agentId)) return null;
+    return `Arbeitsordner des Agenten — ${work.area === 'work' ? GOES_WITH_AGENT : OUTLIVES_AGENT}`;
   }
 
   #projectReason(rel: string): string | null {

@@ -32,7 +32,7 @@ export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
       title="Kostengrenzen"
       description={
         enabled
-          ? 'Norvd startet keine neuen Läufe mehr, sobald die Kosten dieses Monats über alle Agenten und Menschen das Monatsbudget erreichen. Laufende Claude-Läufe bekommen den Rest als Grenze; Codex, Grok und gleichzeitige Läufe können etwas überziehen.'
+          ? 'Norvd startet keine neuen Läufe mehr, sobald die Kosten dieses Monats über alle Agenten und Menschen das Monatsbudget erreichen. Laufende Claude-Läufe hält es dann an; Codex, Grok und gleichzeitige Läufe können etwas überziehen.'
           : 'Aus: keine Grenze. Die Kosten zählt Norvd weiter.'
       }
       action={

@@ -205,7 +205,7 @@ export interface ChatWarm extends WarmEquipment {
   timer: NodeJS.Timeout | null;
 }
 
-/** What a process still needs of its equipment after its start, and what its spending cap was derived from. */
+/** The part of its equipment that a warm process needs after its start, with the origin of its spending cap. */
 interface WarmEquipment extends Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release'> {
   /** The euros that were left this month when the process was started. */
   startedWithEur: number;

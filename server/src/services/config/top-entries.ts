@@ -7,7 +7,7 @@ interface TopEntry {
    * do. `work`: only the subfolders that `isPackedArchive` accepts are in packages.
    */
   packed: boolean | 'with-key' | 'work';
-  /** What removes it, or keeps its size within limits. */
+  /** The code or the command that removes the entry, or keeps its size within limits. */
   endedBy: string;
 }
 

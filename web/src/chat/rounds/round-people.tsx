@@ -134,7 +134,7 @@ function AddPerson({ chat }: { chat: Chat }) {
   );
 }
 
-/** What it means to add a person to a round. Only the first one changes what the agents know. */
+/** The sentence that says what follows from adding a person. Only the first one changes what the agents know. */
 function consequence({ name }: Person, isFirst: boolean): string {
   const who = name || 'Der Mensch';
   return isFirst

@@ -24,7 +24,7 @@ export function unreadAnswers(chat: Chat, messages: readonly Message[], myId: st
   for (const message of messages) {
     const { threadId, author, status, created } = message;
     if (!threadId || !isReply(message) || author === 'system' || status === 'streaming') continue;
-    // Whoever answers has read the thread.
+    // A person who answers has read the thread.
     if (author === 'human' && messageUserId(message, chat) === myId) last.delete(threadId);
     else if (created > joined && created > seenMarker(chat.id, threadId)) last.set(threadId, message);
   }

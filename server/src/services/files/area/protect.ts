@@ -20,7 +20,7 @@ const HOLDER_REASONS = new Map([
   ['rounds', 'Ordner der Runde'],
 ]);
 
-/** What happens to an agent's folders when it is deleted: the owner's are archived, and other people keep theirs. */
+/** When an agent is deleted, the owner's folders with it are archived, and other people keep theirs. */
 const GOES_WITH_AGENT = 'wird mit dem Agenten gelöscht';
 const OUTLIVES_AGENT = 'lässt sich löschen, sobald es ihn nicht mehr gibt';
 

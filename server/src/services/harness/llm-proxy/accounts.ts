@@ -9,11 +9,11 @@ import type { PriceList } from '#runtime/prices.ts';
 /** The daemon's books, as far as the proxy needs them. Amounts are in US dollars. */
 export interface LlmBooks {
   readonly prices: Pick<PriceList, 'estimate'>;
-  /** What is left of this month's limit; infinite while it is off. */
+  /** The rest of this month's limit; infinite while it is off. */
   remaining(): number;
-  /** What these runs have booked. */
+  /** The costs that these runs have booked. */
   booked(runIds: readonly string[]): number;
-  /** What the next start of the daemon will book for those that are still running. */
+  /** The costs that the next start of the daemon will book for those of these runs that have not ended. */
   pending(runIds: readonly string[]): number;
   /** Whether these runs will report nothing more. */
   haveEnded(runIds: readonly string[]): boolean;
@@ -42,7 +42,7 @@ const SETTLE_MS = 2000;
 export class Accounts {
   readonly #books: LlmBooks;
   readonly #open = new Set<Account>();
-  /** What was booked here, by run, as long as a run has open accounts. */
+  /** The amounts that were booked here, by run, as long as a run has open accounts. */
   readonly #rests = new Map<string, number>();
   #timer: NodeJS.Timeout | undefined;
 

@@ -21,7 +21,7 @@ export interface LlmLeaseInfo {
   credential(): string | null;
 }
 
-/** What the process with a placeholder may spend, and for whom it does. */
+/** The spending of the process that has a placeholder. */
 export interface Spending {
   account: Account;
   /** The cap that the process got as an argument, in US dollars. */

@@ -110,7 +110,7 @@ async function expectWhole(dataDir: string): Promise<void> {
   const archive = lastImport(dataDir)?.archive ?? '';
   const { 'norv.env': _env, 'relay/.secret': _relay, ...archived } = old;
   expect(filesIn(archive)).toEqual(archived);
-  // What both have stays as it was here, and the rest is added once.
+  // Files that both folders have stay as they were here. All others are added once.
   expect(filesIn(join(dataDir, 'archive'), [basename(archive)])).toEqual({
     ...ownArchive,
     'ada-1/work/contract.pdf': expect.any(String),

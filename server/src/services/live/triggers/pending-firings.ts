@@ -148,7 +148,7 @@ export function checkDatasetTriggers(
   );
   const { projectId } = artifact;
   const isArchived = Boolean(projectId && live.engine.store.projectArchived(projectId));
-  // Nobody but people starts runs for an archived project.
+  // Only people start runs for an archived project.
   if (watching.length === 0 || (isArchived && writer.origin !== 'user' && writer.origin !== 'page')) return;
   const team = teamOf(live, artifact);
   for (const rule of watching) {

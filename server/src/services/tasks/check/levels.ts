@@ -46,7 +46,7 @@ export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): bool
   )
     return false;
   if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
-  // Whoever handed the request on may have added words to it.
+  // A request that was handed on may have words that an agent added.
   if (taskFlags(store, taskId).chain?.length) return false;
 
   const task = store.task(taskId);

@@ -374,6 +374,14 @@ interface MissionCard {
   mission: MissionView;
   status: 'open' | 'applied' | 'rejected' | 'outdated';
   hint?: string;
+  /** On an open plan: the missions of the same chat that are under way, and that the plan will not replace. */
+  running?: RunningMission[];
+}
+
+export interface RunningMission {
+  goal: string;
+  /** The message with the mission's card. */
+  messageId: string | null;
 }
 
 /** A decision inside a running mission. */

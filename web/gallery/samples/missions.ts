@@ -131,6 +131,12 @@ const stuck = {
 
 export const missions: CardSample[] = [
   mission('Plan'),
+  mission('Plan neben laufenden Vorhaben', {
+    running: [
+      { goal: 'Sommerfest', messageId: 'msg_party' },
+      { goal: 'Umzug ins neue Büro', messageId: 'msg_move' },
+    ],
+  }),
   mission('Vorhaben, wartet auf die Person', { status: 'applied', mission: inProgress }),
   mission('Plan mit zwölf Schritten', { mission: longPlan }),
   mission('Vorhaben erreicht', {

@@ -138,6 +138,7 @@ const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<T
     'mission.steps.dependsOn',
     'mission.steps.status',
     'mission.steps.taskId',
+    'running.messageId',
   ],
   'mission-check': ['missionId', 'kind', 'stepId'],
   'project-proposal': ['agentId', 'parentId', 'lead', 'members', 'departmentId', 'projectId', 'targetChatId'],

@@ -1,11 +1,12 @@
 /** The two cards of a mission, its events and its chat lines. Each function may be called inside a transaction. */
 
-import type { CardOf } from '@norv/shared/records/cards';
+import { isDeepStrictEqual } from 'node:util';
+import type { CardOf, RunningMission } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
 import { CEO_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { changeCard } from '#services/announce.ts';
-import { type OpenCheck, openChecks, readMission, setMission } from './rows.ts';
+import { missionIdsIn, type OpenCheck, openChecks, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 type CardEngine = Pick<MissionsEngine, 'store' | 'emit' | 'emitMessage'>;
@@ -19,7 +20,8 @@ export function missionView(mission: Mission): MissionView {
 
 /**
  * Updates a mission's status from its open decisions, stores its card with the current view and emits both. Call after
- * every change of a mission or step. `change` sets fields of the card; `hint: undefined` removes the hint.
+ * every change of a mission or step. `change` sets fields of the card; `hint: undefined` removes the hint. The chat's
+ * open plans name the running missions, so their cards change with a mission's start and end.
  */
 export function refreshMissionCard(
   engine: CardEngine,
@@ -40,11 +42,36 @@ export function refreshMissionCard(
     const view = missionView(mission);
     const card = mission.messageId ? store.message(mission.messageId)?.card : null;
     if (mission.messageId && card?.type === 'mission') {
-      changeCard(engine, mission.messageId, { ...card, ...change, mission: view });
+      const { running, ...current } = { ...card, ...change, mission: view };
+      changeCard(engine, mission.messageId, {
+        ...current,
+        ...(current.status === 'open' && running && { running }),
+      });
     }
+    if (mission.status !== 'proposed') renewOpenPlans(engine, mission.chatId);
     store.afterCommit(() => engine.emit({ type: 'mission.updated', mission: view }));
     return mission;
   });
+}
+
+/** Stores the running missions on the cards of the chat's open plans, if they have changed. */
+function renewOpenPlans(engine: CardEngine, chatId: string): void {
+  const { store } = engine;
+  const plans = missionIdsIn(store, chatId, ['proposed']);
+  if (plans.length === 0) return;
+  const running = runningIn(store, chatId);
+  for (const planId of plans) {
+    const messageId = readMission(store, planId)?.messageId;
+    const card = messageId ? store.message(messageId)?.card : null;
+    if (!messageId || card?.type !== 'mission' || card.status !== 'open') continue;
+    const isCurrent = isDeepStrictEqual(messagesOf(card.running ?? []), messagesOf(running));
+    if (!isCurrent) changeCard(engine, messageId, { ...card, running });
+  }
+}
+
+/** The cards identify the missions, because a stored goal may be masked. */
+function messagesOf(missions: readonly RunningMission[]): (string | null)[] {
+  return missions.map(({ messageId }) => messageId);
 }
 
 /** Marks a plan as replaced by a newer one, and closes its card. */

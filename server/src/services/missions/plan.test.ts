@@ -93,6 +93,34 @@ describe('propose_plan', () => {
     });
   });
 
+  it('names the missions that go on beside an open plan, until they end', async () => {
+    const scene = await missionScene(() => new Promise(() => {}));
+    const { engine, store } = scene;
+    const running = () => {
+      const { card } = store.message(scene.mission().messageId ?? '') ?? {};
+      return card?.type === 'mission' ? card.running?.map(({ goal }) => goal) : undefined;
+    };
+    const accept = () => {
+      const { id, messageId } = scene.mission();
+      engine.missions.decidePlan(messageId ?? '', { decision: 'apply' }, OWNER_ID);
+      return id;
+    };
+    expect(await scene.propose({ ...PLAN, goal: 'Sommerfest' })).not.toContain('läuft weiter');
+    const party = accept();
+    expect(await scene.propose({ ...PLAN, goal: 'Umzug' })).toContain(
+      '„Übernehmen“. „Sommerfest“ läuft weiter, der neue Plan ersetzt es nicht.',
+    );
+    expect(running()).toEqual(['Sommerfest']);
+    accept();
+    expect(running()).toBeUndefined();
+    expect(await scene.propose({ ...PLAN, goal: 'Messe' })).toContain(
+      '„Sommerfest“ und „Umzug“ laufen weiter',
+    );
+    const plan = scene.mission();
+    engine.missions.stopMission(party, OWNER_ID);
+    expect(store.message(plan.messageId ?? '')?.card).toMatchObject({ running: [{ goal: 'Umzug' }] });
+  });
+
   it('cannot be accepted before its proposed agent was created', async () => {
     const scene = await missionScene();
     const { engine, ceo, chat } = scene;

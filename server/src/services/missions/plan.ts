@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Principal } from '@norv/shared/team/people';
-import { singleLine, truncate } from '@norv/shared/text';
+import { joinNames, singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
@@ -14,7 +14,7 @@ import { sentences } from '#prompts/text.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import { missionView, supersede } from './cards.ts';
-import { insertMission, insertSteps, missionIdsIn, readMission, setMission } from './rows.ts';
+import { insertMission, insertSteps, missionIdsIn, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 export interface PlannedStep {
@@ -42,6 +42,7 @@ interface PlanContext {
 
 const MAX_STEPS = 12;
 const GOAL_MAX = 300;
+const QUOTED_GOAL_MAX = 120;
 const ENTRIES_MAX = 8;
 const ENTRY_MAX = 300;
 const RATIONALE_MAX = 500;
@@ -149,10 +150,20 @@ function propose(
   const missing = [...new Set(steps.flatMap((step) => (step.agentId ? [] : step.agentName)))];
   return sentences(
     'Der Plan liegt dem Nutzer als Karte vor — er startet erst mit seinem „Übernehmen“.',
+    runningNote(store, chat.id),
     missing.length > 0 &&
       `${missing.join(', ')} ${missing.length === 1 ? 'muss' : 'müssen'} er vorher anlegen (Karte im Gespräch).`,
     'Sag in einem Satz, was du vorschlägst — keine Aufzählung, die Karte zeigt die Schritte.',
   );
+}
+
+/** Tells the CEO which missions of the chat go on beside the new plan. Empty if there are none. */
+function runningNote(store: Store, chatId: string): string {
+  const goals = runningIn(store, chatId).map(({ goal }) => `„${truncate(goal, QUOTED_GOAL_MAX)}“`);
+  if (goals.length === 0) return '';
+  return goals.length === 1
+    ? `${goals[0]} läuft weiter, der neue Plan ersetzt es nicht. Sag dem Nutzer, dass er es auf dessen Karte mit „Beenden“ stoppt, wenn er es nicht mehr will.`
+    : `${joinNames(goals)} laufen weiter, der neue Plan ersetzt sie nicht. Sag dem Nutzer, dass er sie auf ihren Karten mit „Beenden“ stoppt, wenn er sie nicht mehr will.`;
 }
 
 /**
@@ -163,12 +174,14 @@ function postPlan(engine: MissionsEngine, ceo: Agent, missionId: string): void {
   const { store } = engine;
   const planned = readMission(store, missionId);
   if (!planned) throw new Error('The new mission is missing');
+  const running = runningIn(store, planned.chatId);
   const card: CardOf<'mission'> = {
     type: 'mission',
     missionId,
     agentId: ceo.id,
     mission: missionView(planned),
     status: 'open',
+    ...(running.length > 0 && { running }),
   };
   const { id: messageId } = store.addMessage({
     chatId: planned.chatId,

@@ -1,7 +1,7 @@
 /** All SQL of the missions. Other files read and write missions only through these functions. */
 
 import { parseTexts } from '@norv/shared/json';
-import type { CardOf } from '@norv/shared/records/cards';
+import type { CardOf, RunningMission } from '@norv/shared/records/cards';
 import type { Mission, MissionStatus, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
@@ -91,6 +91,15 @@ export function activeMissionIds(store: Store): string[] {
     store.db,
     `SELECT id FROM missions WHERE ${IS_ACTIVE} ORDER BY created, rowid`,
   ).all();
+}
+
+/** The running missions of a chat for the card of a new plan, oldest first. */
+export function runningIn(store: Store, chatId: string): RunningMission[] {
+  return statement<RunningMission>(
+    store.db,
+    `SELECT goal, message_id AS messageId FROM missions WHERE chat_id = ? AND ${IS_ACTIVE}
+     ORDER BY created, rowid`,
+  ).all(chatId);
 }
 
 /** The missions of a chat with one of these states, oldest first. */

@@ -1,5 +1,6 @@
-import type { CardOf } from '@norv/shared/records/cards';
-import { useMemo, useState } from 'react';
+import type { CardOf, RunningMission } from '@norv/shared/records/cards';
+import { truncate } from '@norv/shared/text';
+import { Fragment, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
 import { type MissionMarker, missionMarkers } from '../../client/rules/decisions.ts';
@@ -11,6 +12,7 @@ import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { openMissionMarker } from '../../widgets/records/missions.ts';
 import { MISSION_STATUS_INFO, ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
+import { showMessage } from '../../widgets/show-message.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
@@ -18,6 +20,9 @@ import { type Decision, useDecision } from '../use-decision.ts';
 import { ChangeRequestForm } from './change-request-form.tsx';
 import { MissionSteps } from './mission-steps.tsx';
 import { missionCost, type ShownStep, shownSteps } from './mission-texts.ts';
+
+/** The maximum length of another mission's goal in a sentence. */
+const GOAL_MAX = 80;
 
 /** A mission. The card first shows the plan for approval, and later the progress. */
 export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
@@ -103,6 +108,9 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
       )}
       <CostAndDeadline card={card} steps={steps} />
       {hint && <p className="text-pretty text-waiting">{hint}</p>}
+      {open && card.running && card.running.length > 0 && (
+        <StillRunning chatId={message.chatId} missions={card.running} />
+      )}
       <CardError text={decision.error} />
     </CardFrame>
   );
@@ -186,6 +194,30 @@ function Waiting({ chatId, first, markers }: WaitingProps) {
         <ArrowRightIcon aria-hidden className="size-3.5" />
       </span>
     </button>
+  );
+}
+
+/** Names the missions that go on beside an accepted plan, each with a link to its card. */
+function StillRunning({ chatId, missions }: { chatId: string; missions: readonly RunningMission[] }) {
+  const one = missions.length === 1;
+  return (
+    <p className="text-pretty wrap-anywhere text-waiting">
+      {missions.map(({ goal, messageId }, index) => (
+        <Fragment key={messageId ?? goal}>
+          {index > 0 && (index === missions.length - 1 ? ' und ' : ', ')}
+          <button
+            type="button"
+            onClick={() => messageId && showMessage({ id: messageId, chatId })}
+            className="rounded-small text-left underline underline-offset-2 hover:no-underline"
+          >
+            „{truncate(goal, GOAL_MAX)}“
+          </button>
+        </Fragment>
+      ))}{' '}
+      {one
+        ? 'läuft weiter. Willst du es nicht mehr, beende es auf seiner Karte.'
+        : 'laufen weiter. Willst du sie nicht mehr, beende sie auf ihren Karten.'}
+    </p>
   );
 }
 

@@ -15,6 +15,7 @@ import {
   chatUnread,
   markSeenPatch,
   runningChats,
+  type SeenMarkers,
 } from './chats.ts';
 import { blockedTasks, roundsWaitingFor } from './needs-you.ts';
 import { mentionedPeople, projectRoundAgents, roundWaitsForMe, waitingForText } from './rounds.ts';
@@ -111,15 +112,16 @@ test('a chat is unread if its last message is newer than the seen marker and by 
 });
 
 test('a round is new to a person who was added until they open it, also if nobody has written', () => {
-  const group = aRound({ people: [{ userId: 'usr_2', name: 'Jan', role: 'member', joined: '5' }] });
+  const on = (day: number) => `2026-03-${day}T08:00:00.000Z`;
+  const group = aRound({ people: [{ userId: 'usr_2', name: 'Jan', role: 'member', joined: on(15) }] });
   const round = aChat({ id: 'c', type: 'group', group });
-  expect([chatUnread(round, { c: '4' }, '1', 'usr_2'), chatUnread(round, {}, '4', 'usr_2')]).toEqual([
-    true,
-    true,
-  ]);
-  expect(chatUnread(round, { c: '5' }, '1', 'usr_2')).toBe(false);
-  expect(chatUnread(round, {}, '4', ME)).toBe(false);
-  expect(chatUnread({ ...round, purpose: 'dm' }, {}, '4', 'usr_2')).toBe(false);
+  const isNew = (seen: SeenMarkers, firstUse: number, chat = round, person = 'usr_2') =>
+    chatUnread(chat, seen, on(firstUse), person);
+  expect([isNew({ c: on(14) }, 10), isNew({ c: on(15) }, 10)]).toEqual([true, false]);
+  // Jan may open Norvd for the first time after he was added, but an old round is not new in another browser.
+  expect([isNew({}, 10), isNew({}, 18), isNew({}, 23)]).toEqual([true, true, false]);
+  expect(isNew({}, 10, round, ME)).toBe(false);
+  expect(isNew({}, 10, { ...round, purpose: 'dm' })).toBe(false);
 });
 
 test('in a round, blocked tasks and questions stand only with the people who can settle them', () => {

@@ -203,9 +203,12 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
 /** When the person last saw each chat, by chat id, and some threads, by the id of the message that they answer. */
 export type SeenMarkers = Readonly<Record<string, string>>;
 
+/** New people are often added to rounds some days before they open Norvd for the first time. */
+const ADDED_BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
+
 /**
  * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
- * then. `since` replaces the marker for chats that were never seen.
+ * then. `since`, the first use of the browser, replaces the marker for chats that were never seen.
  */
 export function chatUnread(
   chat: Chat,
@@ -216,7 +219,10 @@ export function chatUnread(
   const last = chat.lastMessage;
   const seenUntil = seen[chat.id] ?? since;
   if (!seenUntil) return false;
-  if (joinedAt(chat, myId) > seenUntil) return true;
+  const joined = joinedAt(chat, myId);
+  const isJustAdded =
+    !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - ADDED_BEFORE_FIRST_USE_MS;
+  if (isJustAdded || joined > seenUntil) return true;
   if (!last) return false;
   const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
   return !own && last.created > seenUntil;

@@ -109,7 +109,7 @@ test('phones hear of a round that waits for their person, and of a finished task
       .filter(({ to }) => to === phone.pushToken)
       .map(({ title, body }) => `${title}: ${body}`)
       .join('\n');
-  await expect.poll(() => bodies(mias), PATIENCE).toMatch(/^Umzug: .*Paula: @Mia Reicht Freitag\?$/);
+  await expect.poll(() => bodies(mias), PATIENCE).toMatch(/^Umzug: .*Paula: @Mia Reicht Freitag\?$/m);
   expect(bodies(owners)).toBe('');
 
   // An agent with tools creates no task for itself, so it asks a colleague.

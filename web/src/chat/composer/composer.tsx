@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey, useComposerDraft } from '../../client/draft.ts';
 import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
@@ -50,6 +50,8 @@ export interface ComposerProps {
   /** Suggestions for the large form. Without them the composer shows its own. */
   suggestions?: readonly SuggestionChip[] | undefined;
   suggestionStyle?: 'chips' | 'cards' | undefined;
+  /** Stands right above the field. */
+  notice?: ReactNode;
 }
 
 /**
@@ -132,6 +134,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       )}
       {chat.type !== 'norv' && agent && <ChatProjectPicker chat={chat} agent={agent} />}
       {chat.type === 'group' && <RoundStatus chat={chat} threadId={threadId} />}
+      {props.notice}
       <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
         {recording && (
           <RecordingBar

@@ -15,7 +15,7 @@ import { cx } from '../../ui/cx.ts';
 import { Avatar } from '../../ui/display/avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
-import { InitialsAvatar, usePeople } from '../../widgets/records/people.tsx';
+import { InitialsAvatar, loadPeople, usePeople } from '../../widgets/records/people.tsx';
 import { useGroupAgents } from '../../widgets/records/rounds.tsx';
 import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './suggestions.ts';
 
@@ -49,6 +49,11 @@ export function useMentionAutocomplete(
   const before = text.slice(0, useCaret(isGroup ? inputRef : undefined) ?? text.length);
 
   const query = isGroup && before !== dismissed ? mentionQuery(before) : undefined;
+  const isOpen = query !== undefined;
+  useEffect(() => {
+    // Only the owner's page hears of new people.
+    if (isOpen) void loadPeople();
+  }, [isOpen]);
   const suggestions = query === undefined ? [] : mentionSuggestions(chat, agents, myId, query, people);
   const selectable = suggestions.filter(({ isOutside }) => !isOutside).length;
   const current = Math.min(index, selectable - 1);
@@ -131,8 +136,20 @@ function Menu({ id, suggestions, current, onPoint, onPick }: MenuProps) {
           onClick={() => suggestion.isOutside || onPick(suggestion)}
         >
           <Face suggestion={suggestion} />
-          <span className="max-w-36 flex-none truncate font-medium">{suggestion.label}</span>
-          <span className="ml-auto min-w-0 truncate text-label text-text-3">{suggestion.hint}</span>
+          {/* The hint has room first where it says that the person can't be mentioned. */}
+          <span
+            className={cx('truncate font-medium', suggestion.isOutside ? 'min-w-0' : 'max-w-36 flex-none')}
+          >
+            {suggestion.label}
+          </span>
+          <span
+            className={cx(
+              'ml-auto text-label text-text-3',
+              suggestion.isOutside ? 'flex-none' : 'min-w-0 truncate',
+            )}
+          >
+            {suggestion.hint}
+          </span>
         </div>
       ))}
     </div>

@@ -9,7 +9,6 @@ import { useSeenState } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChevronRightIcon, MessagesSquareIcon } from '../../ui/icons.ts';
-import { chatColumn } from '../messages/column.ts';
 import type { OpenChat } from '../view/open-chat.ts';
 import { unreadAnswers } from '../view/threads.ts';
 
@@ -36,20 +35,18 @@ export function UnreadAnswer({ view: { chat, panels } }: { view: OpenChat }) {
       : (byId(agents, answer.agentId)?.name ?? 'einem Agenten');
   const question = quote(byId(messages, threadId));
   return (
-    <div className={chatColumn(chat)}>
-      <button
-        type="button"
-        onClick={() => panels.setThread(threadId)}
-        className="mb-1.5 flex min-h-9 w-full min-w-0 items-center gap-2 rounded-control border border-line-strong bg-raised px-3 py-1.5 text-left text-label hover:bg-quiet"
-      >
-        <MessagesSquareIcon aria-hidden className="size-4 flex-none text-text-3" />
-        <span className="min-w-0 flex-1 wrap-anywhere">
-          Neue Antwort von {writer}
-          {question && ` zu „${question}“`}
-        </span>
-        <ChevronRightIcon aria-hidden className="size-4 flex-none text-text-3" />
-      </button>
-    </div>
+    <button
+      type="button"
+      onClick={() => panels.setThread(threadId)}
+      className="mb-1.5 flex min-h-9 w-full min-w-0 items-center gap-2 rounded-control border border-line-strong bg-raised px-3 py-1.5 text-left text-label hover:bg-quiet"
+    >
+      <MessagesSquareIcon aria-hidden className="size-4 flex-none text-text-3" />
+      <span className="min-w-0 flex-1 wrap-anywhere">
+        Neue Antwort von {writer}
+        {question && ` zu „${question}“`}
+      </span>
+      <ChevronRightIcon aria-hidden className="size-4 flex-none text-text-3" />
+    </button>
   );
 }
 

@@ -79,15 +79,20 @@ function ChatComposer({ view, addFiles }: ChatComposerProps) {
   if (isDirectMessage(chat) && !dmPartner(chat, myId)) {
     return <p className="p-4 text-center text-ui text-text-3">Hier liest niemand mehr mit.</p>;
   }
+  const notice = chat.type === 'group' && (
+    <OverlayBoundary>
+      <UnreadAnswer view={view} />
+    </OverlayBoundary>
+  );
   return (
-    <>
-      {chat.type === 'group' && (
-        <OverlayBoundary>
-          <UnreadAnswer view={view} />
-        </OverlayBoundary>
-      )}
-      <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />
-    </>
+    <Composer
+      chat={chat}
+      agent={agent}
+      running={running}
+      drafts={drafts}
+      addFiles={addFiles}
+      notice={notice}
+    />
   );
 }
 

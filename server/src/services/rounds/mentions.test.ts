@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { askedHuman, mentionedHumans, parseMentions } from './mentions.ts';
+import { askedHumans, mentionedHumans, parseMentions } from './mentions.ts';
 
 const agents = [
   { agentId: 'agt_1', name: 'Paula', muted: false },
@@ -21,13 +21,19 @@ it.each<[string, string | null, string[]]>([
   expect(parseMentions(text, agents, author, people)).toEqual(expected);
 });
 
-it('finds the people who are mentioned or asked a question by name', () => {
+it('finds the people who are mentioned', () => {
   expect(mentionedHumans('@Olga, @Paula und @[Olga](human)', people, agents)).toEqual(['usr_owner', 'human']);
-  const asked = [
-    'Passt das, Max (Berlin)?',
-    'Olga weiß es. Oder?',
-    'Wo ist Olgas Auto?',
-    'Und @[Olga](usr_owner)?',
-  ];
-  expect(asked.map((text) => askedHuman(text, people))).toEqual(['usr_2', null, null, 'usr_owner']);
+});
+
+it.each<[string, string[], string[]]>([
+  ['Passt das, Max (Berlin)?', [], ['usr_2']],
+  ['Olga weiß es. Oder?', [], []],
+  ['Wo ist Olgas Auto?', [], []],
+  // The id of the mention has decided who is asked.
+  ['@[Tom](usr_4), Tom, wann kommst du?', ['usr_3'], []],
+  ['tom, wann kommst du?', ['usr_1', 'usr_4', 'usr_3'], ['usr_4']],
+  ['Tom, wann kommst du?', ['usr_1'], ['usr_3', 'usr_4']],
+])('finds the people who are asked by name in %j', (text, writers, expected) => {
+  const toms = ['usr_3', 'usr_4'].map((id) => ({ id, name: 'Tom' }));
+  expect(askedHumans(text, [...people, ...toms], () => writers)).toEqual(expected);
 });

@@ -13,7 +13,7 @@ import {
   plainMentions,
 } from '@norv/shared/messages/mentions';
 import { escapeRegExp } from '@norv/shared/text';
-import { asText } from '#services/text.ts';
+import { asText, normalizedName } from '#services/text.ts';
 
 /** An agent of a round, with the name under which it can be mentioned. */
 export interface RoundAgent {
@@ -58,16 +58,36 @@ export function mentionedHumans(
   return mentionedIds(text, [...asPeople(agents), ...people]).filter((id) => ids.has(id));
 }
 
-/** Returns the first person who is named in a question of the text, with or without "@". Null if there is none. */
-export function askedHuman(text: string, people: readonly MentionPerson[]): string | null {
+/**
+ * Returns the people who are asked a question by name, with or without "@". A name that the text also mentions with an
+ * id is left out, because the id has decided who is meant. If several people have the name, returns the one who comes
+ * first in `writers`, the ids of those who wrote in the round, newest first, or all of them if none has written.
+ */
+export function askedHumans(
+  text: string,
+  people: readonly MentionPerson[],
+  writers: () => readonly string[],
+): string[] {
+  const tokens = mentionTokens(text);
+  const decided = new Set(
+    [...tokens, ...people.filter(({ id }) => tokens.some((token) => token.id === id))].map(({ name }) =>
+      normalizedName(name),
+    ),
+  );
   const questions = plainMentions(text)
     .split(/(?<=[.!?])\s+/)
     .filter((sentence) => sentence.trimEnd().endsWith('?'));
-  const asked = people.find(({ name }) => {
+  const first = people.find(({ name }) => {
+    if (decided.has(normalizedName(name))) return false;
     const pattern = new RegExp(`(?<!\\p{L})${escapeRegExp(name)}(?!\\p{L})`, 'iu');
     return questions.some((question) => pattern.test(question));
   });
-  return asked?.id ?? null;
+  if (!first) return [];
+  const namesakes = people
+    .filter(({ name }) => normalizedName(name) === normalizedName(first.name))
+    .map(({ id }) => id);
+  const newest = namesakes.length > 1 && writers().find((writer) => namesakes.includes(writer));
+  return newest ? [newest] : namesakes;
 }
 
 /** Converts a tool argument for display on a card: mentions become names without ids. */

@@ -11,7 +11,7 @@ import type { RoundsEngine } from './types.ts';
 
 type WithStore = Pick<RoundsEngine, 'store'>;
 
-/** The number of people's messages in which `addressee` looks for the last writer who is still in the round. */
+/** The number of people's messages in which `writers` looks for those who wrote. */
 const RECENT_WRITERS = 50;
 
 export function agentName({ store }: WithStore, agentId: string): string {
@@ -53,11 +53,16 @@ export function humanIds({ store }: WithStore, chatId: string, ids: readonly str
  * Returns the person to whom a question without a name goes: the last writer who is still in the round, or else its
  * owner.
  */
-export function addressee({ store }: WithStore, chatId: string): string {
+export function addressee(engine: WithStore, chatId: string): string {
+  return writers(engine, chatId)[0] ?? engine.store.chatOwner(chatId) ?? OWNER_ID;
+}
+
+/** The ids of the people who wrote in the round lately and are still in it, the newest writer first. */
+export function writers({ store }: WithStore, chatId: string): string[] {
   const owner = store.chatOwner(chatId) ?? OWNER_ID;
   const others = store.roundPeople(chatId);
-  const writers = store.humanMessages(chatId, RECENT_WRITERS, null).map(({ userId }) => userId ?? owner);
-  return writers.findLast((writer) => writer === owner || others.has(writer)) ?? owner;
+  const ids = store.humanMessages(chatId, RECENT_WRITERS, null).map(({ userId }) => userId ?? owner);
+  return [...new Set(ids.reverse())].filter((writer) => writer === owner || others.has(writer));
 }
 
 /** The name of a message's author in transcripts. `readerId` is the agent that reads the transcript. */

@@ -92,6 +92,23 @@ describe('who speaks', () => {
   });
 });
 
+it.each([
+  ['by name', () => 'Tom, wann kommst du?'],
+  ['with a mention', (id: string) => `@[Tom](${id}), wann kommst du?`],
+])('waits only for the person meant of two with one name, who is asked %s', async (_case, question) => {
+  let second = '';
+  const scene = roundScene(() => question(second), { people: ['Tom', 'Mia'] });
+  const { engine, store, chatId, people, write } = scene;
+  second = people.Mia ?? '';
+  store.renameUser(second, 'Tom');
+  write('Ich komme später.', 'Tom');
+  await engine.idle();
+  write('@Paula ich auch.', 'Mia');
+  await engine.idle();
+  expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [second] });
+  expect(scene.notes().at(-1)).toBe('Paula fragt Tom → Runde wartet');
+});
+
 describe('stop, pause and continue during a post', () => {
   const ACTIONS = ['write', 'pause', 'continue', 'stop'] as const;
   const orders = ACTIONS.flatMap((first) =>

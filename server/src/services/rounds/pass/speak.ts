@@ -9,8 +9,8 @@ import { retryUntilStored } from '#db/outage.ts';
 import { ownSession } from '#runtime/session-ref.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
-import { askedHuman, mentionedHumans } from '../mentions.ts';
-import { agentName, humanIds, humans, roundAgents } from '../people.ts';
+import { askedHumans, mentionedHumans } from '../mentions.ts';
+import { agentName, humanIds, humans, roundAgents, writers } from '../people.ts';
 import { block, threadHint } from '../post/block.ts';
 import { systemText } from '../post/section.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
@@ -183,8 +183,8 @@ function address(engine: RoundsEngine, chatId: string, messageId: string, said: 
 
   const people = humans(engine, chatId);
   const marked = mentionedHumans(text, people, roundAgents(engine, chatId));
-  const named = askedHuman(text, people);
-  const asked = humanIds(engine, chatId, named ? [...marked, named] : marked);
+  const named = askedHumans(text, people, () => writers(engine, chatId));
+  const asked = humanIds(engine, chatId, [...marked, ...named]);
   const mentions = mentionTurns(engine, message);
   store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...asked] });
   return { message, mentions, asked };

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { spareBytes } from '#base/files/free-space.ts';
+import { freeBytes, spareBytes } from '#base/files/free-space.ts';
 import { GitConfigRefused, gitConfigWarning } from '#base/git/index.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { toStorageError } from '#db/outage.ts';
@@ -17,6 +17,9 @@ export interface Unsaved {
   reason: string;
   isFull: boolean;
 }
+
+/** With less free space than this, a commit fails for want of room. Not every message of git says so. */
+const COMMIT_MIN_BYTES = 1_000_000;
 
 const FULL: Unsaved = { reason: 'Der Speicher ist voll.', isFull: true };
 
@@ -65,8 +68,8 @@ async function commit(
   files: readonly string[],
 ): Promise<Unsaved | null> {
   const what = files.length === 1 ? files[0] : `${files.length} Einträge`;
+  const folder = join(projects.root, rootSlug);
   try {
-    const folder = join(projects.root, rootSlug);
     const done = await projects.repositories.use(rootSlug, async (git) => {
       const isFull = bytesToSave(folder, await git.changed(files)) > spareBytes(folder);
       if (!isFull) await git.commit('editor', `Stand vor dem Löschen: ${what}`, files);
@@ -76,10 +79,13 @@ async function commit(
     return done ? null : failed('git fehlt auf diesem Rechner');
   } catch (error) {
     const text = errorText(error);
-    const isFull = toStorageError(error)?.fault.kind === 'full' || /no space left|quota exceeded/i.test(text);
     console.warn('[norvd] Vor dem Löschen nicht versioniert', rootSlug, text);
-    if (isFull) return FULL;
-    return failed(error instanceof GitConfigRefused ? gitConfigWarning(error.keys) : text);
+    if (error instanceof GitConfigRefused) return failed(gitConfigWarning(error.keys));
+    const isFull =
+      toStorageError(error)?.fault.kind === 'full' ||
+      /no space left|quota exceeded/i.test(text) ||
+      freeBytes(folder) < COMMIT_MIN_BYTES;
+    return isFull ? FULL : failed(text);
   }
 }
 

@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
+import * as freeSpace from '#base/files/free-space.ts';
 import { ProjectRepository } from '#base/git/project.ts';
 import type { HttpError } from '#base/http-error.ts';
 import * as safeFs from '#base/safe-fs/index.ts';
@@ -19,6 +20,7 @@ import { commits, testProjects } from '#services/projects/testing.ts';
 import { put } from '../media/testing.ts';
 
 vi.mock('#base/safe-fs/index.ts', { spy: true });
+vi.mock('#base/files/free-space.ts', { spy: true });
 
 /** The owner and the member Mia, each with one finished task in `work` and one in the project `p`. */
 function areaScene() {
@@ -314,8 +316,9 @@ describe('deleting', () => {
       withoutHistory: ['projects/p/film.mp4'],
     });
     vi.spyOn(ProjectRepository.prototype, 'commit').mockRejectedValue(
-      new Error('write error: No space left on device'),
+      new Error("couldn't write '.git/refs/heads/main.lock'"),
     );
+    vi.mocked(freeSpace.freeBytes).mockReturnValue(0);
     expect(await files.delete(['projects/p/b.txt'], OWNER_ID)).toEqual({
       deleted: ['projects/p/b.txt'],
       error: [],

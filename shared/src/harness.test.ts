@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { fmtUntil, modelFits, modelForHarness, pickHarness } from './harness.ts';
+import { modelFits, modelForHarness, pickHarness } from './harness.ts';
 import type { Harness } from './records/agent.ts';
 
 describe('the model of another harness', () => {
@@ -40,11 +40,4 @@ it('picks the preferred harness, then the order', () => {
   expect(pickHarness('grok', { order, available })).toBe('grok');
   expect(pickHarness('codex', { order, available })).toBe('claude');
   expect(pickHarness('codex', { order, available: { claude: false, codex: false, grok: false } })).toBeNull();
-});
-
-it('contains the day only if it is not today', () => {
-  // Both times are in the local time zone of this machine.
-  const now = new Date(2025, 10, 11, 23, 30).getTime();
-  expect(fmtUntil(new Date(2025, 10, 11, 23, 59).getTime(), now)).toBe('23:59');
-  expect(fmtUntil(new Date(2025, 10, 12, 15, 0).toISOString(), now)).toBe('Mi., 12.11., 15:00');
 });

@@ -1,4 +1,3 @@
-import { clockFormat, momentFormat } from './format.ts';
 import type { Harness } from './records/agent.ts';
 
 /** One model that a harness offers. */
@@ -209,11 +208,4 @@ export function pickHarness(
   { order, available }: Pick<HarnessOrderState, 'order' | 'available'>,
 ): Harness | null {
   return [preferred, ...order].find((harness) => available[harness]) ?? null;
-}
-
-/** Formats the time for "Limit bis …", in the local time zone: "15:00" for today, otherwise "Mi., 12.11., 15:00". */
-export function fmtUntil(at: number | string, now = Date.now()): string {
-  const date = new Date(at);
-  const today = date.toDateString() === new Date(now).toDateString();
-  return (today ? clockFormat : momentFormat).format(date);
 }

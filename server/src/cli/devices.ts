@@ -1,6 +1,6 @@
-import { clockFormat } from '@norv/shared/format';
 import type { Device } from '@norv/shared/records/devices';
 import { memberOf } from '@norv/shared/team/people';
+import { clockTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';
@@ -8,7 +8,6 @@ import { bold, CliError, gray, green, info, ok, print, printText, red, safeLine,
 
 /** The index of the column with the name, which may be shortened in both tables. */
 const NAME = 1;
-const dateTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
 
 export async function devices(installation: Installation, { pos }: Args): Promise<void> {
   const api = new Api(installation);
@@ -51,7 +50,7 @@ async function list(api: Api): Promise<void> {
         id,
         safeLine(name),
         safeLine(platform),
-        clockFormat.format(new Date(expires)),
+        clockTimeText(new Date(expires)),
       ]),
       NAME,
     );
@@ -75,5 +74,5 @@ async function list(api: Api): Promise<void> {
 
 /** Formats the time of a device's last contact. */
 export function contactTime(lastSeen: string | null): string {
-  return lastSeen ? dateTime.format(new Date(lastSeen)) : '—';
+  return lastSeen ? shortTimeText(new Date(lastSeen)) : '—';
 }

@@ -1,13 +1,12 @@
+import { fmtEur, sizeText } from '@norv/shared/format';
 import {
   clockFormat,
   dayFormat,
   daysAgo,
-  fmtEur,
   momentFormat,
   parseTime,
-  sizeText,
   startOfDay,
-} from '@norv/shared/format';
+} from '@norv/shared/local-time';
 import { cut } from '@norv/shared/text';
 
 /** An ISO time, as all records carry it. */
@@ -30,7 +29,7 @@ export function formatTokens(count: number | null | undefined): string {
   return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k Tokens`;
 }
 
-export { formatRelative, formatShortDate, startOfDay } from '@norv/shared/format';
+export { formatRelative, formatShortDate, startOfDay } from '@norv/shared/local-time';
 export { sizeText as formatBytes };
 
 /** Formats a time as "09:05". */

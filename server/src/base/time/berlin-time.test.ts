@@ -1,13 +1,20 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   berlin,
   berlinDay,
   berlinDays,
+  berlinMidnight,
   berlinTimestamp,
   messageTimeText,
   nowText,
   shortTimeText,
+  untilText,
 } from './berlin-time.ts';
+
+// The daemon's zone must not matter. The zone has to be set before the first format is created.
+vi.hoisted(() => {
+  process.env.TZ = 'America/New_York';
+});
 
 test.each([
   ['2026-01-04T23:00:00Z', { date: '2026-01-05', hour: 0, minute: 0, weekday: 1 }],
@@ -44,4 +51,18 @@ test('formats the time for prompts and cards', () => {
   expect(nowText(new Date('2026-01-04T23:00:00Z'))).toBe('Montag, 05.01.2026, 00:00 (Europe/Berlin)');
   expect(shortTimeText(instant)).toBe('05.01.26, 14:07');
   expect(messageTimeText(instant)).toBe('Mo., 05.01.26, 14:07');
+});
+
+test.each([
+  ['2025-11-11T22:59:00Z', '23:59'],
+  ['2025-11-11T23:00:00Z', 'Mi., 12.11., 00:00'],
+])('the end of a limit at %s contains the day only if it is not today', (instant, text) => {
+  expect(untilText(new Date(instant), new Date('2025-11-10T23:30:00Z'))).toBe(text);
+});
+
+test.each([
+  ['2026-03-29T12:00:00Z', '2026-03-28T23:00:00.000Z'],
+  ['2026-10-25T22:59:00Z', '2026-10-24T22:00:00.000Z'],
+])('finds the midnight before %s on a day with a time change', (instant, midnight) => {
+  expect(berlinMidnight(new Date(instant)).toISOString()).toBe(midnight);
 });

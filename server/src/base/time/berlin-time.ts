@@ -72,7 +72,23 @@ const messageTime = dateFormat({
   minute: '2-digit',
 });
 
+const weekdayDayText = dateFormat({
+  timeZone: ZONE,
+  weekday: 'short',
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
 const clockText = dateFormat({ timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
+
+const preciseClock = dateFormat({
+  timeZone: ZONE,
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+});
 
 const dayText = dateFormat({
   timeZone: ZONE,
@@ -97,6 +113,12 @@ export function berlin(instant: Date | number): BerlinTime {
     weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay(),
     date: `${part.year}-${part.month}-${part.day}`,
   };
+}
+
+/** The instant at which the calendar day begins. */
+export function berlinMidnight(instant: Date | number): Date {
+  const { year, month, day } = berlin(instant);
+  return berlinTimestamp(year, month, day, 0, 0);
 }
 
 /** The calendar day as YYYY-MM-DD. Used as a key for daily counters. */
@@ -177,7 +199,17 @@ export function clockTimeText(instant: Date | number): string {
   return clockText.format(instant);
 }
 
+/** "09:07:30" */
+export function preciseClockText(instant: Date | number): string {
+  return preciseClock.format(instant);
+}
+
 /** "05.01., 14:07" */
 export function dayTimeText(instant: Date | number): string {
   return dayText.format(instant);
+}
+
+/** The time for "Limit bis …": "15:00" for today, otherwise "Mi., 12.11., 15:00". */
+export function untilText(instant: Date | number, now: Date | number): string {
+  return (berlinDay(instant) === berlinDay(now) ? clockText : weekdayDayText).format(instant);
 }

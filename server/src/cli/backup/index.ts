@@ -2,6 +2,7 @@
  * The commands that transfer the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of
  * them use one file format, which is implemented in `services/installation/package`.
  */
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import { createImportCode } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { type Args, flag, str } from '../args.ts';
@@ -39,7 +40,7 @@ export async function moveCommand(installation: Installation, args: Args): Promi
 /** Creates a code with which the desktop app may replace the data of this server once. */
 function allowImport({ dataDir }: Installation): void {
   const { code, until } = createImportCode(dataDir);
-  const time = new Date(until).toLocaleString('de-DE');
+  const time = shortTimeText(new Date(until));
   print(`Einmal-Code für den Datenimport: ${code}`);
   printText(
     gray(

@@ -8,6 +8,7 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
+import { berlin } from '#base/time/berlin-time.ts';
 import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
 import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from '#services/installation/backups.ts';
 import { isStack } from '#services/installation/record.ts';
@@ -199,8 +200,12 @@ const checkBackup: Check = ({ installation, isServer }) => {
   if (reason) return finding('D601', 'warning', `${text}, seitdem ${reason}`);
   const failure = offSiteFailure(installation);
   if (failure) {
-    const day = new Date(failure.since).toLocaleDateString('de-DE', { day: 'numeric', month: 'numeric' });
-    return finding('D601', 'warning', `${text}, aber seit ${day} keines außer Haus: ${failure.reason}`);
+    const { day, month } = berlin(new Date(failure.since));
+    return finding(
+      'D601',
+      'warning',
+      `${text}, aber seit ${day}.${month}. keines außer Haus: ${failure.reason}`,
+    );
   }
   return finding('D601', ageMs > BACKUP_OVERDUE_MS ? 'warning' : 'ok', text);
 };

@@ -127,8 +127,8 @@ test('wrong codes lock codes for everybody, while secrets still pair', () => {
   expect(audited('device.pairing_blocked')).toEqual([{ object: null, data: devices.blocked() }]);
 
   const next = devices.generatePairingCode(OWNER_ID);
-  const locked = `gesperrt bis ${[until.getHours(), until.getMinutes(), 0].map((n) => String(n).padStart(2, '0')).join(':')}.`;
-  expect(refusal(() => devices.pair(wish({ code: next.code })))).toEqual(status(429, locked));
+  const locked = status(429, 'gesperrt bis 12:15:00.');
+  expect(refusal(() => devices.pair(wish({ code: next.code })))).toEqual(locked);
   expect(devices.pair(wish({ secret: next.secret }))).toHaveProperty('token');
   now += 15 * MINUTE;
   expect(devices.pair(wish({ code: devices.generatePairingCode(OWNER_ID).code }))).toHaveProperty('token');

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { machineName } from '#base/machine-name.ts';
 import { safeEqual } from '#base/safe-equal.ts';
+import { preciseClockText } from '#base/time/berlin-time.ts';
 import { longCode, newSecret, setupSecret, sixDigits } from './codes.ts';
 
 const MINUTE = 60_000;
@@ -151,7 +152,7 @@ export class Invitations {
   #findByCode(code: string): OpenInvitation | undefined {
     const locked = this.lockedUntil();
     if (locked) {
-      const time = new Date(locked).toLocaleTimeString('de-DE');
+      const time = preciseClockText(locked);
       throw new HttpError(429, `Zu viele falsche Codes. Code-Eingabe gesperrt bis ${time}.`);
     }
     const normal = normalizeCode(code);

@@ -3,6 +3,7 @@
 import { fields, parseJson } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import type { MemoryStatus } from '@norv/shared/records/memory';
+import { berlinMidnight } from '#base/time/berlin-time.ts';
 import { countFacts } from './facts/rows.ts';
 import { goldsetCount, MEASURED_KEY } from './goldset.ts';
 import type { Memory } from './index.ts';
@@ -81,11 +82,9 @@ function hints({
 }
 
 function factCounts(engine: MemoryEngine, userId: string): { facts: number; factsToday: number } {
-  const midnight = new Date(engine.now());
-  midnight.setHours(0, 0, 0, 0);
   return {
     facts: countFacts(engine, userId),
-    factsToday: countFacts(engine, userId, midnight.toISOString()),
+    factsToday: countFacts(engine, userId, berlinMidnight(engine.now()).toISOString()),
   };
 }
 

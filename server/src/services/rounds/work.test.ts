@@ -1,7 +1,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { heldPosts, type RoundScene, roundScene, type Say } from './testing.ts';
+
+// The daemon may run in any time zone, and its texts use the one of Berlin.
+vi.hoisted(() => {
+  process.env.TZ = 'UTC';
+});
 
 /** A work round of three, which Paula leads. */
 function workScene(say: Say): RoundScene {
@@ -63,6 +68,15 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   engine.groups.resultSeen(result?.id ?? '');
   expect(store.openCards(OWNER_ID)).toEqual([]);
   expect(eventsOf('message.updated').at(-1)?.message.card).toMatchObject({ status: 'seen' });
+});
+
+it('names its time limit as the people in Berlin have set it', async () => {
+  const { engine, chatId, write, notes } = workScene(() => 'Gut.');
+  engine.groups.update(chatId, { deadline: '2026-05-04T11:00:00.000Z' });
+  engine.now = () => new Date('2026-05-04T11:00:01.000Z');
+  write('@Emil los');
+  await engine.idle();
+  expect(notes().at(-1)).toContain('Die Zeitgrenze der Arbeitsrunde (13:00) ist erreicht.');
 });
 
 it.each([

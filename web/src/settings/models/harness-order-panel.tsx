@@ -1,4 +1,5 @@
-import { fmtUntil, HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
+import { HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
+import { fmtUntil } from '@norv/shared/local-time';
 import type { Harness } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';

@@ -1,4 +1,5 @@
-import { fmtUntil, HARNESS_CHECKING, type HarnessStatus } from '@norv/shared/harness';
+import { HARNESS_CHECKING, type HarnessStatus } from '@norv/shared/harness';
+import { fmtUntil } from '@norv/shared/local-time';
 import type { Agent } from '@norv/shared/records/agent';
 import { useIsOwner } from '../../client/selectors.ts';
 import { Skeleton } from '../../ui/display/skeleton.tsx';

@@ -1,8 +1,8 @@
-import { fmtUntil } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { CEO_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
+import { untilText } from '#base/time/berlin-time.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
@@ -143,7 +143,7 @@ describe('an exhausted quota', () => {
     const restarted = new HarnessOrder(engine);
     expect(restarted.state(true)).toMatchObject({
       exhausted: { claude: new Date(now + HOUR).toISOString() },
-      reasons: { claude: `Claude-Limit bis ${fmtUntil(now + HOUR, now)}`, codex: null },
+      reasons: { claude: `Claude-Limit bis ${untilText(now + HOUR, now)}`, codex: null },
       available: { claude: false, codex: true },
       first: 'codex',
     });
@@ -209,7 +209,7 @@ describe('the harness of a run', () => {
     expect(order.effective(ada, true)).toBe(ada);
 
     exhaust('claude');
-    const reason = `Claude-Limit bis ${fmtUntil(now + HOUR, now)}`;
+    const reason = `Claude-Limit bis ${untilText(now + HOUR, now)}`;
     const onCodex = { harness: 'codex', model: 'gpt-6-astra', chatModel: 'gpt-6-luna' };
     expect(order.resolve(ada, true)).toEqual({ ...onCodex, reason });
     expect(order.effective(ada, true)).toEqual({ ...ada, ...onCodex });
@@ -300,7 +300,7 @@ describe('the line on a change of harness', () => {
     const note = (chat = 'chat_a') => order.switchNote(chat, ada, order.effective(ada, true), true);
     expect(note()).toBeNull();
     exhaust('claude');
-    const line = `Claude-Limit bis ${fmtUntil(now + HOUR, now)} — Ada antwortet über Codex. Diesmal ohne Gmail, Notion.`;
+    const line = `Claude-Limit bis ${untilText(now + HOUR, now)} — Ada antwortet über Codex. Diesmal ohne Gmail, Notion.`;
     expect([note(), note(), note('chat_b')]).toEqual([line, null, line]);
     exhaust('codex');
     expect(note()).toContain('Ada antwortet über Grok.');

@@ -7,7 +7,6 @@
  */
 
 import {
-  fmtUntil,
   HARNESSES,
   type HarnessOrderSettings,
   type HarnessOrderState,
@@ -15,6 +14,7 @@ import {
 } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { DOCKER_NAME } from '#base/machine-name.ts';
+import { untilText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
@@ -94,7 +94,7 @@ export class HarnessOrder {
     if (until === null) return;
     const { name } = HARNESSES[harness];
     console.warn(
-      `[norvd] ${name}: Kontingent erschöpft (${signal.kind}) — Norvd weicht bis ${fmtUntil(until, now)} aus`,
+      `[norvd] ${name}: Kontingent erschöpft (${signal.kind}) — Norvd weicht bis ${untilText(until, now)} aus`,
     );
     this.#changed();
   }
@@ -126,7 +126,7 @@ export class HarnessOrder {
     if (settings.disabled.includes(harness)) return `${name} ist abgeschaltet`;
     const now = this.#now();
     const until = this.exhaustedUntil(harness, now);
-    if (until !== null) return `${name}-Limit bis ${fmtUntil(until, now)}`;
+    if (until !== null) return `${name}-Limit bis ${untilText(until, now)}`;
     return this.notReady(harness);
   }
 

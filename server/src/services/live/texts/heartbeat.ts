@@ -1,9 +1,10 @@
-import { formatRelative } from '@norv/shared/format';
+import { recentAge } from '@norv/shared/format';
 import { HEARTBEAT_MAX } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveFreshness, LiveTriggerState } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cutWithEllipsis } from '@norv/shared/text';
+import { dayTimeText } from '#base/time/berlin-time.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
 
@@ -36,8 +37,9 @@ function artifactLine(live: LiveArtifacts, artifact: Artifact, now: Date): strin
     const state = openState(trigger, now);
     return state ? [`Trigger „${inertText(cutWithEllipsis(trigger.label, LABEL_MAX_CHARS))}“ ${state}`] : [];
   });
+  const changed = updated ?? artifact.updated;
   const notes = [
-    `zuletzt aktualisiert ${formatRelative(updated ?? artifact.updated, now.getTime())}`,
+    `zuletzt aktualisiert ${recentAge(changed, now.getTime()) ?? dayTimeText(new Date(changed))}`,
     FRESHNESS[freshness],
     open.length > 0 && `offen: ${open.join(', ')}`,
   ];

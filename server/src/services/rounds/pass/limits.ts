@@ -1,12 +1,12 @@
 /** The limits at which a pass pauses. They are checked before each post, never during one. */
 
-import { clockFormat } from '@norv/shared/format';
 import {
   GROUP_RUNAWAY_POSTS,
   GROUP_WORK_MAX_POSTS,
   GROUP_WORK_PINGPONG,
   type GroupMember,
 } from '@norv/shared/records/round';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
 import { agentName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -107,7 +107,7 @@ function workPosts({ isWork, posts, newPosts }: Moment): Pause | null {
 function deadline({ engine, chatId, isWork }: Moment): Pause | null {
   const end = isWork ? engine.store.groupWork(chatId).deadline : null;
   if (!end || Date.parse(end) > engine.now().getTime()) return null;
-  const time = clockFormat.format(new Date(end));
+  const time = clockTimeText(new Date(end));
   return { reason: 'time', text: `Die Zeitgrenze der Arbeitsrunde (${time}) ist erreicht.` };
 }
 

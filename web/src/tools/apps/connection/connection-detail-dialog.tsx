@@ -1,6 +1,6 @@
 import type { ConnectionCheck, ToolChanges } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
-import { formatShortDate } from '@norv/shared/format';
+import { formatShortDate } from '@norv/shared/local-time';
 import type { Connection, Tool } from '@norv/shared/records/apps';
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';

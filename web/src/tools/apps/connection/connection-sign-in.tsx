@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import { formatShortDate } from '@norv/shared/format';
+import { formatShortDate } from '@norv/shared/local-time';
 import type { Connection, ConnectionOAuth } from '@norv/shared/records/apps';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';

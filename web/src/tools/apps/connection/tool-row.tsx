@@ -1,6 +1,6 @@
 import type { ToolChanges } from '@norv/shared/api/apps';
 import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/approvals/effects';
-import { formatShortDate } from '@norv/shared/format';
+import { formatShortDate } from '@norv/shared/local-time';
 import { EFFECTS, type Effect } from '@norv/shared/records/approval';
 import { TOOL_RULES, type Tool, type ToolRule } from '@norv/shared/records/apps';
 import { memo, useState } from 'react';

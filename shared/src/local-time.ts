@@ -1,0 +1,67 @@
+/**
+ * Dates and times in the time zone of the machine that runs the code, which is the person's own in a browser. The daemon
+ * may run in any zone and must not import this file: its texts use `server/src/base/time/berlin-time.ts`.
+ */
+
+import { recentAge } from './format.ts';
+import { dateFormat } from './lazily.ts';
+
+/** Formats a time as "09:05". */
+export const clockFormat = dateFormat({ hour: '2-digit', minute: '2-digit' });
+
+/** Formats a date and time as "Do., 05.03., 09:05". */
+export const momentFormat = dateFormat({
+  weekday: 'short',
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** Formats a date as "05.03.". */
+export const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
+
+/** Parses an ISO time. Returns undefined for any other text. */
+export function parseTime(time: string): Date | undefined {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** Returns the start of the local day that lies `days` before the given time. */
+export function startOfDay(time: number | Date, days = 0): Date {
+  const date = new Date(time);
+  // Calculated with calendar days, because a day with a clock change has 23 or 25 hours.
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - days);
+}
+
+/** Returns 0 for today, 1 for yesterday and undefined for any other day. */
+export function daysAgo(date: Date, now: number): 0 | 1 | undefined {
+  const day = startOfDay(date).getTime();
+  if (day === startOfDay(now).getTime()) return 0;
+  return day === startOfDay(now, 1).getTime() ? 1 : undefined;
+}
+
+/** Returns the time for today, "gestern" for yesterday, and a date such as "05.03." for any other day. */
+export function formatShortDate(time: string, now = Date.now()): string {
+  const date = parseTime(time);
+  if (!date) return '–';
+  switch (daysAgo(date, now)) {
+    case 0:
+      return clockFormat.format(date);
+    case 1:
+      return 'gestern';
+    default:
+      return dayFormat.format(date);
+  }
+}
+
+/** Returns "gerade eben", "vor 5 min" or "vor 3 h", and the short date from six hours on. */
+export function formatRelative(time: string, now = Date.now()): string {
+  return recentAge(time, now) ?? formatShortDate(time, now);
+}
+
+/** Formats the time for "Limit bis …": "15:00" for today, otherwise "Mi., 12.11., 15:00". */
+export function fmtUntil(at: number | string, now = Date.now()): string {
+  const date = new Date(at);
+  return (daysAgo(date, now) === 0 ? clockFormat : momentFormat).format(date);
+}

@@ -7,7 +7,11 @@ import { closeSettings } from '../../shell/settings-page.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { CostLimitGroup } from './cost-limit-group.tsx';
 
-const monthFormat = new Intl.DateTimeFormat('de-DE', { month: 'long', year: 'numeric' });
+const monthFormat = new Intl.DateTimeFormat('de-DE', {
+  timeZone: 'Europe/Berlin',
+  month: 'long',
+  year: 'numeric',
+});
 
 /** The settings page about this month's costs and their limit. */
 export function CostsSection() {

@@ -86,7 +86,12 @@ export const HEADINGS: Record<ChatKind, (view: OpenChat, records: HeadingRecords
   round: ({ chat }, { agents, myId }) => ({
     leading: <ChatAvatarStack chat={chat} />,
     title: chatDisplayName(chat, myId),
-    subtitle: `Runde · ${whoTakesPart({ chat, agents })}`,
+    // Two lines, so that a phone doesn't cut off who reads along.
+    subtitle: (
+      <span className="line-clamp-2 whitespace-normal wrap-anywhere">
+        Runde · {whoTakesPart({ chat, agents })}
+      </span>
+    ),
     opens: 'members',
   }),
 

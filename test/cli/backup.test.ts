@@ -225,6 +225,31 @@ describe.runIf(canBox())('backups', () => {
     expect(backups()).toEqual([expect.stringMatching(/^norv-.*\.tar\.gz$/)]);
   });
 
+  test('a project has its whole history in a backup, although an agent goes on committing', async () => {
+    await (await box.startDaemon()).stop();
+    const project = `${DATA}/projects/p`;
+    const git = 'git -c user.name=Ida -c user.email=ida@example.test -c safe.directory=*';
+    const commit = `cd ${project} && date +%N > note.txt && ${git} add note.txt && ${git} commit -qm Notiz`;
+    const start = `${git} init -q ${project}; for i in $(seq 30); do ${commit}; done`;
+    expect((await box.run(['sh', '-ec', start])).err).not.toContain('fatal');
+    // Commits again and again while the archiver reads.
+    const archiver = `#!/bin/sh
+      case $1 in -czf) set -- "$@" --checkpoint=5 --checkpoint-action=exec=${box.home}/commit ;; esac
+      exec /usr/bin/tar "$@"`;
+    box.write(`${box.home}/commit`, `#!/bin/sh\n${commit}`, 0o755);
+    box.write(`${box.home}/bin/tar`, archiver, 0o755);
+    expect(await box.norvd(['backup'])).toMatchObject({ code: 0, err: '' });
+
+    const count = `${git} rev-list --count HEAD`;
+    const restore = `mkdir ${box.home}/restored; tar -xzf ${DATA}/backups/${backups()[0]} -C ${box.home}/restored
+      cd ${box.home}/restored/projects/p; ${git} fsck --no-dangling; ${count}`;
+    const [restored, present] = [restore, `cd ${project}; ${count}`].map((command) =>
+      box.run(['sh', '-c', command]),
+    );
+    expect(await restored).toEqual({ code: 0, err: '', out: '30\n' });
+    expect(Number((await present)?.out)).toBeGreaterThan(30);
+  });
+
   test('a disk that fills up leaves the older backups alone', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['mkdir', '-p', `${DATA}/backups`]);

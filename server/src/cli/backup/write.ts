@@ -62,6 +62,13 @@ const FAILURE = 'backup-failure.json';
 
 const DEVICE_PROJECTS = 'device-projects';
 const MIRROR_STATE = 'mirror.json';
+/** The folders with projects, each with the name that a project's repository has there. */
+const REPOSITORIES = [
+  ['projects', '.git'],
+  [DEVICE_PROJECTS, 'git'],
+] as const;
+/** Entries that name commits and files. Branches come before `packed-refs`, because git may move them there. */
+const REFERENCES = ['logs', 'HEAD', 'refs', 'packed-refs', 'index'];
 /** Messages of the archivers that report no error: files that changed while they were read, and final summaries. */
 const HARMLESS =
   /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
@@ -247,6 +254,13 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   const variant = await systemTarVariant();
   const patterns = excluded.flatMap((path) => [exclusionPattern(path, variant), Buffer.from('\n')]);
   writeFileSync(join(temporary, 'exclude'), Buffer.concat(patterns));
+  // In bsdtar, a pattern would also exclude what has been read before it.
+  const references = variant === 'gnu' ? repositoryReferences(dataDir, names) : [];
+  const readBefore = references.flatMap((path) => [
+    exclusionPattern(Buffer.from(path), variant),
+    Buffer.from('\n'),
+  ]);
+  writeFileSync(join(temporary, 'read-before'), Buffer.concat(readBefore));
   // The archiver keeps the mode of an existing file, so other users can never read the package.
   rmSync(unfinished, { force: true });
   writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' });
@@ -258,6 +272,9 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     join(temporary, 'exclude'),
     '-C',
     dataDir,
+    ...(references.length > 0
+      ? [...references.map((path) => `./${path}`), '-X', join(temporary, 'read-before')]
+      : []),
     ...names.flatMap((name) => inReadingOrder(dataDir, name)).map((name) => `./${name}`),
     '-C',
     temporary,
@@ -322,6 +339,23 @@ function inReadingOrder(dataDir: string, topName: string): string[] {
     const others = readdirSync(join(dataDir, path)).filter((name) => !/^\.|\.part$/.test(name));
     return [state, ...others.filter((name) => name !== MIRROR_STATE).map((name) => join(path, name))];
   });
+}
+
+/**
+ * The files that name the newest commits of the projects below these top-level entries. They are read before all others,
+ * because agents go on working: a branch must not name a commit that came after its folder was read.
+ */
+function repositoryReferences(dataDir: string, topNames: readonly string[]): string[] {
+  const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+  return REPOSITORIES.filter(([top]) => topNames.includes(top)).flatMap(([top, repository]) =>
+    readdirSync(join(dataDir, top)).flatMap((project) => {
+      const path = join(top, project, repository);
+      // Never follow a link, which an agent may have put there.
+      if (isUnreadableName(project) || ![dirname(path), path].every((part) => isFolder(join(dataDir, part))))
+        return [];
+      return REFERENCES.map((name) => join(path, name)).filter((file) => existsSync(join(dataDir, file)));
+    }),
+  );
 }
 
 /** Whether a name is invalid UTF-8. Such a name can't be passed to another program. */

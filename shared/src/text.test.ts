@@ -6,7 +6,9 @@ import {
   INVISIBLE,
   isSingleEmoji,
   LINE_MAX,
+  ofAgent,
   singleLine,
+  theAgent,
   unescapeNewlines,
   unsafeName,
   visible,
@@ -23,6 +25,13 @@ test.each([
   ['abc', -1, ''],
 ])('%s cut to %d units is whole', (text, units, expected) => {
   expect(cut(text, units)).toBe(expected);
+});
+
+test('only the CEO has an article', () => {
+  expect(['Lukas', 'CEO'].map((name) => [ofAgent(name), theAgent(name), theAgent(name, 'start')])).toEqual([
+    ['von Lukas', 'Lukas', 'Lukas'],
+    ['vom CEO', 'der CEO', 'Der CEO'],
+  ]);
 });
 
 test('a text becomes one line, and one of megabytes is cut first', () => {

@@ -39,6 +39,25 @@ export function joinNames(names: readonly string[]): string {
   return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
 }
 
+/** Returns a number with the word for it, such as "1 Datei" or "3 Dateien", "1 läuft" or "4 laufen". */
+export function counted(count: number, one: string, many: string): string {
+  return `${count} ${count === 1 ? one : many}`;
+}
+
+/** The CEO's name until somebody renames him. Within a sentence, only this name needs an article. */
+const CEO_TITLE = 'CEO';
+
+/** Returns "von Lukas" or "vom CEO". German possessives go wrong with names such as Lukas. */
+export function ofAgent(name: string): string {
+  return name === CEO_TITLE ? `vom ${name}` : `von ${name}`;
+}
+
+/** Returns "Lukas" or "der CEO", and "Der CEO" for the beginning of a sentence. */
+export function theAgent(name: string, position: 'inside' | 'start' = 'inside'): string {
+  if (name !== CEO_TITLE) return name;
+  return `${position === 'start' ? 'Der' : 'der'} ${name}`;
+}
+
 /** The maximum length of a line. Replacing the white space in millions of characters takes more than a second. */
 export const LINE_MAX = 100_000;
 

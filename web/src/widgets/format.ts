@@ -32,11 +32,6 @@ export function formatSeconds(milliseconds: number | null | undefined): string {
   return `${milliseconds < 10_000 ? seconds.toFixed(1) : Math.round(seconds)} s`;
 }
 
-/** Returns a number with its noun, such as "1 Datei" or "3 Dateien". */
-export function counted(count: number, one: string, many: string): string {
-  return `${count} ${count === 1 ? one : many}`;
-}
-
 /** Joins the agents' names as "Anna, Emil und Ida". Without agents, the result is "den Agenten". */
 export function agentNames(agents: readonly { name: string }[]): string {
   return joinNames(agents.map(({ name }) => name)) || 'den Agenten';

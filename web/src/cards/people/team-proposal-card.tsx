@@ -1,4 +1,5 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
+import { counted } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
@@ -6,7 +7,6 @@ import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { counted } from '../../widgets/format.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';

@@ -1,7 +1,7 @@
 import type { ProjectMergePreview } from '@norv/shared/records/project';
 import type { TaskMoveFile } from '@norv/shared/records/task';
+import { counted } from '@norv/shared/text';
 import type { ReactNode } from 'react';
-import { counted } from '../../widgets/format.ts';
 
 /** The files that move with a task, and who can see them afterwards. */
 export function MovedFilesList({ files }: { files: readonly TaskMoveFile[] }) {

@@ -1,6 +1,7 @@
 import { type CardBucket, cardBucket } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
@@ -21,7 +22,6 @@ import { CheckCheckIcon, InboxIcon } from '../../ui/icons.ts';
 import { scrollBehavior } from '../../ui/theme/motion.ts';
 import { DepartmentFilter } from '../../widgets/departments/department-filter.tsx';
 import { useDepartmentFilter } from '../../widgets/departments/departments.tsx';
-import { counted } from '../../widgets/format.ts';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';

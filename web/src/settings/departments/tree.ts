@@ -1,5 +1,5 @@
 import type { DepartmentRef } from '@norv/shared/team/departments';
-import { counted } from '../../widgets/format.ts';
+import { counted } from '@norv/shared/text';
 
 /** The departments with the same parent, including this one, in the order of the file. */
 export function siblingsOf<D extends DepartmentRef>(

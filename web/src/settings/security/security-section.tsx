@@ -1,11 +1,11 @@
 import type { VaultListing } from '@norv/shared/api/vault';
+import { counted } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon } from '../../ui/icons.ts';
-import { counted } from '../../widgets/format.ts';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/settings.tsx';
 import { WebLoginsGroup } from './web-logins/web-logins-group.tsx';
 

@@ -2,7 +2,7 @@ import { thousands } from '@norv/shared/format';
 import { plainText } from '@norv/shared/messages/plain-text';
 import type { MemoryHit, MemoryStatus } from '@norv/shared/records/memory';
 import { readableDescription } from '@norv/shared/tasks';
-import { counted } from '../../widgets/format.ts';
+import { counted } from '@norv/shared/text';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
 export function statusText(status: MemoryStatus | undefined): string {

@@ -1,9 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Department, Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { useEffect, useRef, useState } from 'react';
 import { type NetworkLink, type TeamNetwork, teamNetwork } from '../../../client/rules/team.ts';
 import { getAppState, subscribeAppState } from '../../../client/store.ts';
-import { counted } from '../../../widgets/format.ts';
 
 /** Minimum time between computations, which read all chats and tasks. Those change continuously. */
 const MIN_INTERVAL_MS = 1000;

@@ -1,5 +1,5 @@
 import type { MemoryImportFact, MemoryImportResult } from '@norv/shared/records/memory';
-import { counted } from '../../../widgets/format.ts';
+import { counted } from '@norv/shared/text';
 
 /** A fact that was found in the imported text, with the person's choice. */
 export interface Proposal {

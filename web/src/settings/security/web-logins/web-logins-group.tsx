@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { counted } from '@norv/shared/text';
 import { WEB_LOGIN_LEVEL_LABEL, type WebLogin, type WebLoginMeta } from '@norv/shared/web-logins/records';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
@@ -6,7 +7,6 @@ import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Badge } from '../../../ui/display/badge.tsx';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../ui/icons.ts';
-import { counted } from '../../../widgets/format.ts';
 import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SettingsGroup, SettingsList } from '../../../widgets/records/settings.tsx';

@@ -1,10 +1,10 @@
 import type { FoundSkill, Skill } from '@norv/shared/records/skills';
+import { counted } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Checkbox } from '../../../ui/controls/checkbox.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { counted } from '../../../widgets/format.ts';
 import type { FormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/records/status.tsx';

@@ -1,4 +1,5 @@
 import type { MirrorStatus, Project, ProjectDetails, SyncResult } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
@@ -8,7 +9,6 @@ import { cx } from '../../../ui/cx.ts';
 import { StatusDot } from '../../../ui/display/badge.tsx';
 import { GitBranchIcon, LaptopIcon, RefreshCwIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { counted } from '../../../widgets/format.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { TaskBranchList } from '../git/task-branch-list.tsx';

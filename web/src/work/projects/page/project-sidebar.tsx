@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
-import { withoutComments } from '@norv/shared/text';
+import { counted, withoutComments } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
@@ -10,7 +10,6 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { Skeleton } from '../../../ui/display/skeleton.tsx';
 import { FileIcon } from '../../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../../ui/layout/scroll-focus.ts';
-import { counted } from '../../../widgets/format.ts';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { MarkdownView } from '../../../widgets/markdown/markdown-view.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';

@@ -1,7 +1,7 @@
+import { counted } from '@norv/shared/text';
 import { api } from '../../../../client/api/index.ts';
 import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button } from '../../../../ui/controls/button.tsx';
-import { counted } from '../../../../widgets/format.ts';
 import { useLiveScope } from '../../scope.ts';
 import { MenuSection, SectionLoadFailure } from '../section.tsx';
 

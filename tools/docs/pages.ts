@@ -118,7 +118,7 @@ function listSections(title: string, items: readonly string[]): string[] {
       parts[parts.length - 1] = `${last}\n${item}`;
     else parts.push(item);
   }
-  return parts.map((part, index) => `## ${title}${index > 0 ? ` (Teil ${index + 1})` : ''}\n\n${part}`);
+  return parts.map((part, index) => `## ${index > 0 ? 'Weitere ' : ''}${title}\n\n${part}`);
 }
 
 function page(title: string, description: string, sections: readonly string[]): string {

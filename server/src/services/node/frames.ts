@@ -11,10 +11,19 @@ import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 export const FRAME_MAX_BYTES = 512 * 1024 * 1024;
 
 /**
- * The most commas and brackets in a frame's text. Each costs time and memory, so that short lists of nothing could block
- * the receiver for a minute. The list of 500,000 files has fewer.
+ * Limits the parsed text of a frame, because parsing blocks the process. The base64 data at the end does not count.
+ * `parts` is the number of commas and opening brackets outside strings. Each costs time and memory, so that a list of
+ * empty objects takes far longer than a text of the same length.
  */
-const PARTS_MAX = 3_000_000;
+export interface FrameLimits {
+  bytes: number;
+  parts: number;
+}
+
+/** The list of 500,000 files has fewer parts. */
+const LONGEST: FrameLimits = { bytes: FRAME_MAX_BYTES, parts: 3_000_000 };
+/** For all messages of a node except lists of files. The largest ones hold a text, such as a screenshot. */
+export const SHORT_FRAME: FrameLimits = { bytes: 1024 * 1024, parts: 50_000 };
 const COMMA = 0x2c;
 const BRACKET = 0x5b;
 const BRACE = 0x7b;
@@ -46,14 +55,11 @@ export function encodeFrame(message: { t: string }, bytes?: Uint8Array): Buffer 
   return frame;
 }
 
-/**
- * Decodes a frame. Returns null unless it is an object with a text `t`. `maxJson` limits the length of the parsed part,
- * because parsing blocks the process. The base64 data at the end does not count.
- */
-export function decodeFrame(data: Buffer, maxJson = FRAME_MAX_BYTES): Frame | null {
+/** Decodes a frame. Returns null unless it is an object with a text `t` and within the limits. */
+export function decodeFrame(data: Buffer, { bytes, parts }: FrameLimits = LONGEST): Frame | null {
   const textStart = trailingBytesAt(data);
   const textBytes = textStart ?? data.length;
-  if (textBytes > maxJson || hasTooManyParts(data, textBytes)) return null;
+  if (textBytes > bytes || hasMoreParts(data.subarray(0, textBytes), parts)) return null;
   const head =
     textStart === null ? data.toString() : `${data.toString('utf8', 0, textStart - BYTES_KEY.length)}}`;
   const { t, b64, ...fields }: Fields = recordIn(head);
@@ -67,12 +73,16 @@ export function answeredRequest(data: Buffer): string | null {
   return /^\{"t":"response","id":"([^"\\]{1,100})"/.exec(data.toString('latin1', 0, 200))?.[1] ?? null;
 }
 
-function hasTooManyParts(data: Buffer, length: number): boolean {
-  if (length <= PARTS_MAX) return false;
+function hasMoreParts(text: Buffer, max: number): boolean {
+  if (text.length <= max) return false;
   let parts = 0;
-  for (let at = 0; at < length; at++) {
-    const byte = data[at];
-    if ((byte === COMMA || byte === BRACE || byte === BRACKET) && ++parts > PARTS_MAX) return true;
+  let isInString = false;
+  for (let at = 0; at < text.length; at++) {
+    const byte = text[at];
+    if (byte === BACKSLASH) at++;
+    else if (byte === QUOTE) isInString = !isInString;
+    else if (!isInString && (byte === COMMA || byte === BRACE || byte === BRACKET) && ++parts > max)
+      return true;
   }
   return false;
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { answeredRequest, decodeFrame, encodeFrame } from './frames.ts';
+import { answeredRequest, decodeFrame, encodeFrame, SHORT_FRAME } from './frames.ts';
 import { readHello, readHubMessage, readNodeMessage } from './messages.ts';
 
 test('encodes and decodes binary data of any length, and reads frames with other JSON formatting', () => {
@@ -34,6 +34,10 @@ test('judges a frame before parsing it', () => {
   expect(decodeFrame(empty)).toBeNull();
   expect(performance.now() - started).toBeLessThan(1000);
   expect(decodeFrame(frame(`"${'x'.repeat(4_000_000)}"`))).not.toBeNull();
+  const nested = '['.repeat(60_000) + ']'.repeat(60_000);
+  expect(decodeFrame(frame(nested), SHORT_FRAME)).toBeNull();
+  // Text is cheap, such as a table that a program in a container has printed.
+  expect(decodeFrame(frame(JSON.stringify(`"${nested}",\\`)), SHORT_FRAME)).not.toBeNull();
   expect(answeredRequest(empty)).toBe('a1');
   expect(answeredRequest(Buffer.from('{"t":"http","id":"a1"}'))).toBeNull();
 });

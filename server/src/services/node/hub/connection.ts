@@ -16,7 +16,7 @@ import {
 import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import type { DockerTarget } from '#services/computers/manager/docker.ts';
 import { type Manifest, readManifest } from '../folders/index.ts';
-import { answeredRequest, decodeFrame, encodeFrame } from '../frames.ts';
+import { answeredRequest, decodeFrame, encodeFrame, type FrameLimits, SHORT_FRAME } from '../frames.ts';
 import {
   type HttpAnswer,
   type NodeHello,
@@ -50,10 +50,8 @@ import { Tunnels } from './tunnels.ts';
 
 /** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
-/** Limits the parsed part of a message, because parsing blocks the daemon. */
-const TEXT_MAX_BYTES = 1024 * 1024;
-/** The same for the answers to `LONG_ANSWERS`. Lists of large folders are far smaller. */
-const LONG_TEXT_MAX_BYTES = 64 * 1024 * 1024;
+/** The limits of the answers to `LONG_ANSWERS`. Lists of large folders are far smaller. */
+const LONG_FRAME: FrameLimits = { bytes: 64 * 1024 * 1024, parts: 3_000_000 };
 /** The requests whose answers are lists of files, or contain a picture as text. */
 const LONG_ANSWERS: ReadonlySet<RequestType> = new Set<RequestType>([
   'manifest',
@@ -336,8 +334,7 @@ export class NodeConnection
     const received = asBuffer(data);
     const answeredId = answeredRequest(received);
     const asked = answeredId === null ? undefined : this.#pending.get(answeredId)?.type;
-    const maxText = asked && LONG_ANSWERS.has(asked) ? LONG_TEXT_MAX_BYTES : TEXT_MAX_BYTES;
-    const frame = decodeFrame(received, maxText);
+    const frame = decodeFrame(received, asked && LONG_ANSWERS.has(asked) ? LONG_FRAME : SHORT_FRAME);
     // The request would otherwise wait until its time limit.
     if (!frame && answeredId !== null) this.#settle(answeredId)?.reject(new Error(UNREADABLE));
     const message = frame && readNodeMessage(frame);

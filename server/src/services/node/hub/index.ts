@@ -27,13 +27,12 @@ import type { WebSocket } from 'ws';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_MAC } from '#services/tasks/status.ts';
-import { decodeFrame } from '../frames.ts';
+import { decodeFrame, SHORT_FRAME } from '../frames.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection } from './connection.ts';
 import { relayCall } from './relay.ts';
 
 const HELLO_MS = 10_000;
-const HELLO_MAX_BYTES = 1024 * 1024;
 /** A harness gives up a tool call this long after the time limit of its card. */
 const AFTER_CARD_MS = 120_000;
 
@@ -60,7 +59,7 @@ export function acceptNode(
   socket.once('close', () => clearTimeout(timer));
   socket.once('message', (data) => {
     clearTimeout(timer);
-    const frame = Buffer.isBuffer(data) ? decodeFrame(data, HELLO_MAX_BYTES) : null;
+    const frame = Buffer.isBuffer(data) ? decodeFrame(data, SHORT_FRAME) : null;
     const hello = frame && readHello(frame);
     // The device may have been revoked after its connection was accepted, when there was no node to close yet.
     const isRevoked = deviceId !== 'local' && engine.devices.device(deviceId)?.revoked !== null;

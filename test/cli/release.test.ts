@@ -83,7 +83,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
 
     expect((await sh('curl -s http://127.0.0.1:4317/')).text).toContain('<html lang="de">');
     expect(await ask('Hallo')).not.toBe('');
-    expect((await sh('norvd pair')).text).toMatch(/Code: {3}\S+\n[ █▀▄\n]{500}/);
+    expect((await sh('norvd pair')).text).toMatch(/Code: +\S+\n[ █▀▄\n]{500}/);
     // The packages that are bundled into the interface have no files of their own.
     expect((await sh('cat /opt/norv/package/LICENSES.txt')).text).toContain('==== react ');
     // The CEO searches the manual there.

@@ -104,7 +104,7 @@ describe.runIf(canBox())('norvd setup', () => {
     box.answer([{ call: '^sshd', out: 'port 2222\nlistenaddress 0.0.0.0:2200\n' }]);
     const first = await setup('--yes', '--domain', DOMAIN);
     expect(first).toMatchObject({ code: 0, err: '' });
-    expect(await pair(/Code: {3}(\S+)/.exec(first.out)?.[1] ?? '')).toBe(200);
+    expect(await pair(/Code: +(\S+)/.exec(first.out)?.[1] ?? '')).toBe(200);
     const calls = box.calls();
     // The database of an earlier installation is removed, because it has another password.
     expect(calls).toContain('docker.log volume rm norv_relay-db');
@@ -281,7 +281,7 @@ describe.runIf(canBox())('norvd setup', () => {
       { call: '^sw_vers', out: '14.0\n' },
       { call: '^launchctl print', code: 113 },
     ]);
-    expect((await mac('--server-url', 'x')).out).toContain('Norv.app → „Mit meinem Server verbinden“');
+    expect((await mac('--server-url', 'x')).out).toContain('Norvd-App → „Mit meinem Server verbinden“');
     expect(box.read(`${base}/norv.env`)).toContain('NORV_ROLE=client\n');
 
     // Start the daemon, as the launch agent would.

@@ -1,3 +1,4 @@
+import { visibility } from '#base/mode.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import { blackOnWhite, bold, gray, print } from './output.ts';
@@ -10,10 +11,17 @@ export async function printInvitation(installation: Installation): Promise<void>
   const { default: qrcode } = await import('qrcode');
   const image = await qrcode.toString(link, { type: 'utf8', errorCorrectionLevel: 'L', margin: 2 });
 
-  print(`Koppel jetzt ein Gerät ${gray(`(${minutes} Minuten gültig)`)}:`);
-  if (shortLink) print(`  Mac:    ${bold(shortLink)}  ${gray('(anklicken)')}`);
-  print('  Handy:  QR unten scannen');
-  print(`  Code:   ${bold(code)}`);
+  const hasWebsite = installation.kind !== 'server' || visibility(installation.env) === 'open';
+
+  print(`Kopple jetzt ein Gerät ${gray(`(${minutes} Minuten gültig)`)}:`);
+  if (shortLink) print(`  Mac:     ${bold(shortLink)}  ${gray('(anklicken)')}`);
+  print(
+    hasWebsite
+      ? '  Browser: Adresse von Norvd öffnen, auch am Handy, und den Code eintippen'
+      : '  App:     Norvd-App für Mac oder PC, „Mit meinem Server verbinden“',
+  );
+  print(`  Code:    ${bold(code)}`);
   print(image.split('\n').map(blackOnWhite).join('\n'));
+  print(gray('Der QR-Code ist für die Norvd-App am Handy. Die gibt es noch nicht.'));
   if (process.env.NORV_SHOW_LINK) print(gray(link));
 }

@@ -6,6 +6,7 @@ import type { Health } from '@norv/shared/api/system';
 import { PRODUCT_URL } from '@norv/shared/installation/publisher';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { RuntimeStatus } from '@norv/shared/records/state';
+import { counted } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
 import { berlin } from '#base/time/berlin-time.ts';
@@ -217,9 +218,16 @@ const checkDevices: Check = async ({ api, health }) => {
   const stale = paired.filter(
     ({ lastSeen, created }) => Date.now() - Date.parse(lastSeen ?? created) > STALE_DEVICE_MS,
   );
-  if (stale.length === 0) return finding('D701', 'ok', `${paired.length} Gerät(e) gekoppelt`);
+  if (stale.length === 0) {
+    const text = paired.length > 0 ? counted(paired.length, 'Gerät', 'Geräte') : 'Kein Gerät';
+    return finding('D701', 'ok', `${text} gekoppelt`);
+  }
   const names = stale.map(({ name }) => safeLine(name)).join(', ');
-  return finding('D701', 'warning', `${stale.length} Gerät(e) seit 60 Tagen ohne Kontakt: ${names}`);
+  return finding(
+    'D701',
+    'warning',
+    `${counted(stale.length, 'Gerät', 'Geräte')} seit 60 Tagen ohne Kontakt: ${names}`,
+  );
 };
 
 const checkFirewall: Check = async ({ isServer }) => {

@@ -2,6 +2,7 @@
  * `norvd doctor` runs the checks in `checks.ts` in order and reports their findings. No check throws: if something
  * can't be determined, that is a finding, or it is ignored. Checks share their results through the `Examination`.
  */
+import { counted } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';
 import { helpLink } from '#services/installation/help-codes.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -50,7 +51,7 @@ export function printFindings(findings: readonly Finding[]): void {
   const count = (wanted: Severity) => findings.filter(({ level }) => level === wanted).length;
   const [errors, warnings] = [count('error'), count('warning')];
   const summary = errors > 0 ? red(bold(`${errors} Fehler`)) : green(bold('Keine Fehler'));
-  print(`\n${summary}${warnings > 0 ? `, ${yellow(`${warnings} Warnung(en)`)}` : ''}`);
+  print(`\n${summary}${warnings > 0 ? `, ${yellow(counted(warnings, 'Warnung', 'Warnungen'))}` : ''}`);
 }
 
 function report({ kind, env }: Installation, findings: readonly Finding[]): object {

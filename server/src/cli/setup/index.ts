@@ -20,7 +20,7 @@ export async function setupCommand(args: Args): Promise<void> {
   const role = roleOf(args);
   if (role === 'node') {
     throw new CliError(
-      'Knoten (Mac arbeitet für einen Server) kommt mit Phase I4. Bis dahin: Norv.app → „Mit meinem Server verbinden“.',
+      'Als Knoten verbindest du dieses Gerät in der Norvd-App mit „Mit meinem Server verbinden“ oder mit norvd node connect <code>@<adresse>.',
     );
   }
   switch (thisMachine().platform) {

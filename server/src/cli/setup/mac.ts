@@ -72,9 +72,9 @@ async function connectToServer(base: string, previous: EnvEntries): Promise<void
     NORV_VERSION: VERSION,
   });
   end(bold('Fertig.'));
-  print('Öffne Norv.app → „Mit meinem Server verbinden“ und gib den Code aus dem Server-Terminal ein,');
+  print('Öffne die Norvd-App → „Mit meinem Server verbinden“ und gib den Code aus dem Server-Terminal ein,');
   print(`oder klicke den Link ${bold('norv://pair#…')} aus der Server-Installation an.`);
-  if (!existsSync(APP)) print(gray(`Norv.app fehlt noch: ${MAC_PAGE}`));
+  if (!existsSync(APP)) print(gray(`Die Norvd-App fehlt noch: ${MAC_PAGE}`));
 }
 
 interface MacInstallation {
@@ -120,7 +120,7 @@ async function installDaemon(
   end(`${bold('Fertig.')} norvd läuft als Dienst (Log: ${dataDir}/norvd.log).`);
   if (existsSync(APP)) return void (await run('open', ['-a', 'Norv']));
   print(`Im Browser: ${bold(`http://127.0.0.1:${port}`)}`);
-  print(gray(`Norv.app: ${MAC_PAGE} (später auch brew install --cask norv)`));
+  print(gray(`Die Norvd-App: ${MAC_PAGE} (später auch brew install --cask norv)`));
 }
 
 /** Starts Docker, and offers to install it if it is missing. Without it, agents have no computers of their own. */

@@ -58,13 +58,13 @@ export async function askVisibility(
   return choose(
     'Wie sichtbar soll der Server sein?',
     [
-      { value: 'open', label: 'Offen', hint: 'Web-App mit Anmeldung' },
+      { value: 'open', label: 'Offen', hint: 'im Browser und in der Norvd-App' },
       {
         value: 'hidden',
         label: 'Verborgen',
-        hint: 'nur verschlüsselter Relay, keine Anmeldeseite (Empfehlung)',
+        hint: 'nur in der Norvd-App für Mac und PC, nicht im Browser',
       },
-      { value: 'invisible', label: 'Unsichtbar', hint: 'keine offenen Ports, Relay an anderer Stelle' },
+      { value: 'invisible', label: 'Unsichtbar', hint: 'wie verborgen, braucht einen zweiten Server' },
     ],
     'hidden',
   );
@@ -90,10 +90,7 @@ export async function askRelay(
   });
 }
 
-/**
- * Asks where the data should live. Currently they always live on the server, and the setup only says when that will
- * change.
- */
+/** Asks where the data should live. They always live on the server, and the setup says so to anybody who wants more. */
 export async function askDataHome(args: Args, yes: boolean, previous: EnvEntries): Promise<void> {
   const known = str(args, 'data-home') || previous.NORV_DATA_HOME || (yes && 'server');
   const home =
@@ -103,8 +100,6 @@ export async function askDataHome(args: Args, yes: boolean, previous: EnvEntries
       { value: 'device', label: 'Auf meinem Mac', hint: 'Server springt ein, wenn der Mac schläft' },
     ]));
   if (home === 'device') {
-    say.info(
-      'Mac als Datenheimat kommt mit Norvd 0.21 (Phase I5). Bis dahin liegen die Daten auf dem Server — wechseln geht später mit norvd home.',
-    );
+    say.info('Das geht noch nicht: Deine Daten liegen auf dem Server.');
   }
 }

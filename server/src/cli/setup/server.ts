@@ -203,14 +203,17 @@ async function installTimers(): Promise<void> {
 async function checkFromOutside(domain: string): Promise<void> {
   const answer = await exchange(`https://${domain}/api/state`, { timeoutMs: OUTSIDE_MS }).catch(() => null);
   if (answer?.status === 404) return void say.ok('Von außen geprüft: nur /relay antwortet');
-  const said = answer ? `HTTP ${answer.status}` : 'keiner Verbindung';
-  say.warn(`Prüfung von außen: /api/state antwortet mit ${said} — norvd doctor (D207)`);
+  say.warn(
+    answer
+      ? `Prüfung von außen: /api/state antwortet mit HTTP ${answer.status} — norvd doctor (D207)`
+      : `Prüfung von außen: ${domain} ist nicht erreichbar — norvd doctor (D205)`,
+  );
 }
 
 async function printNextSteps(installation: Installation, setupCode: string | undefined): Promise<void> {
   if (setupCode) {
     const limits = gray('(gilt bis zum ersten Gerät, höchstens 24 h)');
-    print(`Koppel dein erstes Gerät mit dem Einrichtungscode ${bold(setupCode)} ${limits}.`);
+    print(`Kopple dein erstes Gerät mit dem Einrichtungscode ${bold(setupCode)} ${limits}.`);
   } else {
     await printInvitation(installation);
   }

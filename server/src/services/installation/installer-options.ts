@@ -15,7 +15,7 @@ export const INSTALLER_OPTIONS: readonly (readonly [option: string, text: string
     '--setup-code K7QM-2XWD-9RTA',
     'eigener Einmal-Code fürs erste Gerät (cloud-init), mindestens 12 Zeichen, höchstens 24 h gültig',
   ],
-  ['--data-home server|device', 'Datenheimat vorwählen (Mac als Heimat kommt mit Phase I5)'],
+  ['--data-home server|device', 'Datenheimat vorwählen (bisher nur server)'],
   ['--data-dir /pfad', 'Datenordner (Standard: Server /var/lib/norv, Mac ~/.norv)'],
   ['--without memory', 'kein Ollama, Gedächtnis nur mit Stichwortsuche'],
   ['--channel stable|beta · --version 0.20.1', 'Update-Kanal oder feste Version'],

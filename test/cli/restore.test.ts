@@ -91,18 +91,19 @@ describe.runIf(canBox())('a restore', () => {
     for (const [moment, signal, expected] of cases) {
       // Like Ctrl-C on a terminal, the signal also reaches the programs that the command has started.
       const command = `echo $$ > ${box.home}/pid; exec ${process.execPath} ${box.tool} restore ${saved}`;
+      // Wait in a shell that already runs. On a busy machine, the restore could end before a new one has started.
+      const interrupt = box.start(['sh', '-c', `echo; read _; kill -${signal} -$(cat ${box.home}/pid)`]);
+      await once(interrupt.stdout!, 'data');
       const restore = box.start(['setsid', '-w', 'sh', '-c', command]);
       let said = '';
       for (const stream of [restore.stdout, restore.stderr]) {
         stream?.on('data', (text) => {
           said += text;
+          if (said.includes(moment)) interrupt.stdin?.end('\n');
         });
       }
       const closed = once(restore, 'close');
-      await until(() => said.includes(moment));
-      expect(
-        await box.run(['kill', `-${signal}`, '--', `-${box.read(`${box.home}/pid`).trim()}`]),
-      ).toMatchObject({ code: 0 });
+      expect(await once(interrupt, 'close')).toEqual([0, null]);
       const [code] = await closed;
       const isApplied = expected === 'Ada';
       expect([moment, code, await presentState()]).toEqual([moment, isApplied ? 0 : 1, expected]);

@@ -129,6 +129,11 @@ export const chats = {
     statement(this.db, 'UPDATE chats SET topic = ?, topic_ai = 1 WHERE id = ?').run(topic, chat);
   },
 
+  /** Replaces the topic. A provisional one stays provisional. */
+  replaceTopic(this: Store, chat: string, topic: string): void {
+    statement(this.db, 'UPDATE chats SET topic = ? WHERE id = ?').run(topic, chat);
+  },
+
   /** Whether the topic is final, and not a provisional one from the first message. */
   topicAi(this: Store, chat: string): boolean {
     return valueStatement<number>(this.db, 'SELECT topic_ai FROM chats WHERE id = ?').get(chat) === 1;

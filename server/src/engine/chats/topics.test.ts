@@ -55,6 +55,15 @@ it('names a project chat once, after its first messages', async () => {
   expect(runtime.runs).toHaveLength(1);
 });
 
+it('masks vault values before it shortens the first message, and before the model reads it', async () => {
+  const { engine, store, runtime, chat } = chatting();
+  store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+  engine.sendMessage(chat.id, `Der neue Zugang zum Shop für alle Bestellungen lautet Tresorwert93718264`);
+  expect(store.chat(chat.id)?.topic).toBe('Der neue Zugang zum Shop für alle Bestellungen lautet •••');
+  await engine.idle();
+  expect(runtime.runs.map(({ prompt }) => prompt)).toEqual([expect.stringMatching(/lautet •••$/)]);
+});
+
 it('keeps a name that a person has chosen meanwhile, and names no deleted chat', async () => {
   const held = heldRuntime();
   const { engine } = testEngine({ runtime: held.runtime });

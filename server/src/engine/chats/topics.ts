@@ -85,8 +85,13 @@ function firstLines({ store }: Engine, chat: Chat): string {
     .filter(({ author, card, text }) => author !== 'system' && !card && text.trim())
     .slice(0, LINES);
   if (!said.some(({ author }) => author === 'human')) return '';
+  // The topic stands in lists, headings and prompts, so the model must not read what it may not repeat there.
+  const maskFor = store.maskUser({ chatId: chat.id });
   return said
-    .map(({ author, text }) => `${author === 'human' ? person : agent}: ${cut(singleLine(text), LINE_MAX)}`)
+    .map(({ author, text }) => {
+      const line = cut(singleLine(store.mask(text, maskFor)), LINE_MAX);
+      return `${author === 'human' ? person : agent}: ${line}`;
+    })
     .join('\n');
 }
 

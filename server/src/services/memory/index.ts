@@ -509,6 +509,7 @@ export class Memory {
   /** Loading ends after `stop` at its next step, because the database is closed then. */
   async #load(): Promise<void> {
     await this.#archive.load();
+    if (!this.#isStopped) await this.#backfill.maskHeadings();
     if (this.#isStopped) return;
     const slices = new Slices();
     for (const factId of this.#facts.withoutChunk()) {

@@ -71,9 +71,9 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
 });
 
 it('names its time limit as the people in Berlin have set it', async () => {
-  const { engine, chatId, write, notes } = workScene(() => 'Gut.');
-  engine.groups.update(chatId, { deadline: '2026-05-04T11:00:00.000Z' });
-  engine.now = () => new Date('2026-05-04T11:00:01.000Z');
+  const { engine, chatId, clock, write, notes } = workScene(() => 'Gut.');
+  engine.groups.update(chatId, { deadline: '2026-10-05T11:00:00.000Z' });
+  clock.now = new Date('2026-10-05T11:00:01.000Z');
   write('@Emil los');
   await engine.idle();
   expect(notes().at(-1)).toContain('Die Zeitgrenze der Arbeitsrunde (13:00) ist erreicht.');

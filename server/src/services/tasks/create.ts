@@ -116,7 +116,9 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   const taskId = task.id;
   if (projectId) store.projectUsed(projectId);
   // Name the chat after the task if nobody has written there yet. A person's words later lead to a better name.
-  if (chatProject && chat.type === 'direct') store.setTopic(chatId, oneLineShort(task.title));
+  if (chatProject && chat.type === 'direct') {
+    store.setTopic(chatId, oneLineShort(store.mask(task.title, store.maskUser({ taskId }))));
+  }
   writeMarkers(store, taskId, request.flags, delegation?.origin);
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({

@@ -28,6 +28,40 @@ test('a turn is found only by people who may see its chat, with names and masked
   expect(await find('Druckerpatrone', mia)).toEqual([]);
 });
 
+test('headings hold no part of a vault value, nor do those from before a release that masked them', async () => {
+  const { engine, store, agent, chat, turn, memory } = withAda();
+  const beginning = 'Der neue Zugang zum Shop lautet';
+  const earlier = store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID);
+  store.setTopic(earlier.id, `${beginning} Tresorw…`);
+  const named = store.newChat(agent.id, testProject(store, 'prj_2'), OWNER_ID);
+  store.setTopicAi(named.id, 'Zugang Tresorwert93718264');
+  for (const { id } of [earlier, named]) turn(store.chat(id)!, `${beginning} Tresorwert93718264`, BODY);
+  const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+  const renamed = statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?');
+  renamed.run(`${beginning} Tresorwert93718264`, taskId);
+  const card = { type: 'result', taskId, title: 'Shop', content: BODY, files: [], links: [] };
+  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+  memory.indexTask(taskId);
+  const kept = turn(chat, 'Wo steht das Gartenhaus?', BODY);
+  const chunks = () => statement(store.db, 'SELECT id, source_id, heading, text FROM chunks').all();
+  const keptChunk = () => chunks().filter((chunk) => JSON.stringify(chunk).includes(kept.id));
+  const before = keptChunk();
+  expect(JSON.stringify(chunks())).toContain('Tresorw');
+
+  store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+  const next = new Memory(engine);
+  await next.loaded();
+  expect(JSON.stringify(chunks())).not.toContain('Tresorw');
+  expect(chunks()).toHaveLength(4);
+  expect(keptChunk()).toEqual(before);
+  expect([earlier, named].map(({ id }) => store.chat(id)?.topic)).toEqual([`${beginning} •••`, 'Zugang •••']);
+  expect(await next.search('Tresorwert93718264', { userId: OWNER_ID, mode: 'keyword' })).toEqual([]);
+
+  next.indexTask(taskId);
+  expect(JSON.stringify(chunks())).not.toContain('Tresorw');
+  next.stop();
+});
+
 test('a round finds only its own turns, and its people find them only while they are members', async () => {
   const { store, agent, chat, turn, find } = withAda();
   const mia = store.addUser('Mia');

@@ -16,6 +16,7 @@ import type { Message } from '@norv/shared/records/message';
 import { Slices } from '#base/async/slices.ts';
 import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
+import { oneLineShort } from '#services/text.ts';
 import type { Pass } from '../harvest/index.ts';
 import type { Memory } from '../index.ts';
 import type { ChunkMeta, MemoryEngine } from '../types.ts';
@@ -24,6 +25,11 @@ import { artifactSource, type SourceText, taskSource, turnSource } from './sourc
 
 /** Holds the progress of a back-fill that has not finished. */
 const PROGRESS_KEY = 'memory:backfilling';
+
+/** Exists once all headings are masked. */
+const MASKED_KEY = 'memory:masked-headings';
+/** Later than any message, so that no facts are taken. */
+const NO_HARVEST = '9999';
 
 const MESSAGES_PER_PAGE = 50;
 const CHUNKS_PER_CHECK = 500;
@@ -88,6 +94,63 @@ export class Backfill {
 
   stop(): void {
     this.#isStopped = true;
+  }
+
+  /**
+   * Earlier releases quoted chats, tasks and artifacts in headings without masking vault values first. Masks the topics
+   * of such chats, and archives what quotes a vault value again. Call at each start before the vectors are loaded, so
+   * that no service gets the old headings. Does nothing once it has finished.
+   */
+  async maskHeadings(): Promise<void> {
+    const { store, now } = this.#engine;
+    if (store.readHeartbeat(MASKED_KEY)) return;
+    const slices = new Slices();
+    for (const chatId of valueStatement<string>(store.db, IDS.chats).all()) {
+      const chat = this.#isStopped ? null : store.chat(chatId);
+      if (chat) await this.#maskChat(chat, slices);
+      await slices.pause();
+    }
+    await this.#each('tasks', slices, async (taskId) => {
+      const task = store.task(taskId);
+      const text = `${task?.title}\n${task?.description}`;
+      return store.mask(text, store.maskUser({ taskId })) !== text && (await this.#task(taskId));
+    });
+    await this.#each('artifacts', slices, async (artifactId) => {
+      const { title = '', chatId } = store.artifact(artifactId) ?? {};
+      return store.mask(title, store.maskUser({ chatId })) !== title && (await this.#artifact(artifactId));
+    });
+    await this.#archive.idle();
+    if (this.#isStopped) return;
+    await retryUntilStored(() => store.writeHeartbeat(MASKED_KEY, now().toISOString()));
+  }
+
+  async #maskChat(chat: Chat, slices: Slices): Promise<void> {
+    const { store } = this.#engine;
+    const maskFor = store.maskUser({ chatId: chat.id });
+    const masked = (text: string) => store.mask(text, maskFor);
+    const firstText = valueStatement<string>(
+      store.db,
+      `SELECT text FROM messages
+       WHERE chat_id = ? AND author = 'human' AND trim(text, char(9, 10, 13, 32)) <> ''
+       ORDER BY created, rowid LIMIT 1`,
+    );
+    const first = firstText.get(chat.id) ?? '';
+    const maskedFirst = masked(first);
+    const hadSecret = maskedFirst !== first;
+    // A provisional topic may hold a part of a value, which the mask can't find.
+    const isRemade = hadSecret && Boolean(chat.topic) && !store.topicAi(chat.id);
+    const topic = isRemade ? oneLineShort(maskedFirst) : masked(chat.topic ?? '') || null;
+    const quoted = chat.type === 'group' ? chat.title : '';
+    const isKept = topic === (chat.topic ?? null);
+    if (!hadSecret && isKept && masked(quoted) === quoted) return;
+
+    await this.#turns({ ...chat, topic }, NO_HARVEST, slices);
+    await this.#archive.idle();
+    if (this.#isStopped || isKept || topic === null) return;
+    // Store the topic last, because it shows after an interruption that the chat still has to be archived.
+    await retryUntilStored(() => store.replaceTopic(chat.id, topic));
+    const changed = store.chat(chat.id);
+    if (changed) this.#engine.emit({ type: 'chat.updated', chat: changed });
   }
 
   async #chats(progress: Progress, slices: Slices): Promise<number> {
@@ -156,6 +219,8 @@ export class Backfill {
     slices: Slices,
     take: (id: string) => Promise<boolean>,
   ): Promise<number> {
+    // The database is closed after `stop`.
+    if (this.#isStopped) return 0;
     const ids = valueStatement<string>(this.#engine.store.db, IDS[table]).all();
     let sources = 0;
     for (const id of ids) {
@@ -233,6 +298,7 @@ export class Backfill {
 }
 
 const IDS = {
+  chats: 'SELECT id FROM chats WHERE deleted IS NULL ORDER BY rowid',
   tasks: "SELECT id FROM tasks WHERE status = 'done' ORDER BY rowid",
   artifacts: 'SELECT id FROM artifacts WHERE deleted IS NULL ORDER BY rowid',
 };

@@ -23,26 +23,32 @@ export interface HeadingParts {
   artifact?: string;
   kind?: MemoryEntryKind;
   time: string;
+  /** The person whose vault values are masked in the quoted titles, as `store.maskUser` returns it. */
+  maskFor: string;
 }
 
 /** Returns the heading of a chunk: the agent, the origin and the day. */
 export function heading({ store }: Pick<MemoryEngine, 'store'>, parts: HeadingParts): string {
-  const { agentId, projectId, kind, time } = parts;
+  const { agentId, projectId, kind, time, maskFor } = parts;
   const project = projectId && store.projectName(projectId);
   return [
     kind && KIND_TEXT[kind],
     agentId && store.agent(agentId)?.name,
     project && `Projekt „${project}“`,
-    placeOf(parts),
+    placeOf(parts, (title, max) => shorten(store.mask(title, maskFor), max)),
     formatDateDe(time),
   ]
     .filter(Boolean)
     .join(' · ');
 }
 
-function placeOf({ task, artifact, chat }: HeadingParts): string | null {
-  if (task !== undefined) return `Auftrag „${shorten(task, 60)}“`;
-  if (artifact !== undefined) return `Artefakt „${shorten(artifact, 60)}“`;
-  if (chat?.type === 'group') return `Runde „${shorten(chat.title, 40)}“`;
-  return chat?.topic ? `Chat „${shorten(chat.topic, 40)}“` : null;
+/** `quote` masks a title before it shortens it, because a part of a vault value can't be recognised any more. */
+function placeOf(
+  { task, artifact, chat }: HeadingParts,
+  quote: (title: string, max: number) => string,
+): string | null {
+  if (task !== undefined) return `Auftrag „${quote(task, 60)}“`;
+  if (artifact !== undefined) return `Artefakt „${quote(artifact, 60)}“`;
+  if (chat?.type === 'group') return `Runde „${quote(chat.title, 40)}“`;
+  return chat?.topic ? `Chat „${quote(chat.topic, 40)}“` : null;
 }

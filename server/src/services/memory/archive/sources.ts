@@ -43,7 +43,8 @@ export function turnSource(
   const asked = plainMentions(question?.text ?? '').trim();
   const answered = plainMentions(answer.text).trim();
   // People's messages are stored as typed, and a search may show them to other agents.
-  const shown = asked && store.mask(asked, store.maskUser({ chatId: chat.id }));
+  const maskFor = store.maskUser({ chatId: chat.id });
+  const shown = asked && store.mask(asked, maskFor);
   const lines = [
     question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,
     answered && `${agentLabel(engine, answer.agentId)}: ${answered}`,
@@ -58,7 +59,7 @@ export function turnSource(
     agentId,
     projectId,
     chatId: chat.id,
-    heading: heading(engine, { agentId, projectId, chat, time }),
+    heading: heading(engine, { agentId, projectId, chat, time, maskFor }),
     text: lines.join('\n\n'),
     time,
     priority: 1,
@@ -81,6 +82,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   if (!card) return null;
   const { agentId, projectId = null, chatId, title, description } = task;
   const time = task.finished ?? task.updated;
+  const maskFor = store.maskUser({ taskId });
   const paths = card.files.map(({ path }) => path).join(', ');
   const text = [
     `Auftrag: ${title}`,
@@ -98,8 +100,9 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
       agentId,
       projectId,
       chatId,
-      heading: heading(engine, { agentId, projectId, task: title, time }),
-      text,
+      heading: heading(engine, { agentId, projectId, task: title, time, maskFor }),
+      // The agent gets the brief with the values that it needs for the task.
+      text: store.mask(text, maskFor),
       time,
       priority: 1,
     },
@@ -114,14 +117,15 @@ export function artifactSource(engine: MemoryEngine, artifactId: string): Source
   const { artifact, content } = engine.artifacts.read(artifactId);
   const { agentId, chatId, title, kind, updated: time } = artifact;
   const projectId = projectOf(engine, artifact);
+  const maskFor = engine.store.maskUser({ chatId });
   return {
     sourceType: 'artifact',
     sourceId: artifactId,
     agentId,
     projectId,
     chatId,
-    heading: heading(engine, { agentId, projectId, artifact: title, time }),
-    text: `${title}\n\n${kind === 'html' ? htmlToText(content) : content}`,
+    heading: heading(engine, { agentId, projectId, artifact: title, time, maskFor }),
+    text: engine.store.mask(`${title}\n\n${kind === 'html' ? htmlToText(content) : content}`, maskFor),
     time,
     priority: 1,
   };

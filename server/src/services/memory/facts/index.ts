@@ -80,6 +80,7 @@ export class Facts {
         projectId,
         chat: isRound && chatId ? store.chat(chatId) : null,
         time,
+        maskFor: store.maskUser({ chatId }),
       }),
       text,
       time,

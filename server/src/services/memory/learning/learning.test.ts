@@ -19,7 +19,7 @@ describe('a retrospective', () => {
     await say('Bitte Angebote kürzer');
     const [proposal] = cards('setting');
     expect(proposal?.card).toMatchObject({
-      title: 'Ada merkt sich: Bitte Angebote kürzer.',
+      title: 'Ada möchte sich merken: Bitte Angebote kürzer.',
       rationale: 'Aus „Angebot schreiben“ — ich frage beim ersten Mal, bevor ich mir so etwas merke.',
     });
     expect(learning.block(agent.id, OWNER_ID, '')).toBe('');
@@ -188,7 +188,7 @@ it('signals contain people’s decisions, but not those of the CEO or standard p
   post({ type: 'result', title: 'Fertig', content: '', files: [], links: [] });
   await new Promise((resolve) => setTimeout(resolve, 2));
   human('ohne Logo');
-  const remember = { type: 'setting', kind: 'remember', title: 'Ada merkt sich: Mag Rot' };
+  const remember = { type: 'setting', kind: 'remember', title: 'Ada möchte sich merken: Mag Rot' };
   post({ ...remember, fact: 'Mag Blau', status: 'applied', changed: true });
   post({ ...remember, status: 'rejected' });
   post({ ...remember, status: 'rejected', lesson: { taskId: id, topic: 'x' } });

@@ -2,9 +2,12 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { truncate } from '@norv/shared/text';
+import { roughDuration } from '#base/time/age.ts';
+import { berlinDay, shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
@@ -15,6 +18,21 @@ export const ENDLESS_COMMANDS =
 
 /** For prompts whose answer is stored and read on other days than the messages that it is written from. */
 export const DATES_FOR_DAYS = 'Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.';
+
+/** Words that are read later than this after they were written are late. */
+const LATE_MS = 5 * 60_000;
+
+/**
+ * Tells the agent the age of a message that waited for a restart, the cost limit or other work. Empty if it is new. A
+ * message from before midnight is never new, because its "morgen" means today.
+ */
+export function lateNote(written: Timestamp, now: Date): string {
+  const writtenAt = new Date(written);
+  const ageMs = now.getTime() - writtenAt.getTime();
+  const isLate = ageMs > LATE_MS || (ageMs > 0 && berlinDay(writtenAt) !== berlinDay(now));
+  if (!isLate) return '';
+  return `Diese Nachricht ist vom ${shortTimeText(writtenAt)}, also ${roughDuration(ageMs)} alt. Ist sie überholt, frag nach, statt sie auszuführen.`;
+}
 
 export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   new: 'neu',

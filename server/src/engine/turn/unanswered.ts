@@ -8,10 +8,10 @@
  */
 
 import type { Attachment } from '@norv/shared/records/message';
-import { roughDuration } from '#base/time/age.ts';
-import { berlinDay, messageTimeText, shortTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
+import { lateNote } from '#prompts/blocks.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
@@ -25,8 +25,6 @@ const MESSAGES_MAX = 10;
 const MESSAGE_MAX = 4000;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
-/** An answer that begins later than this after its message is a late one. */
-const LATE_MS = 5 * 60_000;
 
 const HISTORY_HEADING =
   'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
@@ -85,22 +83,9 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
   const unread = sections(cardsText, unanswered);
-  const message = lines(lateNote(engine, options.messageId), prompt);
+  const written = options.messageId && engine.store.message(options.messageId)?.created;
+  const message = lines(written && lateNote(written, engine.now()), prompt);
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
-}
-
-/**
- * Tells the agent the age of a message that waited for a restart or behind other work. Empty if it is new. A message
- * from before midnight is never new, because its "morgen" means today.
- */
-function lateNote({ store, now }: Engine, messageId: string | undefined): string {
-  const message = messageId ? store.message(messageId) : null;
-  if (!message) return '';
-  const written = Date.parse(message.created);
-  const ageMs = now().getTime() - written;
-  const isLate = ageMs > LATE_MS || (ageMs > 0 && berlinDay(written) !== berlinDay(now()));
-  if (!isLate) return '';
-  return `Diese Nachricht ist vom ${shortTimeText(written)}, also ${roughDuration(ageMs)} alt. Ist sie überholt, frag nach, statt sie auszuführen.`;
 }
 
 /**

@@ -11,9 +11,11 @@
  */
 
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { sections } from '#prompts/text.ts';
+import { lateNote } from '#prompts/blocks.ts';
+import { lines, sections } from '#prompts/text.ts';
 import { externalOrigin } from './markers.ts';
 import { type Supplement, supplementPrompt } from './supplements/list.ts';
 import type { PromptSource } from './types.ts';
@@ -23,6 +25,8 @@ export interface WaitingPrompt {
   text: string;
   /** The message id of the card whose decision the prompt tells. Two cards can lead to the same text. */
   card?: string | undefined;
+  /** When a person wrote the text. The run may start days later, for example after the cost limit. */
+  written?: Timestamp | undefined;
 }
 
 const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
@@ -121,16 +125,20 @@ export function dropPrompts(store: Store, taskId: string): void {
 
 /** Builds the harness's prompt from the run's prompts and, as the last block, the supplements. */
 export function composePrompt(
-  store: Store,
+  { store, now }: Pick<Engine, 'store' | 'now'>,
   taskId: string,
   prompts: readonly WaitingPrompt[],
   supplements: readonly Supplement[],
 ): string {
   const label = externalOrigin(store, taskId) ? EXTERNAL_LABEL : LABEL;
   const text = prompts
-    .map(({ from, text }) => (from !== 'norv' && prompts.length > 1 ? `${label}\n${text}` : text))
+    .map(({ from, text, written }) =>
+      lines(from !== 'norv' && prompts.length > 1 && label, written && lateNote(written, now()), text),
+    )
     .join('\n\n---\n\n');
-  return sections(text, supplements.length > 0 && supplementPrompt(supplements)) || NO_PROMPT;
+  const [oldest] = supplements;
+  const added = oldest && lines(lateNote(oldest.at, now()), supplementPrompt(supplements));
+  return sections(text, added) || NO_PROMPT;
 }
 
 export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
@@ -179,6 +187,7 @@ function toPrompt(entry: unknown): WaitingPrompt {
     from,
     text: String(entry.text ?? ''),
     ...(typeof entry.card === 'string' && { card: entry.card }),
+    ...(typeof entry.written === 'string' && { written: entry.written }),
   };
 }
 

@@ -16,8 +16,9 @@ export function start(
 ): void {
   const { store, externalBudget } = engine;
   const { state } = engine.tasks;
-  const prompt: WaitingPrompt = { from, text, card };
-  const queuedAt = engine.now().getTime();
+  const queuedAt = engine.now();
+  const written = from === 'norv' ? undefined : queuedAt.toISOString();
+  const prompt: WaitingPrompt = { from, text, card, written };
   let isStored = false;
   // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
   if (onlyIfWaiting === undefined && text.trim()) {
@@ -33,7 +34,7 @@ export function start(
       // An earlier run has read the prompt, or has used the approval of which it tells.
       if (isStored && !isQueued(store, taskId, prompt)) return;
       if (!text.trim() && isFinished(engine, taskId)) return;
-      await work(engine, taskId, prompt, queuedAt);
+      await work(engine, taskId, prompt, queuedAt.getTime());
     } catch (error) {
       console.error('[norvd] Arbeitslauf fehlgeschlagen', error);
     } finally {

@@ -107,7 +107,7 @@ export function keepPromptsForNextRun({ store }: TasksEngine, attempt: Attempt):
 /** The prompts of an attempt, with its supplements, which no longer count as open. */
 export function promptsToKeep({ prompts, supplements }: Attempt): WaitingPrompt[] {
   if (supplements.length === 0) return [...prompts];
-  return [...prompts, { from: 'norv', text: supplementPrompt(supplements) }];
+  return [...prompts, { from: 'norv', text: supplementPrompt(supplements), written: supplements[0]?.at }];
 }
 
 /**

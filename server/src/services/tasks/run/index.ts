@@ -63,7 +63,7 @@ export async function work(
     chatId,
     agentId,
     prompts,
-    prompt: composePrompt(store, taskId, prompts, supplements),
+    prompt: composePrompt(engine, taskId, prompts, supplements),
     supplements,
     retries: 0,
     queuedAt,

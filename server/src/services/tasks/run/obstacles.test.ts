@@ -205,13 +205,15 @@ test.each([
   expect(store.task(id)).toMatchObject({ status: 'running', step: null });
 });
 
-test('messages written at the cost limit reach the harness once, even after a restart', async () => {
+test('messages written at the cost limit reach the harness once and with their day, even after a restart', async () => {
   const scene = taskScene();
   const { engine } = scene;
   const limit = exhaustLimit(scene);
   const id = scene.create();
-  scene.write(id, 'Hotel B');
+  engine.now = () => new Date('2031-01-31T16:30:00+01:00');
+  scene.write(id, 'Ab morgen in Hotel B');
   await engine.tasks.idle();
+  engine.now = () => new Date('2031-02-03T16:30:00+01:00');
   scene.restart();
   limit.mockRestore();
   engine.tasks.resume(id);
@@ -219,7 +221,7 @@ test('messages written at the cost limit reach the harness once, even after a re
   const harness = await scene.harness(0);
   expect(harness.input.prompt.split('\n\n---\n\n')).toEqual([
     'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nNutzer: in Wien',
-    'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nHotel B',
+    'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nDiese Nachricht ist vom 31.01.31, 16:30, also 3 Tage alt. Ist sie überholt, frag nach, statt sie auszuführen.\nAb morgen in Hotel B',
     'Mach weiter, wo du aufgehört hast.',
   ]);
   harness.end(DONE);

@@ -8,6 +8,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { heardSoFar } from './barge-in.ts';
 import type { CallSession } from './index.ts';
+import { reportLostWords } from './last-words.ts';
 import { type CallRecord, recordOf, storeCall } from './record.ts';
 
 const PREFIX = 'running-call:';
@@ -57,6 +58,7 @@ export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>
       if (chat) memory.indexPass(chat, null, message);
     });
   }
+  reportLostWords(store);
 }
 
 /** The answer that is being spoken, as far as it was heard. */

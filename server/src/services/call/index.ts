@@ -162,6 +162,8 @@ export class CallSession implements RunningCall {
   ended = false;
   /** Set once the person has hung up. Null if words that are still being recognised are dropped. */
   lastWords: LastWords | null = null;
+  /** The turn that goes on in the chat after the call. */
+  continued: Turn | null = null;
 
   readonly #socket: WebSocket;
   readonly #startedAt: Date;
@@ -178,9 +180,6 @@ export class CallSession implements RunningCall {
   #shownAsked: string | null = null;
   #shownPartial = '';
   #transcriptChars = 0;
-
-  /** The turn that goes on in the chat after the call. */
-  #continued: Turn | null = null;
   readonly #isRevoked: () => boolean;
 
   /**
@@ -247,7 +246,8 @@ export class CallSession implements RunningCall {
     this.#unsubscribe();
     clearTimeout(this.#askedTimer);
     attempt('Anruf beenden', () => this.#stop(end));
-    const continued = this.#continued;
+    const { continued, lastWords } = this;
+    const waitingWords = hasWaitingWords || lastWords?.hasWords ? lastWords : null;
     this.presence.end(isThere);
     // Lets waiting jobs run. They see that the call has ended, and leave their words to `lastWords`.
     this.#startChain();
@@ -261,6 +261,7 @@ export class CallSession implements RunningCall {
         if (stored) engine.store.afterCommit(() => this.#announce(stored));
         // The answer comes after the call, and so stands below it.
         if (continued) continueAnswer(this, continued);
+        waitingWords?.noteWaiting();
         return stored;
       });
       this.#close(message?.id ?? null);
@@ -274,8 +275,9 @@ export class CallSession implements RunningCall {
       this.detection.close();
       await stored;
       await this.#settleWords(record);
+      waitingWords?.forget();
     });
-    if (this.lastWords && (hasWaitingWords || this.lastWords.hasWords)) this.#holdPlace();
+    if (waitingWords) this.#holdPlace();
   }
 
   send(message: CallServerMessage): void {
@@ -544,7 +546,7 @@ export class CallSession implements RunningCall {
     stopWordsTimer(this);
     clearTimeout(this.pause?.timer);
     this.pause = null;
-    if (isByPerson) this.#continued = endVoice(this);
+    if (isByPerson) this.continued = endVoice(this);
     else interrupt(this);
     if (this.turn) clearHold(this.turn);
     if (takesWords) this.lastWords = new LastWords(this);

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { expect, it } from 'vitest';
 import type { MockScript } from '#runtime/mock/script.ts';
+import { restoreCalls } from './draft.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
 
 const ORDER = 'Leg die Rechnung von Müller an, danke, tschüss!';
@@ -30,6 +31,7 @@ async function calling({
     engine.store.messages(chat.id).map(({ author, text, card }) => {
       return `${card?.type ?? author}: ${text.replace(/ · \d:\d\d/, '')}`;
     });
+  const hasBegun = () => expect.poll(() => server.runtime.runs.length).toBe(1);
   /** Waits until the call is over and all work is done, and returns the chat. */
   const afterwards = async () => {
     await phone.closed;
@@ -37,7 +39,7 @@ async function calling({
     await engine.idle();
     return messages();
   };
-  return { ...server, phone, done, messages, afterwards };
+  return { ...server, phone, done, messages, hasBegun, afterwards };
 }
 
 type Phone = Awaited<ReturnType<typeof calling>>['phone'];
@@ -70,10 +72,9 @@ it.each<[when: string, beforeMs: number, end: (phone: Phone) => void, isTyped?: 
 });
 
 it('shows an answer that goes on while it is written, and the stop button ends it', async () => {
-  const { phone, engine, chat, done, messages } = await calling();
+  const { phone, engine, chat, done, messages, hasBegun } = await calling();
   phone.say(ORDER);
-  await phone.next('text', ({ role }) => role === 'human');
-  await sleep(100);
+  await hasBegun();
   phone.send({ type: 'hang-up' });
   await phone.closed;
   expect(messages()).toEqual([`call: Anruf\nNutzer: ${ORDER}`, 'agent: ']);
@@ -82,6 +83,20 @@ it('shows an answer that goes on while it is written, and the stop button ends i
   await engine.idle();
   expect(engine.store.messages(chat.id).at(-1)?.status).toBe('cancelled');
   expect(done).toEqual([]);
+});
+
+it('ends the answer that goes on when the last word was "Stopp"', async () => {
+  const { phone, done, hasBegun, afterwards } = await calling();
+  phone.say(ORDER);
+  await hasBegun();
+  phone.say('Stopp!', { durationMs: 400 });
+  phone.send({ type: 'hang-up' });
+  expect((await afterwards()).slice(0, 3)).toEqual([
+    `call: Anruf\nNutzer: ${ORDER}`,
+    expect.stringMatching(/^agent: /),
+    'human: Stopp!',
+  ]);
+  expect(done).toEqual(['Stopp!']);
 });
 
 it.each([0, 200])(
@@ -108,10 +123,9 @@ it('goes on with an order after a farewell that follows it', async () => {
 });
 
 it('takes back words after Esc, except those that the agent has begun to answer', async () => {
-  const { phone, done, afterwards } = await calling({ query: '?mode=quick-call' });
+  const { phone, done, hasBegun, afterwards } = await calling({ query: '?mode=quick-call' });
   phone.say('Leg die Rechnung an.');
-  await phone.next('text', ({ role }) => role === 'human');
-  await sleep(50);
+  await hasBegun();
   phone.say('Und schick sie ab.');
   phone.send({ type: 'hang-up', takeBack: true });
   expect((await afterwards()).at(-1)).toBe('agent: Mach ich. Sie ist angelegt.');
@@ -133,6 +147,20 @@ it('marks a sentence that a lost line has cut off, and says when the last words 
   expect(await unclear.afterwards()).toEqual([
     expect.stringMatching(/^system: Was du zuletzt gesagt hast, ließ sich nicht verstehen: ./),
   ]);
+});
+
+it('says after a restart that the last words were lost, if they were still being recognised', async () => {
+  const { phone, engine, speech, messages, afterwards } = await calling();
+  speech.transcriptMs = 500;
+  phone.say(ORDER);
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  restoreCalls(engine);
+  const lost = expect.stringMatching(/^system: Was du zuletzt gesagt hast, .* beendet\./);
+  expect(messages()).toEqual([lost]);
+  await afterwards();
+  restoreCalls(engine);
+  expect(messages().filter((text) => text.startsWith('system'))).toEqual([lost]);
 });
 
 it('sends all that was typed while the agent was busy as one message, and takes the next call after it', async () => {

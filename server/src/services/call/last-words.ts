@@ -5,16 +5,23 @@
  * message of the person. Words that only thank or say goodbye get no answer.
  */
 
+import { randomUUID } from 'node:crypto';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { truncate } from '@norv/shared/text';
+import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
 import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
 import type { CallSession } from './index.ts';
-import { isFarewell } from './rules.ts';
+import { isFarewell, yesNo } from './rules.ts';
 import type { Turn } from './turn.ts';
 
 /** Lets the agent ask before it acts on half a sentence. */
 const CUT_OFF = ' … [hier brach die Verbindung ab]';
+/** The keys under which the chats of last words are stored until these are a message. */
+const WAITING = 'last-words:';
+
+const notUnderstood = (reason: string) => `Was du zuletzt gesagt hast, ließ sich nicht verstehen: ${reason}`;
 
 /** The words of one call that no turn has taken. */
 export class LastWords {
@@ -22,6 +29,7 @@ export class LastWords {
   readonly #parts: string[] = [];
   /** Each yes or no to a card that the agent had asked about. */
   readonly #decisions: { text: string; decide: () => void }[] = [];
+  readonly #key = `${WAITING}${randomUUID()}`;
   #failure: string | null = null;
 
   constructor(call: CallSession) {
@@ -30,9 +38,18 @@ export class LastWords {
     this.add(call.pending?.text ?? '');
   }
 
+  /** Lets the next start report the words as lost if the daemon ends before `forget` is called. */
+  noteWaiting(): void {
+    this.#call.engine.store.writeHeartbeat(this.#key, this.#call.chat.id);
+  }
+
   /** `isCutOff`: the line broke before the end of the utterance. */
   add(text: string, isCutOff = false): void {
-    if (text) this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
+    if (!text) return;
+    this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
+    const { continued } = this.#call;
+    // A "Stopp" ends the answer, as it does during the call. After a question of the agent, "Nein" may be the reply.
+    if (continued && yesNo(text) === false && !continued.text.trimEnd().endsWith('?')) continued.cancelRun();
   }
 
   /** Adds a yes or no to a card. `decide` is called once the call is stored. */
@@ -57,9 +74,14 @@ export class LastWords {
     return [...this.#decisions.map((decision) => decision.text), ...farewell].join(' ');
   }
 
-  /** Decides the cards, and sends the other words as a message of the person, unless they need no answer. */
+  /**
+   * Decides the cards, and sends the other words as a message of the person, unless they need no answer. Does nothing if
+   * the chat or its agent was deleted meanwhile.
+   */
   async send(): Promise<void> {
-    const { engine, chat, person: userId } = this.#call;
+    const { engine, agent, chat, person: userId } = this.#call;
+    const { store } = engine;
+    if (store.chatDeleted(chat.id) || store.archived(agent.id)) return;
     for (const { decide } of this.#decisions) decide();
     const text = this.#parts.join(' ');
     if (text && !isOnlyFarewell(this.#call, text)) {
@@ -67,10 +89,32 @@ export class LastWords {
       await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, { userId }));
     }
     if (this.#failure !== null) {
-      const note = `Was du zuletzt gesagt hast, ließ sich nicht verstehen: ${this.#failure}`;
-      const add = () => engine.store.addMessage({ chatId: chat.id, author: 'system', text: note });
+      const text = notUnderstood(this.#failure);
+      const add = () => store.addMessage({ chatId: chat.id, author: 'system', text });
       engine.emitMessage(await retryUntilStored(add), true);
     }
+  }
+
+  /** Call when nothing is left to do for these words. */
+  forget(): void {
+    this.#call.engine.store.deleteHeartbeat(this.#key);
+  }
+}
+
+/** Says in the chats that last words were lost because the daemon ended before they were recognised. Call at start-up. */
+export function reportLostWords(store: Store): void {
+  for (const key of store.heartbeatKeys(WAITING)) {
+    attempt('Verlorene letzte Worte', () =>
+      store.transaction(() => {
+        const chatId = store.readHeartbeat(key)?.value ?? '';
+        store.deleteHeartbeat(key);
+        if (!store.chat(chatId) || store.chatDeleted(chatId)) return;
+        const text = notUnderstood(
+          'Norvd wurde gleich danach beendet. Sag oder schreib es bitte noch einmal.',
+        );
+        store.addMessage({ chatId, author: 'system', text });
+      }),
+    );
   }
 }
 

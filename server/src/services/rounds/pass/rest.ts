@@ -146,7 +146,8 @@ const NOBODY_ANSWERED =
 
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
- * a card. People read it if nobody has answered their last message. Called at start-up, before clients connect, so no events are emitted.
+ * a card. A note tells people if nobody has answered their last message. Called at start-up, before clients connect, so
+ * no events are emitted.
  */
 export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>): void {
   store.transaction(() => {

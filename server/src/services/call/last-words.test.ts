@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { expect, it } from 'vitest';
+import { deferred } from '#base/async/deferred.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { restoreCalls } from './draft.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
@@ -10,9 +11,9 @@ const ORDER = 'Leg die Rechnung von Müller an, danke, tschüss!';
 /** Calls an agent that needs half a second to its first tool. The recognition takes 80 ms. */
 async function calling({
   query = '',
-  busyMs = 0,
+  busy,
   ...options
-}: CallTestOptions & { query?: string; busyMs?: number } = {}) {
+}: CallTestOptions & { query?: string; busy?: Promise<void> } = {}) {
   const done: string[] = [];
   const script: MockScript = async ({ input, norv, say }) => {
     say('Mach ich. ');
@@ -24,7 +25,7 @@ async function calling({
   const server = await callServer({ script, ...options });
   const { engine, chat, speech } = server;
   speech.transcriptMs = 80;
-  if (busyMs) engine.enqueue(chat.id, () => sleep(busyMs));
+  if (busy) engine.enqueue(chat.id, () => busy);
   const phone = server.call(query);
   await phone.next(query ? 'ready' : 'turn-end');
   const messages = () =>
@@ -42,25 +43,29 @@ async function calling({
   return { ...server, phone, done, messages, hasBegun, afterwards };
 }
 
-type Phone = Awaited<ReturnType<typeof calling>>['phone'];
+type Calling = Awaited<ReturnType<typeof calling>>;
 
-const hangUp = (phone: Phone) => phone.send({ type: 'hang-up' });
-const closeTab = (phone: Phone) => phone.closeTab();
+const hangUp = ({ phone }: Calling) => phone.send({ type: 'hang-up' });
+const closeTab = ({ phone }: Calling) => phone.closeTab();
+const atOnce = () => {};
+const hasBegun = (setup: Calling) => setup.hasBegun();
+const isAnswered = ({ phone }: Calling) => phone.next('turn-end', ({ turn }) => turn === 1);
 
-it.each<[when: string, beforeMs: number, end: (phone: Phone) => void, isTyped?: boolean]>([
-  ['while they are recognised', 0, hangUp],
-  ['while they are recognised, and the tab is closed', 0, closeTab],
-  ['once the agent has begun', 300, hangUp],
-  ['once the agent has begun, and the tab is closed', 300, closeTab],
-  ['after the answer', 900, hangUp],
-  ['as soon as they are typed', 0, hangUp, true],
-  ['once the agent has read what was typed', 300, hangUp, true],
-])('carries out the last words once, if the call ends %s', async (_when, beforeMs, end, isTyped = false) => {
-  const { phone, done, afterwards, engine } = await calling({ query: isTyped ? '?mode=quick-call' : '' });
+it.each<[when: string, wait: (setup: Calling) => unknown, end: (setup: Calling) => void, isTyped?: boolean]>([
+  ['while they are recognised', atOnce, hangUp],
+  ['while they are recognised, and the tab is closed', atOnce, closeTab],
+  ['once the agent has begun', hasBegun, hangUp],
+  ['once the agent has begun, and the tab is closed', hasBegun, closeTab],
+  ['after the answer', isAnswered, hangUp],
+  ['as soon as they are typed', atOnce, hangUp, true],
+  ['once the agent has read what was typed', hasBegun, hangUp, true],
+])('carries out the last words once, if the call ends %s', async (_when, wait, end, isTyped = false) => {
+  const setup = await calling({ query: isTyped ? '?mode=quick-call' : '' });
+  const { phone, done, afterwards, engine } = setup;
   if (isTyped) phone.send({ type: 'input', text: ORDER });
   else phone.say(ORDER);
-  await sleep(beforeMs);
-  end(phone);
+  await wait(setup);
+  end(setup);
   const chat = (await afterwards()).join('\n');
   expect(done).toEqual([ORDER]);
   expect(chat.split(ORDER)).toHaveLength(2);
@@ -68,7 +73,7 @@ it.each<[when: string, beforeMs: number, end: (phone: Phone) => void, isTyped?: 
   expect(chat).not.toContain('unterbrochen');
   // The costs of an answer that goes on are shown there, and not once more on the call.
   const isInCall = engine.store.db.prepare('SELECT count(*) FROM call_runs').pluck().get();
-  expect(isInCall).toBe(beforeMs === 900 ? 1 : 0);
+  expect(isInCall).toBe(wait === isAnswered ? 1 : 0);
 });
 
 it('shows an answer that goes on while it is written, and the stop button ends it', async () => {
@@ -99,17 +104,17 @@ it('ends the answer that goes on when the last word was "Stopp"', async () => {
   expect(done).toEqual(['Stopp!']);
 });
 
-it.each([0, 200])(
-  'leaves only the call after a farewell that came %i ms before its end',
-  async (beforeMs) => {
-    const { phone, afterwards, runtime } = await calling();
-    phone.say('Danke, Ada, tschüss!');
-    await sleep(beforeMs);
-    phone.send({ type: 'hang-up' });
-    expect(await afterwards()).toEqual(['call: Anruf\nNutzer: Danke, Ada, tschüss!']);
-    expect(runtime.runs).toHaveLength(beforeMs ? 1 : 0);
-  },
-);
+it.each([
+  ['was not recognised yet', atOnce, 0],
+  ['the agent has begun to answer', hasBegun, 1],
+])('leaves only the call after a farewell that %s', async (_when, wait, runs) => {
+  const setup = await calling();
+  setup.phone.say('Danke, Ada, tschüss!');
+  await wait(setup);
+  hangUp(setup);
+  expect(await setup.afterwards()).toEqual(['call: Anruf\nNutzer: Danke, Ada, tschüss!']);
+  expect(setup.runtime.runs).toHaveLength(runs);
+});
 
 it('goes on with an order after a farewell that follows it', async () => {
   const { phone, done, afterwards } = await calling();
@@ -164,12 +169,14 @@ it('says after a restart that the last words were lost, if they were still being
 });
 
 it('sends all that was typed while the agent was busy as one message, and takes the next call after it', async () => {
-  const { phone, call, done, afterwards } = await calling({ query: '?mode=quick-call', busyMs: 600 });
+  const busy = deferred<void>();
+  const { phone, call, done, afterwards } = await calling({ query: '?mode=quick-call', busy: busy.promise });
   for (let i = 10; i < 70; i++) phone.send({ type: 'input', text: `${i} ${'x'.repeat(3997)}` });
   phone.send({ type: 'hang-up' });
   await phone.closed;
   const next = call();
   await next.next('turn-end');
+  busy.resolve();
   next.say('Noch da?');
   await next.next('turn-end', ({ turn }) => turn === 1);
   next.send({ type: 'hang-up' });

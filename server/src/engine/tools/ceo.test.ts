@@ -90,6 +90,7 @@ describe('a round that the CEO starts', () => {
       { call: true },
       'Cleo (L3) steht über L2 — aus dem Anruf startest du',
     ],
+    ['L3', {}, { chain: ['agt_observer'] }, 'stehen über L0 — mit einer weitergereichten Bitte startest du'],
     ['L2', { members: ['Ada', 'Chef'] }, {}, 'Eine Runde braucht mindestens zwei Agenten'],
     ['L2', { members: 'Ada, Ben' }, {}, 'Eine Runde braucht mindestens zwei Agenten'],
     ['L2', { message: ' ' }, {}, 'message fehlt — womit soll die Runde starten?'],

@@ -4,6 +4,7 @@ import { type Agent, LEVELS } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { levelForTask } from '#services/approval/policy/decide.ts';
 import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
@@ -43,7 +44,7 @@ export function startRound(
     return refused(`Nicht gefunden: ${unknown.join(', ')}. Agenten: ${namesOf(others)}`);
   }
   const members = [...new Set(wanted.flatMap(({ agent }) => (agent && !isCeo(agent.id) ? [agent] : [])))];
-  const tooHigh = aboveCeiling(members, level, context.call === true);
+  const tooHigh = aboveCeiling(engine, members, level, context);
   if (tooHigh) return refused(tooHigh);
   if (members.length < 2) {
     return refused('Eine Runde braucht mindestens zwei Agenten (ohne dich — du stellst nur das Thema).');
@@ -78,17 +79,26 @@ export function startRound(
 
 /**
  * Why these members may not form the round; null if they may. Members create tasks at their own level, so none may be
- * above the CEO's. In a call the ceiling is L2, because speech recognition may have misunderstood the person.
+ * above the level of a task that the CEO would give now. A call, in which the person may have been misunderstood, and the
+ * agents that handed the request on lower it.
  */
-function aboveCeiling(members: readonly Agent[], level: Agent['level'], call: boolean): string | null {
-  const ceiling = call && level === 'L3' ? 'L2' : level;
+function aboveCeiling(
+  { store }: Pick<Engine, 'store'>,
+  members: readonly Agent[],
+  level: Agent['level'],
+  { call = false, chain }: CeoRunContext,
+): string | null {
+  const delegators = chain.map((id) => store.agent(id)?.level ?? null);
+  const ceiling = levelForTask(level, { call, delegators }).level;
   const above = members.filter((member) => LEVELS.indexOf(member.level) > LEVELS.indexOf(ceiling));
   if (above.length === 0) return null;
   const who = above.map((member) => `${member.name} (${member.level})`).join(', ');
   const stand = above.length === 1 ? 'steht' : 'stehen';
-  return ceiling === level
-    ? `${who} ${stand} höher als du (${level}) — solche Runden startet der Nutzer selbst. Schlag sie ihm vor oder nimm Agenten bis ${level}.`
-    : `${who} ${stand} über L2 — aus dem Anruf startest du Runden nur mit Agenten bis L2. Schlag die Runde dem Nutzer mit propose_round vor oder nimm Agenten bis L2.`;
+  if (ceiling === level) {
+    return `${who} ${stand} höher als du (${level}) — solche Runden startet der Nutzer selbst. Schlag sie ihm vor oder nimm Agenten bis ${level}.`;
+  }
+  const reason = delegators.length > 0 ? 'mit einer weitergereichten Bitte' : 'aus dem Anruf';
+  return `${who} ${stand} über ${ceiling} — ${reason} startest du Runden nur mit Agenten bis ${ceiling}. Schlag die Runde dem Nutzer mit propose_round vor oder nimm Agenten bis ${ceiling}.`;
 }
 
 function textList(value: unknown): string[] {

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
+import { HARNESSES } from '@norv/shared/harness';
 import { fields, listOf, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -99,11 +100,17 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
   test('is counted by the model proxy as it counts itself, and nothing is booked twice', async () => {
     const sandbox = await startSandbox();
     play(sandbox, { text: 'Gern.', inputTokens: 40_000 });
-    const input = { prompt: '', system: 'Du bist Ada.', model: 'claude-opus-4-1', cwd: '/mnt/home' };
+    const input = { prompt: '', system: 'Du bist Ada.', model: 'opus', cwd: '/mnt/home' };
     const prompts = ['Hallo', 'Und nun?', 'Danke'];
-    const honest = await sandbox.call('runThroughProxy', { input, prompts, isHostile: false });
-    expect(honest.reported).toBeGreaterThan(0);
-    expect(honest.rest).toEqual([]);
+    for (const { id: model } of HARNESSES.claude.models) {
+      const honest = await sandbox.call('runThroughProxy', {
+        input: { ...input, model },
+        prompts,
+        isHostile: false,
+      });
+      expect(honest.reported, model).toBeGreaterThan(0);
+      expect(honest.rest, model).toEqual([]);
+    }
     const hostile = await sandbox.call('runThroughProxy', { input, prompts, isHostile: true });
     // 50 requests with 40,000 tokens each, at 5 dollars for a million.
     expect(hostile.rest[0]).toBeGreaterThan(9);

@@ -22,15 +22,18 @@ export interface TokenCounts {
 /**
  * Prices by model; a key that ends in `*` is a prefix. They are rather too high, so that a cost limit takes effect too
  * early rather than too late. Each name that `modelFits` accepts has a price, because a free model would never reach a
- * limit; an unknown one has the highest price of its harness.
+ * limit; an unknown one has the highest price of its harness. Those of Claude's present models must be close to what its
+ * command line reports, because the model proxy books a large difference as requests that no run has reported.
  */
 const BUILT_IN: Record<string, Price> = {
   'claude-fable-*': { input: 10, cache: 1, output: 50 },
   'fable*': { input: 10, cache: 1, output: 50 },
   'claude-opus-*': { input: 5, cache: 0.5, output: 25 },
   'opus*': { input: 5, cache: 0.5, output: 25 },
+  'claude-sonnet-5-*': { input: 2.5, cache: 0.25, output: 12.5 },
   'claude-sonnet-*': { input: 3, cache: 0.3, output: 15 },
   'sonnet*': { input: 3, cache: 0.3, output: 15 },
+  'claude-haiku-5-*': { input: 0.125, cache: 0.0125, output: 0.625 },
   'claude-haiku-*': { input: 1, cache: 0.1, output: 5 },
   'haiku*': { input: 1, cache: 0.1, output: 5 },
   'claude-*': { input: 10, cache: 1, output: 50 },

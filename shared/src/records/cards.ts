@@ -345,6 +345,8 @@ export interface RoutineCard extends Proposed {
   rationale: string;
   /** The routine that this one ends. */
   replaces: string | null;
+  /** For a webhook that replaces another one: whether the address stays the same. Missing on old cards. */
+  keepsAddress?: boolean;
   status: 'open' | 'applied' | 'rejected' | 'outdated';
   routineId?: string;
   hint?: string;

@@ -168,8 +168,9 @@ describe('a decision', () => {
     engine.norvRemaining = () => 0;
     expect(calls()).toBe(202);
     await propose({ ...MORNING, trigger: 'webhook', kind, replaces: old });
-    const { card: decided } = routines.decide(card().messageId, { decision: 'create' });
     const isSame = kind === 'agent';
+    expect(card().card, 'the promise on the card').toMatchObject({ keepsAddress: isSame });
+    const { card: decided } = routines.decide(card().messageId, { decision: 'create' });
     expect(decided).toMatchObject({ status: 'applied', ...(isSame && { routineId: old }) });
     expect(calls()).toBe(isSame ? 202 : 404);
     expect(routine(old)).toMatchObject(

@@ -172,6 +172,7 @@ function checkedCard(
     runsPerDay: schedule ? runsPerDay(schedule, !alsoAtNight) : readMaxPerDay(args.max_per_day, kind),
     rationale: cut(asText(args.rationale), RATIONALE_MAX),
     replaces,
+    ...(replaced?.trigger === 'webhook' && { keepsAddress: replaced.kind === kind }),
     status: 'open',
     ...(external && { external }),
   };

@@ -36,7 +36,6 @@ interface RoutineEdits {
 export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const live = useAppStore((state) => (card.routineId ? state.routines[card.routineId]?.status : undefined));
-  const replaced = useAppStore((state) => (card.replaces ? state.routines[card.replaces] : undefined));
   const decision = useDecision();
   const [form, setForm] = useState(false);
   const [edits, setEdits] = useState<RoutineEdits>({
@@ -49,7 +48,6 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const open = status === 'open';
   const editing = open && form;
   const byWebhook = card.trigger === 'webhook';
-  const keepsAddress = byWebhook && replaced?.kind === card.kind && replaced.status !== 'ended';
   const badge = routineBadge(card, live);
   const costs = routineCosts(card, agent?.name ?? 'er');
 
@@ -104,7 +102,7 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
       <p className={cx('text-label text-pretty', costs.warn ? 'text-waiting' : 'text-text-3')}>
         {costs.text}
       </p>
-      {byWebhook && open && !keepsAddress && (
+      {byWebhook && open && !card.keepsAddress && (
         <p className="text-pretty text-text-2">
           Nach dem Einrichten bekommst du hier die URL zum Eintragen (GitHub, Stripe, Zapier, Formular …).
         </p>
@@ -115,10 +113,8 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
       {open && card.replaces && (
         <p className="text-pretty">
           Ersetzt die bisherige Routine.
-          {byWebhook &&
-            (keepsAddress
-              ? ' Die URL bleibt dieselbe.'
-              : ' Die URL wird neu: Die alte nimmt danach keine Aufrufe mehr an.')}
+          {card.keepsAddress === true && ' Die URL bleibt dieselbe.'}
+          {card.keepsAddress === false && ' Die URL wird neu: Die alte nimmt danach keine Aufrufe mehr an.'}
         </p>
       )}
       {card.rationale && <p className="text-pretty wrap-anywhere text-text-3">{card.rationale}</p>}

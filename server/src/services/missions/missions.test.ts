@@ -329,15 +329,16 @@ it('names only those result files that the next task can read, also in a project
 });
 
 it('asks at once if the quota is used up, since no replanning could run', async () => {
-  const { engine, begin, checks, notes } = await missionScene(() => {
+  const { engine, begin, checks, mission, notes } = await missionScene(() => {
     engine.chatObstacle = () => 'Claude-Limit bis 12:00. Ausweichen geht gerade auch nicht: Codex ist aus.';
-    return null;
+    throw new Error('Claude-Limit bis 12:00. Kein Ersatz verfügbar — danach „Fortsetzen“.');
   });
   await begin('A');
   await engine.idle();
   expect(checks()).toMatchObject([
     { kind: 'stuck', text: '„A“ kommt nicht voran: Claude-Limit bis 12:00. Danach „Nochmal versuchen“.' },
   ]);
+  expect(mission().steps[0]?.hint, 'without the button of tasks').toMatch(/Claude-Limit bis 12:00\.$/);
   expect(notes().filter((note) => note.includes('neu'))).toEqual([]);
 });
 

@@ -3,6 +3,7 @@
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import type { Task } from '@norv/shared/records/task';
 import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -68,14 +69,20 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
-    else {
-      // The task's own hint asks for an answer in the task's chat, but this question appears in the mission's chat.
-      const reason = task.hint === NO_RESULT_HINT ? 'Ohne Ergebnis beendet.' : task.hint;
-      stepFailed(engine, missionId, stepId, reason || 'Der Auftrag hängt.');
-    }
+    else stepFailed(engine, missionId, stepId, failureOf(task) || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.');
   }
+}
+
+/**
+ * Why the blocked task failed. Its own hint asks for an answer in the task's chat or names the task's button, but the
+ * mission's question has its own chat and buttons.
+ */
+function failureOf({ hint }: Pick<Task, 'hint'>): string {
+  if (hint === NO_RESULT_HINT) return 'Ohne Ergebnis beendet.';
+  const parts = hint?.split(/(?<=\.)\s/) ?? [];
+  return parts.filter((part) => !part.includes('„Fortsetzen“')).join(' ');
 }
 
 /** Sets a failed step running again because its task has finished after all, and closes the question about it. */

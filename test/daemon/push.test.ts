@@ -59,12 +59,13 @@ test('phones hear of replies and decisions, and their badge follows the inbox', 
   await finished('Vom Rechner.');
   const input = { file_path: `${daemon.dataDir}/work/${agent.id}/chat/a.txt`, content: 'neu' };
   await write(daemon, `#tool Write ${JSON.stringify(input)}\n#say Geschrieben.`);
-  await vi.waitUntil(() => expo.notifications().length >= 3, PATIENCE);
+  await vi.waitUntil(() => expo.notifications().length >= 4, PATIENCE);
   const reply = { title: 'Ada', body: 'Vom Handy.', badge: 0 };
   const decision = { title: 'Ada', body: expect.stringMatching(/^Freigabe: /), badge: 1 };
   const sentTo = ({ pushToken }: typeof mine) => expo.notifications().filter(({ to }) => to === pushToken);
+  // No page has the first reply, but an open one on the computer has the second.
   expect(sentTo(mine)).toMatchObject([reply, decision]);
-  expect(sentTo(other)).toMatchObject([decision]);
+  expect(sentTo(other)).toMatchObject([reply, decision]);
 
   const [card] = (await daemon.api<Message[]>('GET', '/api/needs-you')).body;
   await daemon.api('POST', `/api/messages/${card?.id}/approve`, {});

@@ -331,7 +331,8 @@ export class PushService {
   }
 
   #startBatch(deviceId: string, waiting: WaitingEntry[], delayMs: number): void {
-    const timer = setTimeout(() => this.#flush(deviceId), delayMs).unref();
+    // A busy daemon runs its timers late, and before it reads what pages have answered meanwhile.
+    const timer = setTimeout(() => setImmediate(() => this.#flush(deviceId)), delayMs).unref();
     this.#batches.set(deviceId, { waiting, timer });
   }
 

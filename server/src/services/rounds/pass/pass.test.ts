@@ -364,6 +364,16 @@ it('rests when a step fails, and answers the next message', async () => {
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });
 
+it.each([
+  ['kein Netz', /^Paula konnte nicht antworten: /],
+  ['Reached maximum budget ($0.25)', /^@Paula erwähnt/],
+])('notes that an agent failed with „%s“, unless the post itself says why it ends', async (error, note) => {
+  const { engine, write, notes } = roundScene(() => Promise.reject(new Error(error)));
+  write('@Paula los');
+  await engine.idle();
+  expect(notes().at(-1)).toMatch(note);
+});
+
 it('a conversation rests after a restart, and a work round asks whether to continue', async () => {
   const { engine, store, chatId, agents, write, notes, said } = roundScene();
   store.createCycle(chatId, null);

@@ -7,6 +7,7 @@ import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { retryUntilStored } from '#db/outage.ts';
 import { ownSession } from '#runtime/session-ref.ts';
+import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { askedHumans, mentionedHumans } from '../mentions.ts';
@@ -241,7 +242,8 @@ function take(
 ): void {
   const { cycleId } = live;
   const { agentId } = turn;
-  if ('error' in move && move.error !== null) {
+  // A post that was stopped at its spending cap says so itself, and may be complete.
+  if ('error' in move && move.error !== null && move.error !== COSTLY_ANSWER_STOP) {
     const text = `${agentName(engine, agentId)} konnte nicht antworten: ${truncate(move.error, ERROR_MAX)}`;
     postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId });
   }

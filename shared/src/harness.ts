@@ -49,7 +49,7 @@ export const HARNESSES: Record<Harness, HarnessInfo> = {
     provider: 'Anthropic',
     logo: '/brands/harness/claude.svg',
     description:
-      'Claude CLI über dein Claude-Abo — kann alles in Norvd, auch die Konnektoren deines Claude-Kontos.',
+      'Claude CLI über ein Claude-Abo — kann alles in Norvd, auch die Konnektoren des Claude-Kontos.',
     models: [
       { id: 'haiku', label: 'Haiku', hint: 'schnell und günstig' },
       { id: 'sonnet', label: 'Sonnet', hint: 'Arbeitspferd' },

@@ -251,7 +251,7 @@ test('a person accepts the merge of two projects as the card shows it, and no ot
   const stand = join(installation.dataDir, 'projects/messe/stand.md');
   expect(await accept('Zu spät', () => writeFileSync(stand, 'Zwölf Meter'))).toMatchObject({
     status: 'outdated',
-    hint: 'Inzwischen geändert: was aus „Messe“ umzieht. Lass den CEO neu vorschlagen.',
+    hint: 'Inzwischen geändert: was aus „Messe“ umzieht. Bitte den CEO um einen neuen Vorschlag.',
   });
   expect(existsSync(stand)).toBe(true);
   expect(await accept('Noch einmal')).toMatchObject({ status: 'applied' });

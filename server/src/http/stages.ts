@@ -158,7 +158,7 @@ function refuseUnknownSenders({ request, response }: Exchange, { accessOf }: Htt
   const access = accessOf(request);
   if (access?.kind === 'device') migrateLegacyCookie(request, response);
   if (access) return false;
-  const error = `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Handy oder Browser verbinden.`;
+  const error = `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Verbinden.`;
   json(response, 401, { error, pair: true });
   return true;
 }

@@ -146,7 +146,7 @@ function claudeWork(run: Run): string {
   const reading = hasReadFolders(run)
     ? `Read/Glob/Grep dort und zum Lesen auch in deinen früheren Aufträgen und ${colleagues(run)} (siehe unten)`
     : 'Read/Glob/Grep ebenso';
-  const connectors = run.connectors.length > 0 ? `, Connectoren: ${run.connectors.join(', ')}` : '';
+  const connectors = run.connectors.length > 0 ? `, Konnektoren: ${run.connectors.join(', ')}` : '';
   return sentences(
     `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${workFolder(run)}), ${reading}${connectors}.`,
     run.shell ? SHELL : NO_SHELL,

@@ -12,9 +12,9 @@ test('without tools in the chat, all real work becomes a task', () => {
 test('an agent is told only about tools that it has', () => {
   const bare = chatWorkText(BARE);
   expect(bare.split('\n')).toHaveLength(4);
-  expect(bare).not.toMatch(/Bash|Shell|browser__|apps__|Connector|create_pdf|Mac-Ordner|Projektordner \//);
+  expect(bare).not.toMatch(/Bash|Shell|browser__|apps__|Konnektor|create_pdf|Mac-Ordner|Projektordner \//);
   expect(chatReachText({ ...BARE, connectors: ['Mail', 'Kalender'], pdf: true })).toMatch(
-    /^ Die Konto-Connectoren \(Mail, Kalender\) nutzt du ebenso direkt\. Word-.* und PDF .*`create_pdf`/,
+    /^ Die Konto-Konnektoren \(Mail, Kalender\) nutzt du ebenso direkt\. Word-.* und PDF .*`create_pdf`/,
   );
 });
 

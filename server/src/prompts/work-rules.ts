@@ -116,7 +116,7 @@ export function chatReachText(chat: ChatToolsInfo): string {
   return [
     chat.browser && BROWSER,
     chat.apps && APPS,
-    connectors.length > 0 && ` Die Konto-Connectoren (${connectors.join(', ')}) nutzt du ebenso direkt.`,
+    connectors.length > 0 && ` Die Konto-Konnektoren (${connectors.join(', ')}) nutzt du ebenso direkt.`,
     chat.pdf ? OFFICE_AND_PDF : OFFICE,
     SHOW,
   ]

@@ -92,7 +92,7 @@ export function ruleSentence(
   { action, effect, target, agentId }: Omit<RuleSpec, 'note'>,
   agentName: string | null,
 ): string {
-  const scope = agentId ? ` Nur für ${agentName ?? 'diesen Norvd'}.` : ' Für alle deine Norvds.';
+  const scope = agentId ? ` Nur für ${agentName ?? 'diesen Agenten'}.` : ' Für alle deine Agenten.';
   const label = EFFECT_LABEL[effect ?? 'communicate'];
   if (action === 'trust') {
     const pages = target?.includes('@') ? '' : ' und Seiten dort';

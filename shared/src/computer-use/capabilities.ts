@@ -41,7 +41,7 @@ export function helperOutdated(capabilities: DeviceCapabilities | null | undefin
 }
 
 export function helperOutdatedText(device: string): string {
-  return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norv-App auf ${device} aktualisierst.`;
+  return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norvd-App auf ${device} aktualisierst.`;
 }
 
 /** Converts untrusted input into valid capabilities. `platform` is used if the input contains none. */

@@ -11,7 +11,7 @@ import {
 } from './lists.ts';
 
 export const NEVER_REASON =
-  'Bank-, Zahlungs-, Kreditkarten-, Broker- und Krypto-Konten nimmt der Tresor nicht an: Mit so einem Login ließe sich Geld bewegen, und ein Fehler oder ein manipulierter Norvd wäre nicht zu verkraften. Melde dich dort selbst an (oder übernimm den Bildschirm).';
+  'Bank-, Zahlungs-, Kreditkarten-, Broker- und Krypto-Konten nimmt der Tresor nicht an: Mit so einem Login ließe sich Geld bewegen, und ein Fehler oder ein manipulierter Agent wäre nicht zu verkraften. Melde dich dort selbst an (oder übernimm den Bildschirm).';
 
 function isPublicSuffix(host: string): boolean {
   return PUBLIC_SUFFIXES.has(host);

@@ -16,7 +16,7 @@ export const WEB_LOGIN_LEVEL_LABEL: Record<WebLoginLevel, string> = {
 };
 
 export const WEB_LOGIN_LEVEL_HINT: Record<WebLoginLevel, string> = {
-  free: 'Dein Norvd meldet sich ohne Rückfrage an.',
+  free: 'Der Agent meldet sich ohne Rückfrage an.',
   approval: 'Vor jeder Anmeldung kommt eine Karte — nur einmal, kein „immer“.',
 };
 
@@ -67,7 +67,7 @@ export interface WebLoginLogEntry {
 
 /** The warning beside the form for a new entry. */
 export const WEB_LOGIN_RISK =
-  'Dein Norvd sieht das Passwort nie im Chat. Norvd tippt es in den Browser seines Computers — ein manipulierter Norvd mit Zugriff auf diesen Computer könnte es dort abgreifen. Der Tresor schützt vor versehentlicher Weitergabe, nicht vor einem bösartigen Norvd. Nimm deshalb nur Konten, deren Verlust du verkraftest.';
+  'Der Agent sieht das Passwort nie im Chat. Norvd tippt es in den Browser seines Computers — ein manipulierter Agent mit Zugriff auf diesen Computer könnte es dort abgreifen. Der Tresor schützt vor versehentlicher Weitergabe, nicht vor einem bösartigen Agenten. Nimm deshalb nur Konten, deren Verlust du verkraftest.';
 
 /** Shorter values cannot be masked in texts reliably. */
 export const WEB_LOGIN_PASSWORD_MIN = 8;

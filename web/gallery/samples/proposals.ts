@@ -203,7 +203,7 @@ export const proposals: CardSample[] = [
   skills('Skills veraltet', {
     ...changed,
     status: 'outdated',
-    hint: 'Veraltet — Details an den Einträgen. Lass den CEO neu vorschlagen.',
+    hint: 'Veraltet — Details an den Einträgen. Bitte den CEO um einen neuen Vorschlag.',
   }),
   voices('Stimmen, eine übernommen', { applied: [emil.id] }),
   voices('Stimmen übernommen', { applied: [paula.id, emil.id, ida.id], status: 'done' }),

@@ -219,14 +219,14 @@ describe('a private agent', () => {
       { visibility: 'private' },
       mia,
       403,
-      'Nur der Besitzer der Norv ändert das bei Agenten der ganzen Norv.',
+      'Das ändert nur der Besitzer, denn der Agent gehört dem ganzen Team.',
     );
     refused(
       ceo().id,
       { incognito: true },
       OWNER_ID,
       400,
-      'Der CEO ist immer für die ganze Norv da — er lässt sich nicht privat oder inkognito schalten.',
+      'Der CEO ist immer für das ganze Team da — er lässt sich nicht privat oder inkognito schalten.',
     );
     refused(shared, { visibility: 'alle' }, OWNER_ID, 400, 'visibility ist norv oder private');
     refused(shared, { incognito: 1 }, OWNER_ID, 400, 'incognito ist true oder false');

@@ -187,7 +187,7 @@ function checkPrivacy(
   if (isCeo(agentId)) {
     throw new HttpError(
       400,
-      'Der CEO ist immer für die ganze Norv da — er lässt sich nicht privat oder inkognito schalten.',
+      'Der CEO ist immer für das ganze Team da — er lässt sich nicht privat oder inkognito schalten.',
     );
   }
   const wanted = AGENT_VISIBILITIES.find((known) => known === visibility);
@@ -221,7 +221,7 @@ function assertMayDecide(agent: Agent, userId: string): void {
   if (agent.visibility === 'private') {
     if (agent.ownerUserId !== userId) throw new HttpError(403, 'Nur sein Mensch ändert das.');
   } else if (!isOwner(userId)) {
-    throw new HttpError(403, 'Nur der Besitzer der Norv ändert das bei Agenten der ganzen Norv.');
+    throw new HttpError(403, 'Das ändert nur der Besitzer, denn der Agent gehört dem ganzen Team.');
   }
 }
 

@@ -181,7 +181,7 @@ describe('a proposed team', () => {
   });
 
   it.each<[string, unknown, string]>([
-    ['a name that exists', [proposal('Jon'), proposal(' ADA ')], '„ADA“ gibt es schon unter deinen Norvds'],
+    ['a name that exists', [proposal('Jon'), proposal(' ADA ')], 'So heißt schon ein Agent — benenn „ADA“ um'],
     ['a name twice', [proposal('Jon'), proposal('jon')], 'Zwei Agenten heißen „Jon“'],
     ['no role', [proposal('Jon', { role: ' ' })], 'Jeder Agent braucht Name und Rolle'],
     ['no list', 'Jon', 'proposals muss eine Liste sein'],

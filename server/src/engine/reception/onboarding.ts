@@ -174,7 +174,7 @@ function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): voi
     if (!key || !role.trim()) throw new HttpError(400, 'Jeder Agent braucht Name und Rolle');
     assertNotOwner(store, name);
     if (taken.has(key)) {
-      throw new HttpError(400, `„${name}“ gibt es schon unter deinen Norvds — benenn den Vorschlag um`);
+      throw new HttpError(400, `So heißt schon ein Agent — benenn „${name}“ um`);
     }
     if (names.indexOf(key) !== names.lastIndexOf(key)) {
       throw new HttpError(400, `Zwei Agenten heißen „${name}“ — benenn einen um`);

@@ -1,4 +1,5 @@
 import type { Task } from '@norv/shared/records/task';
+import { ofAgent } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
 import type { Engine } from '../index.ts';
 
@@ -19,7 +20,7 @@ export function handBackFiles(
       : []),
     ...(others.length > 0
       ? [
-          `Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): ${others.join(', ')} — sag dem Nutzer, wo er sie in ${by}s Chat findet.`,
+          `Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): ${others.join(', ')} — sag dem Nutzer, wo er sie im Chat ${ofAgent(by)} findet.`,
         ]
       : []),
   ];

@@ -462,7 +462,7 @@ describe("what follows from a colleague's result", () => {
     const [usable, others, ...more] = engine.handBackFiles(task, files, 'Ben');
     expect(usable?.split('Briefing): ')[1]).toBe(`${folder}/outputs/bild.png, ${folder}/results/logo.png`);
     expect(others).toBe(
-      'Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): plan.pdf, passwd, a ‚b‘.png, x — sag dem Nutzer, wo er sie in Bens Chat findet.',
+      'Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): plan.pdf, passwd, a ‚b‘.png, x — sag dem Nutzer, wo er sie im Chat von Ben findet.',
     );
     expect(more).toEqual([]);
     expect(engine.handBackFiles(task, [], 'Ben')).toEqual([]);

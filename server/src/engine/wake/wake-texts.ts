@@ -6,6 +6,7 @@ import type { ResultCard } from '@norv/shared/records/cards';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
+import { ofAgent } from '@norv/shared/text';
 import { roughDuration } from '#base/time/age.ts';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { TASK_STATUS_TEXT } from '#prompts/index.ts';
@@ -121,7 +122,7 @@ function ownTask(task: EndedTask): string[] {
 function givenAway(task: EndedTask, by: string): string[] {
   return [
     `Anlass: Der Auftrag ${named(task)}, den du ${by} gegeben hast, ist jetzt ${stateText(task, 'Hinweis')}`,
-    `Fass dem Nutzer das Ergebnis zusammen und ordne es ein — die Ergebniskarte steht in ${by}s Chat.`,
+    `Fass dem Nutzer das Ergebnis zusammen und ordne es ein — die Ergebniskarte steht im Chat ${ofAgent(by)}.`,
   ];
 }
 
@@ -145,7 +146,7 @@ function stateText({ status, hint }: EndedTask, label: string): string {
 function filesText(files: ResultCard['files'], task: EndedTask, by: string | null): string {
   if (files.length === 0) return '';
   return by
-    ? `Dateien liegen in ${by}s Auftrag: ${files.map(({ name }) => inertLine(name)).join(', ')}`
+    ? `Dateien liegen im Auftrag ${ofAgent(by)}: ${files.map(({ name }) => inertLine(name)).join(', ')}`
     : `Dateien (für \`artifact\` mit file): ${files.map(({ path }) => `${task.id}/${inertSingleLine(path)}`).join(', ')}`;
 }
 

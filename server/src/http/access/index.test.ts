@@ -47,7 +47,7 @@ test('the owner at this machine is recognised by loopback, a local host name and
   expect(await raw(server, '/api/who', outside)).toMatchObject({
     status: 401,
     body: {
-      error: `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Handy oder Browser verbinden.`,
+      error: `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Verbinden.`,
       pair: true,
     },
   });

@@ -18,7 +18,7 @@ import { userName } from '#services/people/profile.ts';
 /** Names for a new CEO. It gets the first one that no agent and no person has. */
 const CEO_NAMES = ['CEO', 'CEO (Norvd)', 'Norvd-CEO'];
 
-const CEO_ROLE = 'Berät dich, stellt deine Norvds zusammen und hält sie am Laufen';
+const CEO_ROLE = 'Berät dich, stellt dein Team zusammen und hält es am Laufen';
 
 /** The schedule of a new CEO's weekly check, in Berlin time. */
 const CEO_HEARTBEAT = 'montags 09:00';

@@ -29,7 +29,7 @@ const FIELD_LABEL = {
   harness: 'Harness',
   computer: 'Computer',
   location: 'Arbeitsort',
-  connectors: 'Connectoren',
+  connectors: 'Konnektoren',
   color: 'Farbe',
   departmentId: 'Abteilung',
 } as const satisfies Partial<Record<keyof Agent, string>>;

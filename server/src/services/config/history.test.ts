@@ -55,9 +55,9 @@ describe('an earlier state', () => {
     const states = config.history(ada.id).reverse();
     expect(states.map(({ message }) => message)).toEqual(
       [
-        ...['Ada angelegt', 'Ada: Rolle, Stellenbeschreibung, Connectoren geändert', 'Gemerkt'],
+        ...['Ada angelegt', 'Ada: Rolle, Stellenbeschreibung, Konnektoren geändert', 'Gemerkt'],
         ...['Ada: Name, Stellenbeschreibung geändert', 'Bea: Stimme geändert'],
-        'Bea: Stufe, Connectoren geändert',
+        'Bea: Stufe, Konnektoren geändert',
       ].map((message) => expect.stringContaining(message.split(':')[0]!)),
     );
 

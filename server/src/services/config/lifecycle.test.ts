@@ -72,7 +72,7 @@ describe('a change', () => {
       before.replace('effort: medium', 'effort: high').replace('connectors: []', 'connectors: [Gmail]'),
     );
     expect(config.git?.log(['.'], 1)).toMatchObject([
-      { author: 'Ben', message: 'Ada: Rolle, Aufwand, Connectoren geändert' },
+      { author: 'Ben', message: 'Ada: Rolle, Aufwand, Konnektoren geändert' },
     ]);
     expect(eventsOf('agent.updated').slice(seen)).toEqual([{ type: 'agent.updated', agent: changed }]);
   });
@@ -132,7 +132,7 @@ describe('a change', () => {
         undefined,
         byMember,
       ),
-    ).toThrow('Beim CEO ändert nur der Besitzer: Rolle, Connectoren.');
+    ).toThrow('Beim CEO ändert nur der Besitzer: Rolle, Konnektoren.');
     expect(config.change(ceo.id, { effort: 'high' }, 'human', undefined, byMember).agent.effort).toBe('high');
   });
 });
@@ -191,7 +191,9 @@ describe('a deleted agent', () => {
     expect(existsSync(path(`work/${ben.id}`))).toBe(true);
     const readme = read('archive/ada-2026-09-23-10-00/README.md');
     expect(readme).toContain('# Ada, archiviert am 23.09.26, 12:00\n');
-    expect(readme).toContain(`Verschieb den Ordner \`agent/\` nach \`${path('agents/ada')}\``);
+    expect(readme).toContain(
+      `Verschieb den Ordner \`agent/\` nach \`${path('agents')}\` und nenn ihn \`ada\``,
+    );
     expect(readme).toContain(`- \`members/<Mensch>/\` nach \`${path('members/<Mensch>', ada.id)}\``);
   });
 

@@ -126,7 +126,7 @@ describe('a proposed rule', () => {
     const newer = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
     expect(decide(id, OWNER_ID)).toMatchObject({
       status: 'outdated',
-      hint: `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass Ada neu vorschlagen.`,
+      hint: `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Bitte Ada um einen neuen Vorschlag.`,
     });
     expect(engine.approvalRules.list(OWNER_ID)).toEqual([newer]);
   });

@@ -47,7 +47,7 @@ describe('accepting a change', () => {
     config.change(ada.id, { role: 'Übersetzt' }, 'human');
     expect(decide(id, OWNER_ID)).toMatchObject({
       status: 'outdated',
-      hint: 'Inzwischen geändert: Rolle. Lass Ada neu vorschlagen.',
+      hint: 'Inzwischen geändert: Rolle. Bitte Ada um einen neuen Vorschlag.',
     });
     expect(agentNow(ada)).toMatchObject({ role: 'Übersetzt', effort: 'medium' });
     expect(() => decide(id, OWNER_ID)).toThrow(refusal(409, 'Vorschlag wurde schon entschieden'));

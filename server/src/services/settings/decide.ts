@@ -121,7 +121,7 @@ function applyRule(engine: SettingCardsEngine, { card, agent, person, close }: O
     (clashing) => clashing.action !== rule.action && !ids.includes(clashing.id),
   );
   if (newer) {
-    const hint = `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass ${agent?.name ?? 'Norvd'} neu vorschlagen.`;
+    const hint = `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Bitte ${agent?.name ?? 'Norvd'} um einen neuen Vorschlag.`;
     return close({ status: 'outdated', hint });
   }
   const { id, action, target, effect } = withHttpErrors(() => approvalRules.create(person, rule, ids));
@@ -310,7 +310,7 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
     ({ field, old }) => agentSetting(field)?.current(seen, engine).trim() !== old.trim(),
   );
   if (stale.length > 0) {
-    const hint = `Inzwischen geändert: ${labels(stale)}. Lass ${agent.name} neu vorschlagen.`;
+    const hint = `Inzwischen geändert: ${labels(stale)}. Bitte ${agent.name} um einen neuen Vorschlag.`;
     return close({ status: 'outdated', hint });
   }
 

@@ -36,7 +36,7 @@ describe('proposing a fact', () => {
       taskId: null,
       kind: 'remember',
       scope: 'person',
-      title: 'Merkt sich für dich (Vorlieben): Trinkt Tee',
+      title: 'Für dich merken (Vorlieben): Trinkt Tee',
       fact: 'Trinkt Tee',
       section: 'Vorlieben',
       rationale: 'w'.repeat(300),
@@ -93,7 +93,7 @@ describe('proposing a fact', () => {
 
     config.writePersonMemory(round, '');
     const { card } = await call(ada, round, 'remember', contact);
-    expect(card).toMatchObject({ title: 'Merkt sich für die Runde: Ben: 030 123' });
+    expect(card).toMatchObject({ title: 'Für die Runde merken: Ben: 030 123' });
     expect(card).not.toHaveProperty('section');
   });
 });

@@ -10,7 +10,7 @@ import {
   sectionUsed,
 } from '@norv/shared/team/memory-sections';
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
-import { cut, singleLine, trimTrailing } from '@norv/shared/text';
+import { cut, singleLine, theAgent, trimTrailing } from '@norv/shared/text';
 import { mayWriteMemory } from '#db/store/deciders.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { changeCard } from '#services/announce.ts';
@@ -80,9 +80,9 @@ function rememberCard(
   if (!replaces && used + fact.length > (chosen ? MEMORY_SECTION_MAX : MEMORY_MAX)) return { full: used };
 
   const who = {
-    norv: 'Merkt sich für alle',
-    person: chosen ? `Merkt sich für dich (${chosen})` : 'Merkt sich für die Runde',
-    agent: `${agent?.name} merkt sich`,
+    norv: 'Für alle merken',
+    person: chosen ? `Für dich merken (${chosen})` : 'Für die Runde merken',
+    agent: `${theAgent(agent?.name ?? '', 'start')} möchte sich merken`,
   }[scope];
   addCard(
     engine,
@@ -335,7 +335,7 @@ export function proposeLesson(
   rationale: string,
   lesson: NonNullable<SettingCard['lesson']>,
 ): Message {
-  const title = `${agent.name} merkt sich: ${text}`;
+  const title = `${theAgent(agent.name, 'start')} möchte sich merken: ${text}`;
   return addCard(
     engine,
     { author: 'agent', agentId: agent.id },

@@ -143,7 +143,7 @@ function toolTexts(harness: Harness): Record<SettingTool, Omit<ToolText, 'name'>
           ),
           all_agents: {
             type: 'boolean',
-            description: 'true (Standard) = für alle Norvds des Nutzers, false = nur für dich',
+            description: 'true (Standard) = für alle Agenten des Nutzers, false = nur für dich',
           },
           note: text('Der Satz des Nutzers in seinen Worten, höchstens 300 Zeichen'),
         },

@@ -190,7 +190,7 @@ function loginCard(agentName: string, { domain, username }: Entry): Classificati
     },
     alwaysAsk: 'Anmeldungen mit einem Web-Login fragen immer — jedes Mal einzeln.',
     onceOnly: true,
-    risk: 'Meldet an und tippt dein Passwort in den Browser — dein Norvd sieht es nicht.',
+    risk: 'Meldet an und tippt dein Passwort in den Browser — der Agent sieht es nicht.',
   };
 }
 

@@ -150,7 +150,7 @@ function switchConsequences(agent: AgentWithHarness, to: Harness): string[] {
   }
   list.push(`Laufende Gespräche starten frisch — ${name} bekommt einen Auszug des bisherigen Verlaufs mit.`);
   if (from === 'claude' && connectors.length > 0) {
-    list.push(`Konto-Connectoren (${connectors.join(', ')}) gibt es nur bei Claude.`);
+    list.push(`Konto-Konnektoren (${connectors.join(', ')}) gibt es nur bei Claude.`);
   }
   return [...list, ...HARNESSES[to].limits];
 }

@@ -193,7 +193,7 @@ describe('the CEO', () => {
         engine.store.setAgentIncognito(agent.id, true);
         return mail(task().id, [ADA]);
       },
-      'Nicht vom CEO entschieden: Dieses Norvd arbeitet inkognito — das bleibt bei dir.',
+      'Nicht vom CEO entschieden: Dieser Agent arbeitet inkognito — das bleibt bei dir.',
     ],
     [
       "a colleague's wish",

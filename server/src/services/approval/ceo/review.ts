@@ -96,7 +96,7 @@ function begin(engine: CeoApprovalsEngine, messageId: string): Review | null {
   const agent = agentId ? store.agent(agentId) : null;
   if (!ceoCovers(store, person, card, agentId)) return news();
 
-  if (agent?.incognito) return undecided('Dieses Norvd arbeitet inkognito — das bleibt bei dir.');
+  if (agent?.incognito) return undecided('Dieser Agent arbeitet inkognito — das bleibt bei dir.');
   if (task.delegatedBy && !(isCeo(task.delegatedBy) && engine.tasks.taskOrigin(taskId))) {
     return undecided('Dieser Auftrag geht auf keinen Satz von dir zurück.');
   }

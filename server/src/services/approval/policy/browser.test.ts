@@ -46,15 +46,10 @@ test('saving a result to a file is checked like writing the file', () => {
 
 test("files outside the agent's own folders can't be uploaded to a page", () => {
   const cases: [string, object, string, string | null][] = [
-    ['browser_file_upload', {}, 'Lädt 0 Datei(en) hoch', null],
-    [
-      'browser_file_upload',
-      { paths: ['a.pdf', '/etc/passwd'] },
-      'Lädt 2 Datei(en) hoch',
-      'Hochladen: Nur im',
-    ],
+    ['browser_file_upload', {}, 'Lädt 0 Dateien hoch', null],
+    ['browser_file_upload', { paths: ['a.pdf', '/etc/passwd'] }, 'Lädt 2 Dateien hoch', 'Hochladen: Nur im'],
     ['browser_drop', { element: 'Ablage' }, 'Legt Daten ab auf Ablage', null],
-    ['browser_drop', { paths: ['/etc/passwd'] }, 'Legt 1 Datei(en) ab', 'Ablegen: Nur im'],
+    ['browser_drop', { paths: ['/etc/passwd'] }, 'Legt 1 Datei ab', 'Ablegen: Nur im'],
     [
       'browser_set_storage_state',
       { filename: '/etc/passwd' },

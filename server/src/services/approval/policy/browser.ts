@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import type { Fields } from '@norv/shared/json';
+import { counted } from '@norv/shared/text';
 import { hasOverlongHost, parseUrl } from '#base/url.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
@@ -73,14 +74,14 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
     const paths = pathsOf(input);
     return {
       effect: 'internal',
-      title: `Lädt ${paths.length} Datei(en) hoch`,
+      title: `Lädt ${counted(paths.length, 'Datei', 'Dateien')} hoch`,
       preview: textPreview(paths.join('\n')),
       ...refused(unreadable('Hochladen: ', paths, ctx)),
     };
   },
   drop: (_title, input, ctx) => {
     const paths = pathsOf(input);
-    const what = paths.length === 0 ? 'Daten' : `${paths.length} Datei(en)`;
+    const what = paths.length === 0 ? 'Daten' : counted(paths.length, 'Datei', 'Dateien');
     return {
       effect: 'internal',
       title: `Legt ${what} ab${named(input, ' auf ', 50)}`,

@@ -183,7 +183,7 @@ test('the tools of MCP servers', () => {
   expect(classify('mcp__claude_ai_Other__send_message', {}, ctx)).toMatchObject({
     effect: 'communicate',
     title: 'Other: send_message',
-    blocked: 'Connector „Other“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).',
+    blocked: 'Konnektor „Other“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).',
   });
   expect(classify('Teleport', {}, ctx)).toMatchObject({ effect: 'modify-external', uncertain: true });
 

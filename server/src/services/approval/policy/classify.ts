@@ -74,6 +74,6 @@ function connectorTool(tool: string, input: unknown, ctx: ClassificationContext)
   if (ctx.connectorPrefixes.some((prefix) => called.startsWith(prefix.toLowerCase()))) return classification;
   return {
     ...classification,
-    blocked: `Connector „${server}“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).`,
+    blocked: `Konnektor „${server}“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).`,
   };
 }

@@ -103,7 +103,7 @@ test('a new tab without a page and a shell command have no target, so only rules
   expect(run()).toEqual({ ask: null, trust: null, targets: none });
   rules.create(OWNER_ID, { action: 'ask', effect: 'publish' });
   expect(run().ask?.sentence).toBe(
-    'Veröffentlichen fragt dich immer, auch im Autopilot. Für alle deine Norvds.',
+    'Veröffentlichen fragt dich immer, auch im Autopilot. Für alle deine Agenten.',
   );
 });
 

@@ -3,7 +3,7 @@ import type { ConnectionCheck, ListingCounts } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
 import type { ConnectionHealth } from '@norv/shared/records/apps';
 import { memberOf } from '@norv/shared/team/people';
-import { cut } from '@norv/shared/text';
+import { counted, cut } from '@norv/shared/text';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { builtinServer, toolContext } from '../builtin/index.ts';
 import { catalogApp } from '../catalog/index.ts';
@@ -75,7 +75,7 @@ async function runCheck(
   if (!apps.oauth.session(connectionId)?.account) await apps.resolveAccount(connectionId);
   const quarantined = counts.quarantine > 0 ? `, ${counts.quarantine} in Quarantäne` : '';
   store.transaction(() => {
-    apps.health(connectionId, 'ok', `${listed.length} Werkzeuge${quarantined}`);
+    apps.health(connectionId, 'ok', `${counted(listed.length, 'Werkzeug', 'Werkzeuge')}${quarantined}`);
     // The person may have disabled the draft while the check was running.
     if (!wasDraft || rows.get(connectionId).status !== 'draft') return;
     rows.update(connectionId, { status: 'active' });

@@ -270,7 +270,7 @@ export class Departments {
     if (agent.visibility === 'private') {
       throw new HttpError(
         400,
-        `${agent.name} ist privat — eine Abteilung leiten nur Agenten der ganzen Norv.`,
+        `${agent.name} ist privat — eine Abteilung leiten nur Agenten des ganzen Teams.`,
       );
     }
     if (agent.departmentId !== departmentId) {

@@ -73,7 +73,7 @@ async function applyChange(host: ProjectsHost, decision: Decision, project: Proj
   });
   const stale = rows.filter(({ field, old }) => currentValue(field, scope) !== old.trim());
   if (stale.length > 0) {
-    throw new Outdated(`Inzwischen geändert: ${labels(stale)}. Lass den CEO neu vorschlagen.`);
+    throw new Outdated(`Inzwischen geändert: ${labels(stale)}. Bitte den CEO um einen neuen Vorschlag.`);
   }
 
   const values = rows.map((row) => {
@@ -127,7 +127,7 @@ async function applyMove(host: ProjectsHost, decision: Decision, project: Projec
     const plan = projects.movePlan(task.id, move.toProjectId);
     if (JSON.stringify(plan.files) !== JSON.stringify(files)) {
       throw new Outdated(
-        'Inzwischen geändert: die Dateien aus den Ergebnissen. Lass den CEO neu vorschlagen.',
+        'Inzwischen geändert: die Dateien aus den Ergebnissen. Bitte den CEO um einen neuen Vorschlag.',
       );
     }
     // Store the card together with the move, so that a crash during the commit leaves no open card.
@@ -158,7 +158,7 @@ async function applyMerge(host: ProjectsHost, decision: Decision, project: Proje
   if (!mayMerge(plan.people, userId)) throw new HttpError(403, onlyOwnerMerges(project.name));
   if (projects.mergePreview(plan).check !== merge.check) {
     throw new Outdated(
-      `Inzwischen geändert: was aus „${project.name}“ umzieht. Lass den CEO neu vorschlagen.`,
+      `Inzwischen geändert: was aus „${project.name}“ umzieht. Bitte den CEO um einen neuen Vorschlag.`,
     );
   }
   const done = `„${project.name}“ ist jetzt Teil von „${target.name}“ — die Dateien liegen dort unter ${plan.folder}/, „${project.name}“ im Archiv.`;

@@ -183,7 +183,7 @@ describe('change_project', () => {
     projects.change(id, { goal: 'Neuer' });
     expect(await accept()).toMatchObject({
       status: 'outdated',
-      hint: 'Inzwischen geändert: Ziel. Lass den CEO neu vorschlagen.',
+      hint: 'Inzwischen geändert: Ziel. Bitte den CEO um einen neuen Vorschlag.',
     });
     expect(read('messe')).toContain('goal: Neuer');
   });
@@ -373,7 +373,7 @@ describe('with real files', () => {
     write('alt/neu.txt', 'Später');
     expect(await accept()).toMatchObject({
       status: 'outdated',
-      hint: 'Inzwischen geändert: was aus „alt“ umzieht. Lass den CEO neu vorschlagen.',
+      hint: 'Inzwischen geändert: was aus „alt“ umzieht. Bitte den CEO um einen neuen Vorschlag.',
     });
     expect([read('alt/neu.txt'), store.task(taskId)?.projectId]).toEqual(['Später', from]);
     await propose();

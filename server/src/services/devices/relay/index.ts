@@ -179,7 +179,7 @@ export class NostrBridge {
   #hint(): string | null {
     if (this.#state !== 'connected') {
       const reason = this.#reason ? ` (${this.#reason})` : '';
-      return `Relay nicht erreichbar${reason}. Prüfen: norvd relay · Logs: norvd logs --all (auf dem Server mit sudo; Entwicklung: make relay)`;
+      return `Relay nicht erreichbar${reason}. Prüfen: norvd relay · Logs: norvd logs --all (auf dem Server mit sudo)`;
     }
     if (this.#options.relayPublic) return null;
     return 'Keine öffentliche Relay-Adresse (NORV_RELAY_PUBLIC) — unterwegs nicht erreichbar.';

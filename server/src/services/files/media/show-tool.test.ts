@@ -19,9 +19,9 @@ test('a file is shown once per task, also within one call, and again in another 
   const { show, runDir, posted, media, store, inTask: location, eventsOf } = inTask();
   const paths = ['a.png', 'kopie.png'].map((name) => put(join(runDir, name), 'Bild'));
   expect(await show(['a.png', 'kopie.png'], ' Bitte sehr ')).toBe(
-    'Der Nutzer sieht jetzt im Chat: a.png. Beschreib sie nicht noch einmal ausführlich. 1 Datei(en) hatte der Nutzer schon gesehen — nicht erneut gezeigt.',
+    'Der Nutzer sieht jetzt im Chat: a.png. Beschreib sie nicht noch einmal ausführlich. 1 Datei hatte der Nutzer schon gesehen — nicht erneut gezeigt.',
   );
-  expect(await show('a.png')).toBe('1 Datei(en) hatte der Nutzer schon gesehen — nicht erneut gezeigt.');
+  expect(await show('a.png')).toBe('1 Datei hatte der Nutzer schon gesehen — nicht erneut gezeigt.');
   expect(posted()).toEqual([{ text: 'Bitte sehr', files: ['a.png'] }]);
   expect(eventsOf('message.new')).toMatchObject([{ message: { attachments: [{ kind: 'image' }] } }]);
 

@@ -2,6 +2,7 @@
 
 import { sizeText } from '@norv/shared/format';
 import { textOf } from '@norv/shared/json';
+import { counted } from '@norv/shared/text';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -84,7 +85,8 @@ function show(
   const names = attachments.map(({ name }) => name).join(', ');
   return [
     names && `Der Nutzer sieht jetzt im Chat: ${names}. Beschreib sie nicht noch einmal ausführlich.`,
-    duplicate > 0 && `${duplicate} Datei(en) hatte der Nutzer schon gesehen — nicht erneut gezeigt.`,
+    duplicate > 0 &&
+      `${counted(duplicate, 'Datei', 'Dateien')} hatte der Nutzer schon gesehen — nicht erneut gezeigt.`,
     errors.length > 0 && `Nicht gezeigt: ${errors.join('; ')}.`,
   ]
     .filter(Boolean)

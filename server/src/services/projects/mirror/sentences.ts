@@ -1,6 +1,7 @@
 /** The sentences about a mirror that people read in a task's chat. */
 
 import type { SyncResult } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 
 const PATHS_MAX = 5;
@@ -25,7 +26,7 @@ export function outdatedDevice(device: string): string {
 
 export function commitsFetched(device: string, count: number): string | null {
   if (count === 0) return null;
-  return `${device}: ${count} ${count === 1 ? 'neue Commit' : 'neue Commits'} von origin geholt`;
+  return `${device}: ${counted(count, 'neuer Commit', 'neue Commits')} von origin geholt`;
 }
 
 export function worksOnBranch(device: string, branch: string, base: string): string {

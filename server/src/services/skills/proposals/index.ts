@@ -105,7 +105,7 @@ function outcome(
   if (staleCount === items.length) {
     return {
       status: 'outdated',
-      hint: 'Veraltet — Details an den Einträgen. Lass den CEO neu vorschlagen.',
+      hint: 'Veraltet — Details an den Einträgen. Bitte den CEO um einen neuen Vorschlag.',
     };
   }
   return { hint: `${change ? 'Nichts geändert' : 'Nichts eingerichtet'} — Details an den Einträgen.` };

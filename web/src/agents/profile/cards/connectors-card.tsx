@@ -31,7 +31,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
   return (
     <SectionCard
       title="Zugänge"
-      description={`Connectoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Konnektoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (
@@ -58,8 +58,8 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
       )}
       <div className="ui-row gap-2">
         <SuggestionInput
-          label="Connector hinzufügen"
-          placeholder="Connector hinzufügen, z. B. Gmail"
+          label="Konnektor hinzufügen"
+          placeholder="Konnektor hinzufügen, z. B. Gmail"
           value={text}
           onChange={setText}
           onEnter={() => void add()}

@@ -69,7 +69,8 @@ it('gives the round of a removed person to the owner, and everything in it goes 
   expect(store.chatOwner(round)).toBe(OWNER_ID);
   expect([...store.roundPeople(round)]).toEqual([tom]);
   expect(store.message('old')?.userId).toBe(mia);
-  expect([own, toms].map((id) => store.task(id)?.status)).toEqual(['cancelled', 'paused']);
+  expect(store.task(own)).toMatchObject({ status: 'cancelled', hint: 'Mia ist nicht mehr im Team.' });
+  expect(store.task(toms)?.status).toBe('paused');
   expect(store.routine(routine)?.status).toBe('active');
   expect(test.paused()).toEqual([]);
   expect(test.links()).toEqual([tom, OWNER_ID]);

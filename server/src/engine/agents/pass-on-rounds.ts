@@ -95,7 +95,7 @@ function endOwnWork(engine: Engine, chatId: string, person: string, reason: stri
     for (const { id } of store.commitments({ taskId, status: 'open' })) {
       attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
     }
-    attempt('Auftrag abbrechen', () => tasks.cancel(taskId));
+    attempt('Auftrag abbrechen', () => tasks.cancel(taskId, reason));
   }
 }
 

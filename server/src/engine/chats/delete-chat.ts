@@ -73,7 +73,7 @@ export function endChatWork(
     if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
   }
   for (const task of chatIds.flatMap((chatId) => store.tasksForChat(chatId))) {
-    if (isUnfinished(task) && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id));
+    if (isUnfinished(task) && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id, reason));
   }
 }
 

@@ -31,13 +31,13 @@ export function pause(engine: TasksEngine, taskId: string, hint = PAUSED_BY_YOU)
   return mustTask(engine, taskId);
 }
 
-export function cancel(engine: TasksEngine, taskId: string): Task {
+export function cancel(engine: TasksEngine, taskId: string, hint = CANCELLED_BY_YOU): Task {
   const { store, tasks, externalBudget } = engine;
   const before = mustTask(engine, taskId);
   // If a run is under way, it reports the task's end itself after it has booked its costs.
   const reportsEnd = before.status !== 'cancelled' && !tasks.running(taskId);
   const task = store.transaction(() => {
-    const cancelled = tasks.setStatus(taskId, 'cancelled', { hint: CANCELLED_BY_YOU, step: null });
+    const cancelled = tasks.setStatus(taskId, 'cancelled', { hint, step: null });
     store.audit('human', 'task.cancelled', taskId);
     dropPrompts(store, taskId);
     writeSupplements(store, taskId, []);

@@ -118,8 +118,9 @@ export class Tasks {
     return control.pause(this.#engine, taskId, hint);
   }
 
-  cancel(taskId: string): Task {
-    return control.cancel(this.#engine, taskId);
+  /** Ends the task for good. People read the hint, by default that they have done it themselves. */
+  cancel(taskId: string, hint?: string): Task {
+    return control.cancel(this.#engine, taskId, hint);
   }
 
   /** Pauses the agent's runs that are under way and returns their number. */

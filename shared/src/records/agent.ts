@@ -158,6 +158,8 @@ export interface SettingChange {
 
 /** A new agent on one of the reception's cards. */
 export interface AgentProposal {
+  /** The id of its agent. Stored before the agent is created, so that a second click after a restart finds it. */
+  id?: string;
   name: string;
   role: string;
   description: string;
@@ -187,6 +189,9 @@ export interface DepartmentProposal {
   parentId: string | null;
   /** The id of the created department, set after acceptance. */
   id?: string;
-  /** Set after acceptance if a department of this name already existed and is used instead. */
+  /**
+   * After acceptance, true if a department of this name already existed and is used instead. Also stored before the
+   * departments are created, so that a second click after a restart knows which ones this card has made.
+   */
   existing?: boolean;
 }

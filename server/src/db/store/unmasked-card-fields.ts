@@ -28,6 +28,7 @@ type TextPath<Value> = Value extends readonly (infer Item)[]
     : never;
 
 const PROPOSAL = [
+  'id',
   'level',
   'harness',
   'department',

@@ -56,12 +56,13 @@ export function makeAgent(
   proposal: Omit<AgentProposal, 'firstMessage' | 'monthlyBudgetEur' | 'leads'>,
   userId: string,
 ): AgentWithChat {
-  const { name, role, description, level, incognito, department } = proposal;
+  const { id, name, role, description, level, incognito, department } = proposal;
   const visibility = proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private');
   if (!isOwner(userId)) assertMemberMayShare(visibility, level);
   const harness = proposal.harness ?? engine.newAgentHarness();
   const { agent, chat } = engine.config.create(
     {
+      id,
       name,
       role,
       description,

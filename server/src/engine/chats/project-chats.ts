@@ -19,7 +19,7 @@ export function newProjectChat(
   mustReach(engine, projectId, agentId, userId);
   const chat = engine.store.newChat(agentId, projectId, userId);
   engine.store.audit('human', 'project.chat', chat.id, { project: projectId, agent: agentId, new: true });
-  engine.emit({ type: 'chat.updated', chat });
+  engine.store.afterCommit(() => engine.emit({ type: 'chat.updated', chat }));
   return chat;
 }
 

@@ -1,7 +1,7 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
@@ -181,7 +181,11 @@ describe('a proposed team', () => {
   });
 
   it.each<[string, unknown, string]>([
-    ['a name that exists', [proposal('Jon'), proposal(' ADA ')], 'So heißt schon ein Agent — benenn „ADA“ um'],
+    [
+      'a name that exists',
+      [proposal('Jon'), proposal(' ADA ')],
+      'So heißt schon ein Agent — benenn „ADA“ um',
+    ],
     ['a name twice', [proposal('Jon'), proposal('jon')], 'Zwei Agenten heißen „Jon“'],
     ['no role', [proposal('Jon', { role: ' ' })], 'Jeder Agent braucht Name und Rolle'],
     ['no list', 'Jon', 'proposals muss eine Liste sein'],
@@ -214,5 +218,71 @@ describe('a proposed team', () => {
     expect(store.messages(main.id).at(-1)?.text).toBe(
       'Nicht alle angelegt — es fehlen: Ben, Zoe, Kim. Grund: Ben: Platte voll',
     );
+  });
+});
+
+describe('after a restart during "Anlegen"', () => {
+  it('one agent is created, greeted and given its first message once, with the edits of the first click', async () => {
+    const { engine, store, one, card } = proposing();
+    const messageId = one({ firstMessage: 'Los' });
+    // The agent exists, and its greeting and the card's new state are not stored.
+    vi.spyOn(engine, 'sendMessage').mockImplementationOnce(() => {
+      throw new Error('killed');
+    });
+    expect(() => engine.acceptProposal(messageId, { name: 'Anna' })).toThrow('killed');
+    expect(card(messageId)).toMatchObject({ status: 'open', proposal: { name: 'Anna' } });
+    const { agent, chat } = engine.acceptProposal(messageId, { name: 'Anne', role: 'Malt' });
+    await engine.idle();
+    expect(store.agents()).toMatchObject([{ id: agent.id, name: 'Anna', role: 'Rechnet' }]);
+    expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
+    expect(card(messageId)).toMatchObject({
+      status: 'accepted',
+      agentId: agent.id,
+      proposal: { name: 'Anna' },
+    });
+  });
+
+  it('a team is completed, whatever the person has renamed or taken out since', async () => {
+    const { engine, store, main, card } = proposing('Werkstatt');
+    const ids = ['Anna', 'Ben', 'Cleo', 'Dora', 'Emil'].map((name) => `agt_${name}`);
+    const listed = ids.map((id) => proposal(id.slice(4), { id, firstMessage: 'Los', department: 'new:1' }));
+    const [anna, ben, cleo, , emil] = listed;
+    for (const one of [anna!, ben!, emil!]) {
+      engine.config.create({ ...one, model: 'sonnet', departmentId: 'werkstatt' }, 'human', OWNER_ID);
+    }
+    await engine.archiveAgent('agt_Emil');
+    const messageId = store.addMessage({
+      chatId: main.id,
+      author: 'system',
+      card: {
+        type: 'team-proposal',
+        proposals: [{ ...anna!, leads: true }, ...listed.slice(1)],
+        departments: [{ key: 'new:1', name: 'Werkstatt', parentId: null, existing: false }],
+        status: 'open',
+      },
+    }).id;
+
+    const made = engine.acceptTeam(messageId, {
+      proposals: [{ ...cleo!, name: 'Clara' }, emil, { ...anna!, name: 'Anne' }],
+      departments: [{ key: 'new:1', name: 'Werkstatt', parentId: null }],
+    });
+    await engine.idle();
+    expect(made.departments).toMatchObject([{ id: 'werkstatt' }]);
+    expect(engine.departments.get('werkstatt').leadId).toBe('agt_Anna');
+    expect(store.agents().map(({ id, name }) => [id, name])).toEqual([
+      ['agt_Anna', 'Anna'],
+      ['agt_Ben', 'Ben'],
+      ['agt_Cleo', 'Clara'],
+    ]);
+    const authors = (id: string) =>
+      store.messages(store.chatForAgent(id, OWNER_ID)?.id ?? '').map(({ author }) => author);
+    expect(['agt_Anna', 'agt_Cleo'].map(authors)).toEqual(Array(2).fill(['system', 'human', 'agent']));
+    // Ben was taken out after he had been created, and Emil was archived.
+    expect(['agt_Ben', 'agt_Emil'].map(authors)).toEqual([['system'], []]);
+    expect(card(messageId)).toMatchObject({
+      status: 'accepted',
+      agentIds: ['agt_Cleo', 'agt_Emil', 'agt_Anna', 'agt_Ben'],
+      departments: [{ id: 'werkstatt' }],
+    });
   });
 });

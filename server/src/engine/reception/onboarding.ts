@@ -1,6 +1,10 @@
 /**
  * Creates agents: the first one from a sentence of the owner, all others from proposals on cards that a person accepts.
  * Accepting a card runs without an `await` between reading and updating it, so no card can be accepted twice.
+ *
+ * The daemon may be killed at any moment. A card therefore stores the person's edits and the ids of its agents before
+ * anything is created, and its final state together with the greetings and first messages. In between it stays open,
+ * and a second click creates only what does not exist.
  */
 
 import type { AgentWithChat } from '@norv/shared/api/agents';
@@ -21,6 +25,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
+import { id as newId } from '#db/store/core.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
@@ -87,22 +92,35 @@ export function fallbackProposal(task: string): AgentProposal {
 
 // Cards
 
-/** Creates the agent that a card proposes. `changes` are the person's edits, as unvalidated client input. */
+/**
+ * Creates the agent that a card proposes. `changes` are the person's edits, as unvalidated client input. If the daemon
+ * was stopped during an earlier call, this one only does what is missing.
+ */
 export function acceptProposal(
   engine: Engine,
   messageId: string,
   changes: ProposalChanges = {},
   userId: string = OWNER_ID,
 ): AgentWithChat {
-  const card = engine.store.message(messageId)?.card;
+  const { store, departments } = engine;
+  const card = store.message(messageId)?.card;
   if (card?.type !== 'agent-proposal') throw new HttpError(404, 'Kein Vorschlag gefunden');
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   const edited = withChanges(card.proposal, changes);
   const { department } = edited;
-  const proposal = { ...edited, department: engine.departments.has(department) ? department : null };
-  return createFromProposal(engine, proposal, userId, ({ id: agentId }) => {
-    changeCard(engine, messageId, { ...card, proposal, status: 'accepted', agentId });
+  const wanted = { ...edited, department: departments.has(department) ? department : null };
+  const proposal = withAgentId(engine, wanted, card.proposal);
+  store.updateMessage(messageId, { card: { ...card, proposal } });
+
+  const made = agentOf(engine, proposal, userId);
+  makeLead(engine, made.agent, proposal);
+  store.transaction(() => {
+    changeCard(engine, messageId, { ...card, proposal, status: 'accepted', agentId: made.agent.id });
+    welcome(engine, made, proposal);
   });
+  engine.voiceForNew(made.agent, proposal.voiceWish);
+  const newest = store.agent(made.agent.id) ?? made.agent;
+  return { agent: store.agentFor(newest, userId), chat: store.chat(made.chat.id) ?? made.chat };
 }
 
 type ProposalChanges = { [Field in keyof AgentProposal]?: unknown };
@@ -130,7 +148,10 @@ function withChanges(proposal: AgentProposal, changes: ProposalChanges): AgentPr
   };
 }
 
-/** Creates the agents and departments that the person has kept on the card. All names are checked first. */
+/**
+ * Creates the agents and departments that the person has kept on the card. All names are checked first. If the daemon
+ * was stopped during an earlier call, this one only does what is missing.
+ */
 export function acceptTeam(
   engine: Engine,
   messageId: string,
@@ -142,32 +163,83 @@ export function acceptTeam(
   const card = message?.card;
   if (!message || card?.type !== 'team-proposal') throw new HttpError(404, 'Kein Team-Vorschlag gefunden');
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
-  const wanted = team.proposals === undefined ? card.proposals : readProposalList(team.proposals);
+  const listed = team.proposals === undefined ? card.proposals : readProposalList(team.proposals);
+  const wanted = withAgentIds(engine, listed, card.proposals);
   const added = team.departments === undefined ? card.departments : readDepartmentList(team.departments);
   if (wanted.length === 0 && added.length === 0) throw new HttpError(400, 'Nichts ausgewählt');
   checkNames(engine, wanted);
+  const noted = noteExisting(engine, added, card.departments);
+  store.updateMessage(messageId, { card: { ...card, proposals: wanted, departments: noted } });
 
-  const departments = makeDepartments(engine, added);
-  const { proposals, agentIds, failure } = makeTeam(engine, wanted, departments.entries, userId);
-  changeCard(engine, messageId, {
-    ...card,
-    proposals,
-    departments: departments.entries,
-    status: 'accepted',
-    agentIds,
-  });
-  if (failure) {
-    const missing = wanted.slice(proposals.length).map(({ name }) => name);
+  const departments = makeDepartments(engine, noted);
+  const { made, missing, failure } = makeTeam(engine, wanted, departments.entries, userId);
+  const agentIds = made.map(({ agent }) => agent.id);
+  store.transaction(() => {
+    changeCard(engine, messageId, {
+      ...card,
+      proposals: made.map(({ proposal }) => proposal),
+      departments: departments.entries,
+      status: 'accepted',
+      agentIds,
+    });
+    for (const one of made) welcome(engine, one, one.proposal);
+    if (failure === null) return;
     const text = `Nicht alle angelegt — es fehlen: ${missing.join(', ')}. Grund: ${truncate(failure, TEAM_FAILURE_MAX)}`;
-    engine.emitMessage(store.addMessage({ chatId: message.chatId, author: 'system', text }), false);
-  }
-  const agents = agentIds.map((id) => store.agent(id)).filter((agent) => agent !== null);
-  return { agents, departments: departments.created };
+    const note = store.addMessage({ chatId: message.chatId, author: 'system', text });
+    store.afterCommit(() => engine.emitMessage(note, false));
+  });
+  for (const { agent, proposal } of made) engine.voiceForNew(agent, proposal.voiceWish);
+  const agents = agentIds.map((id) => (store.archived(id) ? null : store.agent(id)));
+  return { agents: agents.filter((agent) => agent !== null), departments: departments.created };
 }
 
-/** Throws if a name is missing or taken. Counts all agents, including those that the person can't see. */
-function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): void {
-  const taken = new Set(store.agents().map(({ name }) => normalizedName(name)));
+/**
+ * The proposal with the id of its agent. If an interrupted call has already created the agent, it stays as it is, and
+ * only its first message is still open.
+ */
+function withAgentId(
+  { store }: Engine,
+  wanted: AgentProposal,
+  known: AgentProposal | undefined,
+): AgentProposal & { id: string } {
+  const id = known?.id ?? newId('agt');
+  const made = store.agent(id);
+  return known && made
+    ? { ...known, id, name: made.name, firstMessage: wanted.firstMessage }
+    : { ...wanted, id };
+}
+
+/**
+ * Gives each agent of the list the id that the card has stored for it. A list from before that has no ids, and is
+ * matched by the names. Adds the agents that exist although the person has taken them out since.
+ */
+function withAgentIds(
+  engine: Engine,
+  listed: readonly AgentProposal[],
+  onCard: readonly AgentProposal[],
+): (AgentProposal & { id: string })[] {
+  const left = onCard.filter(({ id }) => id !== undefined);
+  const take = (isMeant: (known: AgentProposal) => boolean) => {
+    const index = left.findIndex(isMeant);
+    return index < 0 ? undefined : left.splice(index, 1)[0];
+  };
+  const byId = listed.map(({ id }) => take((known) => known.id === id));
+  const wanted = listed.map((proposal, index) => {
+    const isSameName = ({ name }: AgentProposal) => normalizedName(name) === normalizedName(proposal.name);
+    return withAgentId(engine, proposal, byId[index] ?? take(isSameName));
+  });
+  const removed = left.filter(({ id }) => id && engine.store.agent(id));
+  return [...wanted, ...removed.map((known) => withAgentId(engine, { ...known, firstMessage: '' }, known))];
+}
+
+/**
+ * Throws if a name is missing or taken. Counts all agents, including those that the person can't see, but not those of
+ * this card.
+ */
+function checkNames({ store }: Engine, proposals: readonly (AgentProposal & { id: string })[]): void {
+  const own = new Set(proposals.map(({ id }) => id));
+  const others = store.agents().filter(({ id }) => !own.has(id));
+  const taken = new Set(others.map(({ name }) => normalizedName(name)));
   const names = proposals.map(({ name }) => normalizedName(name));
   for (const { name, role } of proposals) {
     const key = normalizedName(name);
@@ -182,87 +254,125 @@ function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): voi
   }
 }
 
+/** Notes on each department whether it exists already, unless an earlier call has noted it. */
+function noteExisting(
+  { departments }: Engine,
+  added: readonly DepartmentProposal[],
+  onCard: readonly DepartmentProposal[],
+): DepartmentProposal[] {
+  return added.map((entry) => ({
+    ...entry,
+    existing:
+      onCard.find(({ key }) => key === entry.key)?.existing ??
+      departmentNamed(departments.all(), entry.name) !== undefined,
+  }));
+}
+
 /** Creates the proposed departments. One with the same name that exists by now is used instead of a second one. */
 function makeDepartments(
   { departments }: Engine,
   proposed: readonly DepartmentProposal[],
 ): { entries: DepartmentProposal[]; created: Department[] } {
   const created: Department[] = [];
-  const entries = proposed.map((entry): DepartmentProposal => {
+  const entries = proposed.map(({ existing, ...entry }): DepartmentProposal => {
     const all = departments.all();
-    const same = all.find(({ name }) => normalizedName(name) === normalizedName(entry.name));
-    if (same) return { ...entry, id: same.id, existing: true };
-    const parentId = validParentId(entry.parentId, all);
-    const department = departments.create({ name: entry.name, parentId });
+    const same = departmentNamed(all, entry.name);
+    if (same && (existing || created.some(({ id }) => id === same.id))) {
+      return { ...entry, id: same.id, existing: true };
+    }
+    // An interrupted call for this card may have created it.
+    const department =
+      same ?? departments.create({ name: entry.name, parentId: validParentId(entry.parentId, all) });
     created.push(department);
     return { ...entry, parentId: department.parentId, id: department.id };
   });
   return { entries, created };
 }
 
-/** Creates the agents one after another and stops at the first failure. */
+function departmentNamed(departments: readonly Department[], name: string): Department | undefined {
+  return departments.find((department) => normalizedName(department.name) === normalizedName(name));
+}
+
+interface MadeAgent extends AgentWithChat {
+  /** The proposal with the department and the lead that the agent got. */
+  proposal: AgentProposal;
+}
+
+/** Creates the agents one after another, and none after the first failure. `missing` has the names of the others. */
 function makeTeam(
   engine: Engine,
-  wanted: readonly AgentProposal[],
+  wanted: readonly (AgentProposal & { id: string })[],
   departments: readonly DepartmentProposal[],
   userId: string,
-): { proposals: AgentProposal[]; agentIds: string[]; failure: string | null } {
+): { made: MadeAgent[]; missing: string[]; failure: string | null } {
   const ids = new Map(departments.map(({ key, id }) => [key, id]));
   const led = new Set<string>();
-  const proposals: AgentProposal[] = [];
-  const agentIds: string[] = [];
+  const made: MadeAgent[] = [];
+  const missing: string[] = [];
+  let failure: string | null = null;
   for (const proposal of wanted) {
+    const known = engine.store.agent(proposal.id);
     const named = proposal.department ?? null;
-    const department = (named && ids.get(named)) ?? (engine.departments.has(named) ? named : null);
+    const department = known
+      ? known.departmentId
+      : ((named && ids.get(named)) ?? (engine.departments.has(named) ? named : null));
     // The first agent that is proposed as a department's lead gets the role, even if making it the lead then fails.
     const leads = proposal.leads === true && department !== null && !led.has(department);
     if (leads) led.add(department);
     const settled = { ...proposal, department, leads };
+    if (failure !== null && !known) {
+      missing.push(proposal.name);
+      continue;
+    }
     try {
-      agentIds.push(createFromProposal(engine, settled, userId).agent.id);
-      proposals.push(settled);
+      const agent = agentOf(engine, settled, userId);
+      makeLead(engine, agent.agent, settled);
+      made.push({ ...agent, proposal: settled });
     } catch (error) {
-      return { proposals, agentIds, failure: `${proposal.name}: ${errorText(error)}` };
+      failure ??= `${proposal.name}: ${errorText(error)}`;
+      missing.push(proposal.name);
     }
   }
-  return { proposals, agentIds, failure: null };
+  return { made, missing, failure };
 }
 
-/** Creates the agent, greets the person and sends the first message. `onCreated` runs before anything is emitted. */
-function createFromProposal(
-  engine: Engine,
-  proposal: AgentProposal,
-  userId: string,
-  onCreated?: (agent: Agent) => void,
-): AgentWithChat {
+/** Returns the agent with the proposal's id and its chat with this person. Creates it if it does not exist. */
+function agentOf(engine: Engine, proposal: AgentProposal & { id: string }, userId: string): AgentWithChat {
   const { store } = engine;
-  const { agent, chat } = makeAgent(engine, proposal, userId);
-  makeLead(engine, agent, proposal);
-  onCreated?.(agent);
-  engine.voiceForNew(agent, proposal.voiceWish);
+  const agent = store.agent(proposal.id);
+  if (!agent) return makeAgent(engine, proposal, userId);
+  const chat = store.chatForAgent(agent.id, userId) ?? store.newChat(agent.id, null, userId);
+  return { agent: store.agentFor(agent, userId), chat };
+}
 
+/**
+ * Greets the person in the agent's chat, and sends the first message. Call it in the transaction that closes the card,
+ * so that both happen exactly once. An agent that somebody has archived meanwhile stays as it is.
+ */
+function welcome(engine: Engine, { agent, chat }: AgentWithChat, { firstMessage }: AgentProposal): void {
+  const { store } = engine;
+  if (store.archived(agent.id)) return;
   const greeting = store.addMessage({
     chatId: chat.id,
     author: 'system',
     text: `${agent.name} ist da. Stufe ${agent.level}.`,
     card: { type: 'agent-created', agentId: agent.id, chatId: chat.id },
   });
-  engine.emitMessage(greeting, false);
-  if (proposal.firstMessage.trim()) {
-    try {
-      // Send this as the daemon's text: a model wrote it, and it may name addresses that the person never mentioned.
-      engine.sendMessage(chat.id, proposal.firstMessage, [], { byNorvd: true });
-    } catch (error) {
-      console.error(`[norvd] Erste Nachricht an ${agent.name} nicht gesendet: ${errorText(error)}`);
-    }
+  store.afterCommit(() => engine.emitMessage(greeting, false));
+  if (!firstMessage.trim()) return;
+  try {
+    // Send this as the daemon's text: a model wrote it, and it may name addresses that the person never mentioned.
+    engine.sendMessage(chat.id, firstMessage, [], { byNorvd: true });
+  } catch (error) {
+    // A refused message has changed nothing. After any other error, the transaction must not be committed.
+    if (!(error instanceof HttpError)) throw error;
+    console.error(`[norvd] Erste Nachricht an ${agent.name} nicht gesendet: ${errorText(error)}`);
   }
-  const newest = store.agent(agent.id) ?? agent;
-  return { agent: store.agentFor(newest, userId), chat: store.chat(chat.id) ?? chat };
 }
 
 /** Makes the agent its department's lead. Never a private agent, because everybody can see who leads a department. */
-function makeLead({ departments }: Engine, agent: Agent, { leads, department }: AgentProposal): void {
-  if (!leads || !department || agent.visibility === 'private') return;
+function makeLead({ store, departments }: Engine, agent: Agent, { leads, department }: AgentProposal): void {
+  if (!leads || !department || agent.visibility === 'private' || store.archived(agent.id)) return;
   try {
     departments.update(department, { leadId: agent.id }, 'norv');
   } catch (error) {

@@ -88,8 +88,11 @@ export function parseConcierge(raw: unknown): ConciergeAnswer {
 export function readProposalList(raw: unknown): AgentProposal[] {
   if (!Array.isArray(raw)) throw new HttpError(400, 'proposals muss eine Liste sein');
   return raw
-    .map((item) => readProposal(item, 'voiceWish', 'firstMessage'))
-    .filter((proposal) => proposal !== null)
+    .flatMap((item) => {
+      const proposal = readProposal(item, 'voiceWish', 'firstMessage');
+      const id = isRecord(item) ? shortText(item.id, 40) : null;
+      return proposal ? { ...proposal, ...(id && { id }) } : [];
+    })
     .slice(0, MAX_TEAM);
 }
 

@@ -7,8 +7,10 @@ import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shar
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { guardFileWrite } from '#db/outage.ts';
+import { guardFileWrite, skipDuringOutage } from '#db/outage.ts';
+import { id as newId } from '#db/store/core.ts';
 import { assertUtf8, readText, writeText } from '#db/text-files.ts';
+import { endNewFolder, noteNewFolder } from '#services/new-folders.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import {
@@ -34,8 +36,9 @@ export interface NewAgentFolder
   voice?: VoiceConfig;
   /** A department that does not exist is ignored. */
   departmentId?: string | null;
-  /** Set only for the CEO, which has a fixed id and starts with a heartbeat. */
+  /** Set for the CEO, which has a fixed id, and for an agent from a card, which has noted the id. */
   id?: string;
+  /** Set only for the CEO. */
   heartbeat?: string;
   /** `private` needs the id of the person who creates the agent. */
   visibility?: AgentVisibility;
@@ -57,7 +60,7 @@ export function create(
   userId: string | null,
 ): AgentWithChat {
   const { store, departments, workspaceId } = config.engine;
-  const { id, voice, departmentId, heartbeat, ...agentValues } = values;
+  const { id = newId('agt'), voice, departmentId, heartbeat, ...agentValues } = values;
   const name = assertNotOwner(store, values.name, id).trim();
   if (values.visibility === 'private' && !userId) {
     throw new HttpError(400, 'Ein privater Agent braucht einen Menschen, dem er gehört');
@@ -67,6 +70,8 @@ export function create(
     : randomMascot(store.agents().map(mascotLook));
   const slug = freeSlug(store, join(config.root, AGENTS), name);
   const folder = config.agentFolder({ slug });
+  const { visibility, incognito } = values;
+  noteNewFolder(store, AGENTS, slug, { id, createdBy, userId, visibility, incognito });
   try {
     const { agent, chat } = store.transaction(() => {
       // The budget has no effect any more, but its column must not be null.
@@ -81,8 +86,10 @@ export function create(
       if (voice) header.voice = voice;
       if (departments.has(departmentId)) header.department = departmentId;
       const file = mustParseAgentMd(serializeAgentMd(header, values.description));
-      writeText(join(folder, 'AGENT.md'), file.raw);
       writeText(join(folder, 'MEMORY.md'), agentMemoryTemplate(name));
+      // Written last, because this file makes the folder an agent.
+      writeText(join(folder, 'AGENT.md'), file.raw);
+      endNewFolder(store, AGENTS, slug);
       return made;
     });
     config.commit(createdBy, `${name} angelegt`, agent.id);
@@ -90,6 +97,7 @@ export function create(
   } catch (error) {
     if (!store.agents().some((agent) => agent.slug === slug))
       rmSync(folder, { recursive: true, force: true });
+    skipDuringOutage(() => endNewFolder(store, AGENTS, slug));
     throw error;
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { interruptedFolders, noteNewFolder } from '#services/new-folders.ts';
 import { testFolders } from './testing.ts';
 
 afterEach(() => {
@@ -31,6 +32,30 @@ describe('agents that exist only in the database', () => {
     rmSync(path('agents/ada/AGENT.md'));
     expect(restarted().config.memory('agent', store.agent(ada.id))).toContain('Mag Tee');
   });
+});
+
+it('the folder of an agent whose creation was interrupted is removed, or becomes that agent', () => {
+  const { store, path, restarted } = testFolders();
+  const mia = store.addUser('Mia');
+  for (const slug of ['ada', 'ben']) {
+    noteNewFolder(store, 'agents', slug, {
+      id: `agt_${slug}`,
+      createdBy: 'human',
+      userId: mia,
+      visibility: 'private',
+      incognito: true,
+    });
+    mkdirSync(path('agents', slug));
+    writeFileSync(path('agents', slug, '.AGENT.md.tmp'), '');
+  }
+  mkdirSync(path('agents/cleo'));
+  writeFileSync(path('agents/ada/AGENT.md'), '---\nid: agt_ada\nname: Ada\nrole: Rechnet\nmodel: sonnet\n---\n');
+  restarted();
+  expect(store.agents()).toMatchObject([
+    { id: 'agt_ada', visibility: 'private', ownerUserId: mia, incognito: true, configError: null },
+  ]);
+  expect(['ben', 'cleo'].map((slug) => existsSync(path('agents', slug)))).toEqual([false, true]);
+  expect(interruptedFolders(store, 'agents')).toEqual([]);
 });
 
 describe('versions', () => {

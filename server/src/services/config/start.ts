@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, renameSync, type Stats } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import { Slices } from '#base/async/slices.ts';
@@ -6,6 +6,7 @@ import { GITIGNORE } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
 import { readText, writeText } from '#db/text-files.ts';
+import { endNewFolder, interruptedFolders } from '#services/new-folders.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { agentIdOf } from './agent-folders.ts';
 import { commitAll, DAEMON_MESSAGE } from './commits.ts';
@@ -49,11 +50,21 @@ export function init(config: Configuration): number {
     });
   }
 
+  const interrupted = interruptedFolders(config.engine.store, AGENTS);
+  attempt('Unfertige Agent-Ordner nicht entfernt', () => {
+    for (const slug of interrupted) {
+      const folder = config.agentFolder({ slug });
+      if (!existsSync(join(folder, 'AGENT.md'))) rmSync(folder, { recursive: true, force: true });
+    }
+  });
   let migrated = 0;
   attempt('Agent-Ordner nicht geprüft', () => {
     migrated = foldersForAll(config);
   });
-  attempt('Agenten nicht abgeglichen', () => config.sync({ commitAs: null }));
+  attempt('Agenten nicht abgeglichen', () => {
+    config.sync({ commitAs: null });
+    for (const slug of interrupted) endNewFolder(config.engine.store, AGENTS, slug);
+  });
   if (migrated > 0) {
     commitAll(config, 'norv', `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)`);
   } else if (!existsSync(join(root, '.git'))) {

@@ -9,6 +9,7 @@ import { attempt } from '#db/attempt.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import { id as newId } from '#db/store/core.ts';
 import { writeText } from '#db/text-files.ts';
+import { newFolderValues } from '#services/new-folders.ts';
 import { isReservedAgentName } from '#services/people/names.ts';
 import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import type { Projects } from '#services/projects/index.ts';
@@ -211,7 +212,10 @@ function restore({ engine }: Configuration, id: string, slug: string): Agent | n
   return store.agent(id);
 }
 
-/** Creates the record of an agent whose folder somebody made in an editor. */
+/**
+ * Creates the record of an agent whose folder somebody made in an editor, or whose creation by the daemon was
+ * interrupted.
+ */
 function create(
   config: Configuration,
   id: string,
@@ -224,9 +228,13 @@ function create(
   if (!header.id) writeId(config, slug, raw, id);
   const memory = join(config.agentFolder({ slug }), 'MEMORY.md');
   if (!existsSync(memory)) writeText(memory, agentMemoryTemplate(header.name));
+  const noted = newFolderValues(store, AGENTS, slug);
+  const { createdBy, userId, visibility, incognito } = noted.id === id ? noted : {};
   const { agent } = store.createAgent(
     workspaceId,
     {
+      visibility: visibility === 'private' ? visibility : undefined,
+      incognito: incognito === true,
       id,
       slug,
       name: header.name,
@@ -239,7 +247,8 @@ function create(
       color: header.color,
       mascot: header.mascot,
     },
-    'editor',
+    typeof createdBy === 'string' ? createdBy : 'editor',
+    typeof userId === 'string' ? userId : null,
   );
   if (fault) {
     console.warn(`[norvd] ${fault}`);

@@ -44,7 +44,7 @@ import { moveRunFolders } from '#services/config/run-folders.ts';
 import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
-import { createInDataFolder } from './create/data-folder.ts';
+import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
 import { createOnDevice, listFolder, previewDeviceFolder } from './create/device-folder.ts';
 import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
 import { createExternal, previewOwnFolder } from './create/own-folder.ts';
@@ -118,6 +118,7 @@ export class Projects {
   init(): void {
     try {
       mkdirSync(this.root, { recursive: true });
+      removeUnfinished(this);
       this.#sync.start();
     } catch (error) {
       logSyncFailure(error);

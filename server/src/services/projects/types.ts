@@ -29,6 +29,8 @@ export interface GitRun {
 
 /** A new project as a person or a card describes it. The service checks the values. */
 export interface NewProject {
+  /** The id that the project gets. By default a new one. A folder that was a project before keeps its own. */
+  id?: string;
   name?: string;
   goal?: string;
   parentId?: string | null;

@@ -17,7 +17,14 @@ import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx'
 import { TeamMember } from './team-member.tsx';
 
 /** A proposed team of several agents with their departments. */
-export function TeamProposalCard({ message, card }: MessageCardProps<'team-proposal'>) {
+export function TeamProposalCard(props: MessageCardProps<'team-proposal'>) {
+  const { status, proposals } = props.card;
+  // After a restart during "Anlegen", the card holds the sent edits with the ids of the agents. Begin again from these.
+  const isBegun = status === 'open' && proposals.some(({ id }) => id !== undefined);
+  return <TeamProposal key={String(isBegun)} {...props} />;
+}
+
+function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
   const agents = useAppStore(({ app }) => app?.agents);
   const { busy, error, decide } = useDecision();
   const [rows, setRows] = useState(() =>

@@ -9,6 +9,7 @@ import { HttpError } from '#base/http-error.ts';
 import { realPath, removeSafely } from '#base/safe-fs/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
+import { endNewFolder, interruptedFolders, noteNewFolder } from '#services/new-folders.ts';
 import type { Projects } from '../index.ts';
 import { ownFolderText } from '../lookup.ts';
 import { makeFolder, writeMeta } from '../meta-files.ts';
@@ -26,7 +27,7 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
   const parent = values.parentId ? projects.mustProject(values.parentId) : null;
   if (parent) assertCanBeParent(projects, parent);
 
-  const id = newId('prj');
+  const id = values.id ?? newId('prj');
   const file = newProjectFile(projects, id, name, values, briefingTemplate);
   const slug = freeSlug(parent ? projects.folder(parent) : projects.root, name);
   const path = parent ? `${parent.path}/${slug}` : slug;
@@ -38,6 +39,8 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
     // Written last, because this file makes the folder a project.
     [PROJECT_MD]: file.text,
   };
+  const { store } = projects.engine;
+  noteNewFolder(store, 'projects', path);
   try {
     for (const [name, text] of Object.entries(files)) {
       const file = { path: join(projects.root, path, name), anchor: projects.root };
@@ -45,17 +48,28 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
       writeMeta(file, text);
     }
     projects.sync({ commitAs: null });
+    endNewFolder(store, 'projects', path);
   } catch (error) {
     // Remove the folder. Otherwise the next sync would add a project whose creation was reported as failed.
     removeSafely(realPath(projects.root), path.split('/'));
+    skipDuringOutage(() => endNewFolder(store, 'projects', path));
     throw error;
   }
   const project = projects.mustProject(id);
   void projects.commit(id, author, `${parent ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt`);
-  skipDuringOutage(() =>
-    projects.engine.store.audit(author, 'project.created', id, { name, parent: parent?.id ?? null }),
-  );
+  skipDuringOutage(() => store.audit(author, 'project.created', id, { name, parent: parent?.id ?? null }));
   return project;
+}
+
+/** Removes the folders of projects whose creation was interrupted before they had a `PROJECT.md`. */
+export function removeUnfinished(projects: Projects): void {
+  const { store } = projects.engine;
+  for (const path of interruptedFolders(store, 'projects')) {
+    if (!hasEntry(join(projects.root, path, PROJECT_MD))) {
+      removeSafely(realPath(projects.root), path.split('/'));
+    }
+    endNewFolder(store, 'projects', path);
+  }
 }
 
 function assertCanBeParent(projects: Projects, parent: Project): void {

@@ -102,7 +102,7 @@ interface FolderFile {
 }
 
 function newFile(projects: Projects, values: NewProject, folderName: string): FolderFile {
-  const id = newId('prj');
+  const id = values.id ?? newId('prj');
   const name = nameFor(values.name, folderName);
   return { id, ...newProjectFile(projects, id, name, values, briefingTemplateExternal) };
 }

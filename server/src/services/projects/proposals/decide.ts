@@ -1,17 +1,21 @@
 /**
  * A person's decision on a proposed project. Nothing waits between the check that the card is open and the card's new
  * state, so that one proposal makes one project.
+ *
+ * The daemon may be killed in between. The card therefore stores the decided values and the project's id before the
+ * project is created, and its final state together with the new chat and its first message. Until then it stays open,
+ * and a second click does only what is missing.
  */
 
 import type { ProjectDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { Project } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { id as newId } from '#db/store/core.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
 import { roleCandidates } from '../lookup.ts';
 import { cleanGoal } from '../project-file.ts';
@@ -39,21 +43,15 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
   }
 
   const proposed = possibleValues(engine, card);
-  const values = decidedValues(engine, proposed, decision);
-  const project = create(engine, card, values);
-  const isChanged = JSON.stringify(values) !== JSON.stringify(proposed);
-  const created: ProjectProposalCard = {
-    ...card,
-    ...values,
-    status: 'created',
-    projectId: project.id,
-    ...(isChanged && { changed: true }),
-  };
-  const decided = changeCard(engine, messageId, created);
-  skipDuringOutage(() =>
-    store.audit('human', 'project.proposal.created', project.id, { messageId, agent: card.agentId }),
-  );
-  return openProjectChat(engine, decided, created, project.id);
+  const decided = decidedValues(engine, proposed, decision);
+  const projectId = card.projectId ?? newId('prj');
+  const made = store.project(projectId);
+  // A project that an interrupted decision has created stays as it is. Only its first message is still open.
+  const values = made ? { ...proposed, name: made.name, kickoff: decided.kickoff } : decided;
+  const isChanged = card.changed === true || JSON.stringify(values) !== JSON.stringify(proposed);
+  const noted: ProjectProposalCard = { ...card, ...values, projectId, ...(isChanged && { changed: true }) };
+  if (!made) create(engine, messageId, card, noted, values);
+  return finish(engine, message, { ...noted, status: 'created' });
 }
 
 /** Returns the proposal without agents and departments that no longer exist. */
@@ -95,40 +93,66 @@ function decidedValues(
   };
 }
 
-function create({ projects }: ProposalsEngine, { macFolder }: ProjectProposalCard, values: Values): Project {
+/** Creates the project. If that is refused, the card is as before. */
+function create(
+  { projects, store }: ProposalsEngine,
+  messageId: string,
+  card: ProjectProposalCard,
+  noted: ProjectProposalCard,
+  values: Values,
+): void {
   const { kickoff: _kickoff, ...project } = values;
-  const folder = macFolder && !values.parentId ? projects.createMacFolder(macFolder) : null;
-  return projects.create({ ...project, macFolder: folder });
+  store.updateMessage(messageId, { card: noted });
+  try {
+    const folder = card.macFolder && !values.parentId ? projects.createMacFolder(card.macFolder) : null;
+    const { id } = projects.create({ ...project, id: noted.projectId, macFolder: folder });
+    // A folder that was a project before keeps its id.
+    noted.projectId = id;
+  } catch (error) {
+    skipDuringOutage(() => store.updateMessage(messageId, { card }));
+    throw error;
+  }
 }
 
 /**
- * Opens the chat in which the work continues. If that fails, the card names no chat, because the project exists
- * nevertheless.
+ * Closes the card, and opens the chat in which the work continues. If that fails, the card names no chat, because the
+ * project exists nevertheless.
  */
-function openProjectChat(
-  engine: ProposalsEngine,
-  message: Message,
-  card: ProjectProposalCard,
-  projectId: string,
-): Message {
+function finish(engine: ProposalsEngine, { id, chatId }: Message, card: ProjectProposalCard): Message {
   const { store } = engine;
-  const agentId = card.lead ?? card.agentId;
-  if (!store.agent(agentId) || store.archived(agentId)) return message;
-  let decided = message;
+  const close = (openChat: () => string | null) =>
+    store.transaction(() => {
+      const targetChatId = openChat();
+      const data = { messageId: id, agent: card.agentId };
+      store.audit('human', 'project.proposal.created', card.projectId ?? null, data);
+      return changeCard(engine, id, { ...card, ...(targetChatId && { targetChatId }) });
+    });
   try {
-    const person = store.chatOwner(message.chatId) ?? OWNER_ID;
-    const chat = engine.newProjectChat(projectId, agentId, person);
-    decided = changeCard(engine, message.id, { ...card, targetChatId: chat.id });
-    if (card.kickoff && card.external) {
-      // Post the proposed first message as a system message. An agent would treat a message in the person's name as the
-      // person's own request.
-      const text = `Vorgeschlagener Auftakt (aus einem Lauf von außen, nicht von dir) — schreib ihn selbst, wenn es so losgehen soll: „${card.kickoff}“`;
-      emitMessage(engine, store.addMessage({ chatId: chat.id, author: 'system', text }), true);
-    } else if (card.kickoff) {
-      engine.sendMessage(chat.id, card.kickoff);
-    }
+    return close(() => openProjectChat(engine, card, store.chatOwner(chatId) ?? OWNER_ID));
   } catch (error) {
     console.warn('[norvd] Projekt angelegt, aber der Chat dazu ging nicht auf:', errorText(error));
+    return close(() => null);
   }
-  return decided;
+}
+
+/** Returns the id of the new chat; null if the agent is archived. */
+function openProjectChat(
+  engine: ProposalsEngine,
+  { projectId, lead, agentId, kickoff, external }: ProjectProposalCard,
+  person: string,
+): string | null {
+  const { store } = engine;
+  const partner = lead ?? agentId;
+  if (!projectId || !store.agent(partner) || store.archived(partner)) return null;
+  const { id: chatId } = engine.newProjectChat(projectId, partner, person);
+  if (kickoff && external) {
+    // Post the proposed first message as a system message. An agent would treat a message in the person's name as the
+    // person's own request.
+    const text = `Vorgeschlagener Auftakt (aus einem Lauf von außen, nicht von dir) — schreib ihn selbst, wenn es so losgehen soll: „${kickoff}“`;
+    const message = store.addMessage({ chatId, author: 'system', text });
+    store.afterCommit(() => emitMessage(engine, message, true));
+  } else if (kickoff) {
+    engine.sendMessage(chatId, kickoff);
+  }
+  return chatId;
 }

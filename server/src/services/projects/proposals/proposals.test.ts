@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import type { ProjectDecision } from '@norv/shared/api/cards';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -6,6 +6,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { noteNewFolder } from '#services/new-folders.ts';
 import { testProjects } from '../testing.ts';
 
 /** Creates projects and the agent Ada, who works in her chat with the owner. */
@@ -133,6 +134,35 @@ test('an accepted proposal creates one project, and the work begins in a new cha
   expect(withoutChat).not.toHaveProperty('targetChatId');
   await expect(decide(second.id)).rejects.toMatchObject({ status: 409 });
   expect(projects.engine.store.projects().map(({ name }) => name)).toEqual(['Plakat', 'Preise']);
+});
+
+test('after a restart during "Anlegen", the project is created once, and its chat begins once', async () => {
+  const { store, projects, path, propose, card, decide } = scene();
+  await propose({ kickoff: 'Leg los' });
+  const { id } = card();
+  const { create } = projects;
+  vi.spyOn(projects, 'create').mockImplementation((...values) => {
+    const project = create.apply(projects, values);
+    vi.spyOn(store, 'transaction').mockImplementation(() => {
+      throw new Error('killed');
+    });
+    return project;
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await expect(decide(id, { name: 'Plakat' })).rejects.toThrow('killed');
+  vi.restoreAllMocks();
+  expect(store.message(id)?.card).toMatchObject({ status: 'open', name: 'Plakat', changed: true });
+
+  const created = await decide(id, { name: 'Poster', kickoff: 'Los jetzt' });
+  expect(created).toMatchObject({ status: 'created', name: 'Plakat', changed: true });
+  expect(store.projects()).toMatchObject([{ id: created.projectId, name: 'Plakat', path: 'plakat' }]);
+  expect(store.messages(created.targetChatId!)[0]).toMatchObject({ text: 'Los jetzt' });
+
+  // A kill before the project's own file leaves a folder that is no project.
+  noteNewFolder(store, 'projects', 'flyer');
+  mkdirSync(path('flyer/files'), { recursive: true });
+  projects.init();
+  expect(readdirSync(projects.root)).toEqual(['plakat']);
 });
 
 test('proposals of private agents and of runs from outside can be accepted unchanged', async () => {

@@ -10,7 +10,7 @@ import { end } from './change.ts';
 import { routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
-import { generateWebhook } from './webhook.ts';
+import { generateWebhook, keepsAddress } from './webhook.ts';
 
 /**
  * Sets up a proposed routine or rejects it. The routine, its token, the end of the replaced routine and the card's new
@@ -46,8 +46,7 @@ function create(
     const maxPerDay = trigger === 'webhook' ? card.runsPerDay : null;
     const found = replaces === null ? null : store.routine(replaces);
     const replaced = found?.status === 'ended' ? null : found;
-    const keepsAddress = replaced?.trigger === 'webhook' && trigger === 'webhook' && replaced.kind === kind;
-    const changed = keepsAddress
+    const changed = keepsAddress(replaced, card)
       ? store.updateRoutine(replaced.id, {
           ...{ title, chatId, messageId, maxPerDay },
           text: values.text,

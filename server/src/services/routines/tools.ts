@@ -24,6 +24,7 @@ import {
   TITLE_MAX,
   WEBHOOK_SCHEDULE_TEXT,
 } from './values.ts';
+import { keepsAddress } from './webhook.ts';
 
 /** The chat of the run that uses the tools. `external` marks an external run. */
 export interface ToolPlace {
@@ -172,7 +173,7 @@ function checkedCard(
     runsPerDay: schedule ? runsPerDay(schedule, !alsoAtNight) : readMaxPerDay(args.max_per_day, kind),
     rationale: cut(asText(args.rationale), RATIONALE_MAX),
     replaces,
-    ...(replaced?.trigger === 'webhook' && { keepsAddress: replaced.kind === kind }),
+    ...(replaced?.trigger === 'webhook' && { keepsAddress: keepsAddress(replaced, { trigger, kind }) }),
     status: 'open',
     ...(external && { external }),
   };

@@ -58,6 +58,14 @@ export function webhookUrl(
   return { url: trimTrailing(base, '/') + path, path };
 }
 
+/** Whether the new routine changes the replaced one in place, so that other services can go on calling its address. */
+export function keepsAddress(
+  replaced: Routine | null,
+  { trigger, kind }: Pick<Partial<Routine>, 'trigger' | 'kind'>,
+): replaced is Routine {
+  return replaced?.trigger === 'webhook' && trigger === 'webhook' && replaced.kind === kind;
+}
+
 function requireWebhook(routine: Routine | null): void {
   if (routine?.trigger !== 'webhook' || routine.status === 'ended') {
     throw new HttpError(404, 'Webhook-Routine nicht gefunden');

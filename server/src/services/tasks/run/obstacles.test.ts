@@ -210,10 +210,10 @@ test('messages written at the cost limit reach the harness once and with their d
   const { engine } = scene;
   const limit = exhaustLimit(scene);
   const id = scene.create();
-  engine.now = () => new Date('2031-01-31T16:30:00+01:00');
+  const now = vi.spyOn(engine, 'now').mockReturnValue(new Date('2031-01-31T16:30:00+01:00'));
   scene.write(id, 'Ab morgen in Hotel B');
   await engine.tasks.idle();
-  engine.now = () => new Date('2031-02-03T16:30:00+01:00');
+  now.mockReturnValue(new Date('2031-02-03T16:30:00+01:00'));
   scene.restart();
   limit.mockRestore();
   engine.tasks.resume(id);

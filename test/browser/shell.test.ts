@@ -135,7 +135,10 @@ test('the page says that the daemon is gone, stays usable, and is right again on
   await proxy.disconnect();
   await banner.waitFor();
   await page.keyboard.press('Control+k');
-  await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Marta', { exact: true }).waitFor();
+  await page
+    .getByRole('option', { name: /^Marta/ })
+    .first()
+    .waitFor();
   await page.keyboard.press('Escape');
 
   await decline(old);

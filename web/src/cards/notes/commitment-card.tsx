@@ -1,6 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
-import { formatDateTime } from '../../client/format.ts';
 import { selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -11,18 +10,16 @@ import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
+import { commitmentLine } from './commitment-line.ts';
 
 /** An agent's promise to come back by itself. */
 export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const { commitmentId, text, status } = card;
-  const occasion = useOccasion(card);
+  const task = useAppStore((state) => selectTask(state, card.taskId));
+  const wording = useTasksWording();
   const { busy, error, decide } = useDecision();
   const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
-  const line = outcome
-    ? card.hint || (status === 'fulfilled' ? 'Erledigt.' : null)
-    : card.hint
-      ? `Wartet: ${card.hint}`
-      : `Meldet sich von selbst${occasion && `, ${occasion}`}.`;
+  const line = commitmentLine(card, task, wording('der Auftrag', 'die Hintergrundarbeit'));
   return (
     <Card
       data-card=""
@@ -54,14 +51,4 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
       )}
     </Card>
   );
-}
-
-/** The occasion on which the agent comes back, such as "sobald …" or "am …". */
-function useOccasion({ trigger, taskId, due }: CardOf<'commitment'>): string {
-  const title = useAppStore((state) => selectTask(state, taskId)?.title);
-  const wording = useTasksWording();
-  if (trigger === 'task') {
-    return `sobald „${title ?? wording('der Auftrag', 'die Hintergrundarbeit')}“ fertig ist`;
-  }
-  return due ? `am ${formatDateTime(due)}` : '';
 }

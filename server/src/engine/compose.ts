@@ -172,12 +172,12 @@ export function compose(engine: Engine): void {
   writable.mirror = new Mirror(engine);
   writable.projectGit = new ProjectGit(engine);
   writable.memory = new Memory(engine, cfg.memory);
+  engine.config.onFactsRemoved = (place, facts) => void engine.memory.factsRemoved(place, facts);
   engine.memory.init();
   writable.learning = new Learning(engine, cfg.learning);
   initMemorySplit(engine);
   writable.groups = new Groups(engine);
   engine.groups.init();
-  engine.config.onFactsRemoved = (place, facts) => void engine.memory.factsRemoved(place, facts);
   migrateBudgets(engine);
   void finishInterruptedMerges(engine.projects);
 }

@@ -40,19 +40,6 @@ export function openRepository(root: string): Git | null {
 /** The commit message for changes that no person or agent made through the daemon. */
 export const DAEMON_MESSAGE = 'Norvd-Konfiguration';
 
-/**
- * Commits what was edited while the daemon was stopped. If somebody changes an agent before this has run, their commit
- * includes these edits.
- */
-export async function commitOfflineEdits(config: Configuration): Promise<void> {
-  try {
-    const files = (await config.git?.findChanged()) ?? [];
-    if (files.length > 0) commitAll(config, 'norv', DAEMON_MESSAGE);
-  } catch (error) {
-    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorLine(error)}`);
-  }
-}
-
 /** Commits all versioned files of the data folder, or only `paths`. */
 export function commitAll(
   { git }: Configuration,

@@ -26,7 +26,7 @@ import * as lifecycle from './lifecycle.ts';
 import * as memory from './memory-files.ts';
 import * as prompts from './prompt-context.ts';
 import { init } from './start.ts';
-import { sync } from './sync.ts';
+import { commitOfflineEdits, sync } from './sync.ts';
 import { Watcher } from './watch.ts';
 
 type ConfigEngine = Pick<
@@ -69,7 +69,7 @@ export class Configuration {
 
   /** Commits what was edited while the daemon was stopped. Call it once, soon after the start. Never rejects. */
   commitOfflineEdits(): Promise<void> {
-    return commits.commitOfflineEdits(this);
+    return commitOfflineEdits(this);
   }
 
   /**

@@ -49,7 +49,10 @@ it('the folder of an agent whose creation was interrupted is removed, or becomes
     writeFileSync(path('agents', slug, '.AGENT.md.tmp'), '');
   }
   mkdirSync(path('agents/cleo'));
-  writeFileSync(path('agents/ada/AGENT.md'), '---\nid: agt_ada\nname: Ada\nrole: Rechnet\nmodel: sonnet\n---\n');
+  writeFileSync(
+    path('agents/ada/AGENT.md'),
+    '---\nid: agt_ada\nname: Ada\nrole: Rechnet\nmodel: sonnet\n---\n',
+  );
   restarted();
   expect(store.agents()).toMatchObject([
     { id: 'agt_ada', visibility: 'private', ownerUserId: mia, incognito: true, configError: null },
@@ -69,14 +72,18 @@ describe('versions', () => {
   });
 
   it('are created for edits that were made while the daemon was stopped', async () => {
-    const { edit, agent, restarted } = testFolders({ git: true });
-    agent('Ada');
+    const { edit, agent, restarted, config: before } = testFolders({ git: true });
+    before.remember('agent', agent('Ada'), 'Mag Tee', 'human', 'Gemerkt');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
+    edit('agents/ada/MEMORY.md', (text) => text.replace('- Mag Tee\n', ''));
     const { config } = restarted();
+    const removed = vi.fn();
+    config.onFactsRemoved = removed;
     await config.commitOfflineEdits();
     expect(config.git?.log(['.'], 1)).toMatchObject([
-      { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md'] },
+      { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md', 'agents/ada/MEMORY.md'] },
     ]);
+    expect(removed.mock.lastCall?.[1]).toEqual(['Mag Tee']);
   });
 
   it.each([

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { errorLine } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
@@ -16,7 +17,7 @@ import type { Projects } from '#services/projects/index.ts';
 import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, agentIdOf } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';
-import { announce, announceMemory, commitAll, editorMessage, uncommitted } from './commits.ts';
+import { announce, announceMemory, commitAll, DAEMON_MESSAGE, editorMessage, uncommitted } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { type MemoryPlace, reportRemoved } from './memory-files.ts';
@@ -287,15 +288,39 @@ function agentFilePath(slug: string): string {
   return `${AGENTS}/${slug}/AGENT.md`;
 }
 
+/**
+ * Commits what was edited while the daemon was stopped. If somebody changes an agent before this has run, their commit
+ * includes these edits.
+ */
+export async function commitOfflineEdits(config: Configuration): Promise<void> {
+  try {
+    const files = (await config.git?.findChanged()) ?? [];
+    if (files.length > 0) commitEdits(config, files, 'norv', DAEMON_MESSAGE);
+  } catch (error) {
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorLine(error)}`);
+  }
+}
+
 /** Commits edits that were made with other programs, and returns the changed files. */
 function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
   if (files.length === 0) return files;
-  const memories = editedMemories(config, files);
-  const commit = commitAll(config, author, editorMessage(files));
+  const commit = commitEdits(config, files, author, editorMessage(files));
   if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
-  for (const { place, before } of memories) reportRemoved(config, place, before);
   return files;
+}
+
+/** Commits the files, and reports the facts that have left the memory files among them. */
+function commitEdits(
+  config: Configuration,
+  files: readonly string[],
+  author: string,
+  message: string,
+): string | null {
+  const memories = editedMemories(config, files);
+  const commit = commitAll(config, author, message);
+  for (const { place, before } of memories) reportRemoved(config, place, before);
+  return commit;
 }
 
 /** The memory files among the changed ones, with their last committed text. Files that were deleted are left out. */

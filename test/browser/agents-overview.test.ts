@@ -83,7 +83,7 @@ test('the network shows the whole team, follows the pointer and the keyboard, an
     .click();
   await page.getByRole('menuitemcheckbox', { name: 'Agent 4', exact: true }).click();
   await page.getByRole('img', { name: 'Leitung' }).first().waitFor();
-  const card = page.getByTitle('Agent 8s Profil');
+  const card = page.getByTitle('Profil von Agent 8');
   const box = await card.boundingBox();
   await page.mouse.move((box?.x ?? 0) + 10, (box?.y ?? 0) + 10);
   await page.mouse.down();

@@ -35,7 +35,7 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
 
 test('a voice memo plays, and says why nobody wrote it down', async () => {
   const page = await openNewChat();
-  await page.getByRole('button', { name: 'Sprachnachricht' }).click();
+  await page.getByRole('button', { name: 'Sprachmemo' }).click();
   await page.getByRole('button', { name: 'Ohne Abschrift aufnehmen' }).click();
   await page.getByText('0:01').waitFor();
   await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
@@ -51,7 +51,7 @@ test('the first voice memo asks for a key, and then the agent reads what was sai
   // The stand-in takes its steps from the lines after `---`.
   speech.transcripts = ['Ruf bitte Weber an\n---\n#say Ich rufe Weber an.'];
   const page = await openNewChat({ ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url });
-  await page.getByRole('button', { name: 'Sprachnachricht' }).click();
+  await page.getByRole('button', { name: 'Sprachmemo' }).click();
   await page.getByLabel('OpenAI-Key').fill('sk-zu-kurz');
   await page.getByRole('button', { name: 'Hinterlegen' }).click();
   await page.getByText('Das sieht nicht nach einem OpenAI-API-Key aus').waitFor();

@@ -90,7 +90,7 @@ test('a voice memo is sent with the text that was in the field when the recordin
   const { chat } = await norvd.hire('Carla');
   const page = await openChat(chat);
   await field(page).fill('Dazu:');
-  await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
+  await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
   await page.getByText('Wird abgeschrieben und an Carla').waitFor();
   await heardBeep(page);
   speech.transcripts = ['Ruf bitte Weber an'];
@@ -116,7 +116,7 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   const page = await openPage('about:blank');
   await page.clock.install();
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
-  await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
+  await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
   await heardBeep(page);
   await page.clock.fastForward('10:00');
   await page.getByText('10 Minuten erreicht — das Memo liegt als Anhang bereit').waitFor();
@@ -129,7 +129,7 @@ test('when the person leaves the chat, the recording ends and waits there as an 
   await norvd.hire('Frieda');
   speech.transcripts = ['Später'];
   const page = await openChat(chat);
-  await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
+  await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
   await heardBeep(page);
   await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Frieda' }).click();
   await page.getByText('Aufnahme beendet — das Memo liegt als Anhang bereit').waitFor();

@@ -42,7 +42,7 @@ test('a project and one in it are made, worked in, renamed, pinned and archived'
 
   await sidebar.getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
   await field(page, 'Name').fill('Über Preise');
-  await page.getByText('~/.norv/projects/ueber-preise', { exact: true }).waitFor();
+  await page.getByText('projects/ueber-preise', { exact: true }).waitFor();
   await page.getByRole('combobox', { name: 'Leitung' }).click();
   await page.getByRole('option', { name: /Ada/ }).click();
   await field(page, 'Briefing (optional, später änderbar)').fill('Preise immer netto');

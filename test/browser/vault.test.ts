@@ -20,7 +20,7 @@ test('a secret is created, used and renewed, and no answer ever holds its value'
 
   await page.getByRole('button', { name: 'Neu', exact: true }).click();
   const dialog = page.getByRole('dialog');
-  await dialog.getByLabel('Schlüssel').fill('notiz token');
+  await dialog.getByLabel('Kennung').fill('notiz token');
   await dialog.getByLabel('Wert').fill('erster-geheimer-wert');
   await dialog.getByRole('button', { name: 'Speichern' }).click();
   const row = page.getByRole('listitem').filter({ hasText: 'NOTIZ_TOKEN' });

@@ -57,7 +57,7 @@ async function pictureAndPdf(person: TestPerson): Promise<void> {
 
 async function voiceMemo(person: TestPerson): Promise<void> {
   const { page } = person;
-  await person.press(button(person, 'Sprachnachricht aufnehmen'));
+  await person.press(button(person, 'Sprachmemo aufnehmen'));
   await person.check('question for a key');
   await person.press(button(person, 'Ohne Abschrift aufnehmen'));
   await page.getByText(/^0:(?!00)\d\d$/).waitFor();

@@ -46,7 +46,8 @@ export async function apiRequest<T>(
  * sign-in page in between, has become an empty object.
  */
 export function listOf<T>(answer: T[]): T[] {
-  if (!Array.isArray(answer)) throw new Error('Unter dieser Adresse antwortet gerade nicht norvd.');
+  if (!Array.isArray(answer))
+    throw new Error('Unter dieser Adresse antwortet gerade etwas anderes als Norvd.');
   return answer;
 }
 

@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { AccessScope, AgentTools, Connection } from '@norv/shared/records/apps';
 import type { Skill } from '@norv/shared/records/skills';
+import { counted } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../client/api/index.ts';
 import { useLoaded } from '../client/loading/use-loaded.ts';
@@ -182,7 +183,8 @@ function AppRow({ connection, access, scope, onChange }: AppRowProps) {
 /** The account, and the number of the app's tools or, with access, of those that the agent sees. */
 function appText(connection: Connection, access: AppRowProps['access']): string {
   const { name, appName, oauth, status, toolCount } = connection;
-  const visible = access?.scope ? `${access.visible} Werkzeuge sichtbar` : `${toolCount} Werkzeuge`;
+  const tools = counted(access?.scope ? access.visible : toolCount, 'Werkzeug', 'Werkzeuge');
+  const visible = access?.scope ? `${tools} sichtbar` : tools;
   return [
     appName !== name && appName,
     oauth?.account,

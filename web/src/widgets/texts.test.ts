@@ -27,7 +27,7 @@ test.each([
   [voiceLanguagesText([]), undefined],
   [computerStatusText({ status: 'running', control: 'human' }, true, null), 'läuft · du steuerst'],
   [computerStatusText({ status: 'running', control: 'human' }, false, null), 'nicht verfügbar'],
-  [skillShellNote([{ name: 'Paula' }], true), 'Paula hat damit jetzt eine Shell in seinem Computer'],
+  [skillShellNote([{ name: 'Paula' }], true), 'Paula hat damit jetzt eine Shell im eigenen Computer'],
 ])('%s', (text, expected) => {
   expect(text).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Computer } from '@norv/shared/records/computer';
+import { ofAgent } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { navigateBack, type Route } from '../../client/router.ts';
@@ -42,7 +43,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <PageHeader
-        title={`${name}s Computer`}
+        title={`Computer ${ofAgent(name)}`}
         subtitle={controlling ? 'Du steuerst — der Agent wartet.' : task?.step || stateText(c)}
         leading={<AgentAvatar agent={agent} size="md" />}
         onBack={() => navigateBack(routeBack(id))}
@@ -149,8 +150,8 @@ function ComputerOff({ name, text, isStarting, available, busy, onStart }: Compu
       )}
       {available && (
         <p className="max-w-md text-ui text-balance text-text-3">
-          Tipp: Starte ihn und übernimm, um dich einmal auf Seiten einzuloggen — die Anmeldung bleibt in{' '}
-          {name}s Browser.
+          Tipp: Starte ihn und übernimm, um dich einmal auf Seiten einzuloggen — die Anmeldung bleibt im
+          Browser {ofAgent(name)}.
         </p>
       )}
     </div>

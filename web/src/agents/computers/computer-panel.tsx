@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { ofAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -20,7 +21,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Computer"
-      description={`Eigener Linux-Desktop mit Chromium — getrennt von allen anderen Agenten. Logins bleiben in ${name}s Browser-Profil; startet bei Bedarf, schläft nach Leerlauf.`}
+      description={`Eigener Linux-Desktop mit Chromium — getrennt von allen anderen Agenten. Logins bleiben im Browser-Profil ${ofAgent(name)}; startet bei Bedarf, schläft nach Leerlauf.`}
       action={
         // The tile below explains why no computer is available.
         <ToneBadge tone={available ? tone : 'neutral'}>{computerStatusText(c, available, null)}</ToneBadge>

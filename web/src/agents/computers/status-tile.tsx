@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Computer } from '@norv/shared/records/computer';
+import { ofAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -30,7 +31,7 @@ export function ComputerStatusTile({ agent, className }: ComputerStatusTileProps
           <button
             type="button"
             title="Groß öffnen"
-            aria-label={`${agent.name}s Computer groß öffnen`}
+            aria-label={`Computer ${ofAgent(agent.name)} groß öffnen`}
             onClick={() => navigate({ section: 'computer', id: agent.id })}
             className="absolute inset-0 rounded-[inherit] outline-none hover:bg-[white]/5 focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-focus"
           />

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { LearnedLesson } from '@norv/shared/records/memory';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -32,7 +33,7 @@ export function LearnedCard({ agent: { id, name } }: { agent: Agent }) {
           Gelernt
         </span>
       }
-      description={`Was ${name} aus deinen Aufträgen mitgenommen hat — hält sich künftig daran. Nur für dich (bzw. für die Runde, in der es entstand).`}
+      description={`Was ${theAgent(name)} aus deinen Aufträgen gelernt hat und künftig beachtet. Nur für dich (bzw. für die Runde, in der es entstand).`}
       bodyClassName="grid gap-3"
     >
       <LoadFailure {...load} />

@@ -1,6 +1,7 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { agentOwner } from '@norv/shared/team/agent-owner';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { agentMemory, ownMemory, sharedMemory } from '../../client/memory-files.ts';
@@ -30,7 +31,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
     <div className="grid gap-5">
       {suggestions.length > 0 && (
         <section className="grid gap-3 [&_.ui-card]:max-w-none">
-          <SectionLabel>Vorschläge von {name}</SectionLabel>
+          <SectionLabel>Vorschläge {ofAgent(name)}</SectionLabel>
           {suggestions.map((message) => (
             <MessageCard key={message.id} message={message} />
           ))}
@@ -38,15 +39,15 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
       )}
       <LearnedCard agent={agent} />
       <FactsEditor
-        title={`Gedächtnis von ${name}`}
-        hint={`Was ${name} über seine Arbeit weiß. Eine Zeile = ein Fakt.`}
+        title={`Gedächtnis ${ofAgent(name)}`}
+        hint={`Was ${theAgent(name)} über die eigene Arbeit weiß. Eine Zeile = ein Fakt.`}
         fileLabel="MEMORY.md"
         file={own}
         text={files?.memory ?? null}
         isReadOnly={!mayEditAgent}
         reload={reload}
       />
-      <LongTermMemoryList agentId={id} title={`Aus ${name}s Gesprächen gemerkt`} />
+      <LongTermMemoryList agentId={id} title="Aus Gesprächen gemerkt" />
       {files?.personMemory !== undefined && (
         <FactsEditor
           title="Mein Gedächtnis"
@@ -60,7 +61,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
       <FactsEditor
         title="Gemeinsames Wissen"
         hint="Was jeder Agent für alle Menschen im Team wissen soll, z. B. Firmendaten."
-        fileLabel="~/.norv/MEMORY.md"
+        fileLabel="MEMORY.md (alle)"
         file={shared}
         text={files?.norvMemory ?? null}
         isReadOnly={!isOwner}

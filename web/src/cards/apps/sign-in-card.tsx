@@ -1,4 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import { joinNames } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -88,8 +89,8 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
         <BrandLogo name={name} logo={card.logo} />
         <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
           <p className="text-head">
-            {agents.length > 0 ? agents.join(', ') : 'Norvd'} {agents.length > 1 ? 'kommen' : 'kommt'} gerade
-            nicht an {name}. Einmal neu anmelden, dann läuft es wieder.
+            {joinNames(agents) || 'Norvd'} {agents.length > 1 ? 'kommen' : 'kommt'} gerade nicht an {name}{' '}
+            heran. Melde dich neu an, dann geht es weiter.
           </p>
           {card.reason && <p className="text-label wrap-anywhere text-text-3">{card.reason}</p>}
         </div>

@@ -37,7 +37,7 @@ export function HandoffCard({ card }: { card: CardOf<'handoff'> }) {
 
   const next = norv
     ? 'Norvd schlägt dir einen passenden Agenten vor.'
-    : `${name} antwortet dir in seinem Chat.`;
+    : `${name} antwortet dir im eigenen Chat.`;
   return (
     <CardFrame
       icon={<CardTypeIcon type="handoff" />}

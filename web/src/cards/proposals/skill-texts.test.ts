@@ -22,7 +22,7 @@ test('a skill says who gets a shell through it, unless it was skipped', () => {
   expect(skillHints({ ...item, status: 'applied' }, paula, []).map(({ text, warn }) => [text, warn])).toEqual(
     [
       ['Alle Menschen im Team sehen und nutzen ihn.', false],
-      ['Paula hat damit jetzt eine Shell in seinem Computer', false],
+      ['Paula hat damit jetzt eine Shell im eigenen Computer', false],
     ],
   );
   expect(skillHints({ ...item, status: 'skipped' }, paula, paula)).toEqual([]);

@@ -45,7 +45,7 @@ export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
         ) : (
           <>
             <span className="truncate">
-              {agent?.name ?? 'Ein Norvd'} {what}
+              {agent?.name ?? 'Ein Agent'} {what}
               {task && ` — ${task.title}`}
             </span>
             {/* Stays visible when the title is cut. */}

@@ -38,9 +38,9 @@ export function settingHeading(
   }
   if (kind === 'merge') return { icon: LayersIcon, text: 'Projekte zusammenführen' };
   if (scope === 'project') return { icon: FolderIcon, text: 'Projekt ändern' };
-  if (kind === 'change') return { icon: PencilIcon, text: 'Einstellungsvorschlag · ändern' };
+  if (kind === 'change') return { icon: PencilIcon, text: 'Vorschlag · ändern' };
   const verb = kind === 'remember' ? 'merken' : 'vergessen';
-  return { icon: SlidersHorizontalIcon, text: `Einstellungsvorschlag · ${verb}` };
+  return { icon: SlidersHorizontalIcon, text: `Vorschlag · ${verb}` };
 }
 
 export function settingBadge({ status, changed }: SettingCardRecord): StatusInfo | null {

@@ -128,7 +128,7 @@ function acceptFiles(event: DragEvent): boolean {
 
 /** Introduction texts, by who answers. Only the owner can write to the reception. */
 const INVITATIONS = {
-  ceo: 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.',
+  ceo: 'Dein CEO berät, recherchiert und stellt dein Team zusammen.',
   reception:
     'Beschreib in einem Satz, was erledigt werden soll. Norvd schlägt einen passenden Agenten vor — du bestätigst mit einem Tap.',
   agents: 'Such dir aus, wem du schreiben willst.',
@@ -189,8 +189,9 @@ function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
         </Button>
       }
     >
-      {ceo ? 'Dein CEO' : RECEPTION_NAME} arbeitet mit Claude. Hinterlege einmal das Token aus{' '}
-      <code className="font-mono text-label">claude setup-token</code>.
+      {ceo ? 'Dein CEO' : RECEPTION_NAME} arbeitet mit Claude. Gib auf deinem eigenen Rechner im Terminal{' '}
+      <code className="font-mono text-label">claude setup-token</code> ein, und hinterlege das Token, das dann
+      erscheint.
     </Alert>
   );
 }
@@ -249,7 +250,7 @@ function Recent({ conversations, ceoName }: { conversations: readonly Chat[]; ce
       <div className="mb-2.5 flex items-baseline justify-between gap-4">
         <SectionLabel>Weiter, wo du warst</SectionLabel>
         <a href={routeHash({ section: 'ceo' })} className="text-label text-text-3 hover:text-text">
-          Alle {conversations.length} →
+          Alle {conversations.length > 1 && `${conversations.length} `}→
         </a>
       </div>
       <div className="grid gap-2 @xl:grid-cols-3">

@@ -1,5 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { joinNames } from '@norv/shared/text';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -19,7 +20,7 @@ export function DecisionsBanner() {
   const items = useAppStore(selectNeedsYou);
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   if (items.length === 0) return null;
-  const [first, ...others] = new Set(items.map(({ chatId }) => placeOf(chats, chatId)));
+  const places = [...new Set(items.map(({ chatId }) => placeOf(chats, chatId)))];
   return (
     <DropdownMenu
       align="center"
@@ -29,8 +30,7 @@ export function DecisionsBanner() {
           <StatusDot tone="waiting" />
           <span className="min-w-0 truncate">
             {items.length === 1 ? '1 Entscheidung wartet' : `${items.length} Entscheidungen warten`} auf dich
-            — bei {first}
-            {others.length > 0 && ` und ${others.length} weiteren`}
+            — bei {places.length > 2 ? `${places[0]} und ${places.length - 1} weiteren` : joinNames(places)}
           </span>
           <ChevronDownIcon aria-hidden className="text-text-3" />
         </Button>

@@ -48,15 +48,15 @@ export function ComposerTools({ field, addFiles, onRecord, children }: ComposerT
         }}
       />
       <span aria-hidden className="h-4 w-px bg-line" />
-      <Tooltip text="Sprachnachricht aufnehmen">
+      <Tooltip text="Sprachmemo aufnehmen">
         <Button
           variant="ghost"
-          aria-label="Sprachnachricht aufnehmen"
+          aria-label="Sprachmemo aufnehmen"
           className="px-2 font-normal text-text-3"
           onClick={onRecord}
         >
           <MicIcon aria-hidden />
-          <span className="max-md:hidden">Sprachnachricht</span>
+          <span className="max-md:hidden">Sprachmemo</span>
         </Button>
       </Tooltip>
       <ClickGuard className="ml-auto flex">{children}</ClickGuard>

@@ -79,7 +79,7 @@ function MembersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
       open={open}
       onOpenChange={setOpen}
       title={TITLE}
-      description="Spracheingabe ist noch nicht eingerichtet — das macht der Besitzer. Bis dahin kommt dein Memo nur als Audio an."
+      description="Das Abschreiben ist noch nicht eingerichtet — das macht der Besitzer. Bis dahin kommt dein Memo nur als Audio an."
       footer={
         <>
           <Button onClick={() => setOpen(false)}>Schließen</Button>

@@ -1,6 +1,7 @@
 import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { counted } from '@norv/shared/text';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { previewText } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
@@ -61,5 +62,6 @@ function lastMessageText(chat: Chat, agents: readonly Agent[], myId: string): st
 function whoTakesPart(chat: Chat): string {
   if (isDirectMessage(chat)) return 'Direktnachricht';
   const agents = chat.group?.members.length ?? 0;
-  return agents > 0 ? `Runde · ${agents} Agenten` : `Runde · ${chat.group?.people.length ?? 0} Menschen`;
+  const people = chat.group?.people.length ?? 0;
+  return `Runde · ${agents > 0 ? counted(agents, 'Agent', 'Agenten') : counted(people, 'Mensch', 'Menschen')}`;
 }

@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { byId } from '../../client/lookup.ts';
 import { chatTopic } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
@@ -104,9 +105,9 @@ function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRo
       text={
         <>
           {waiting > 0 ? (
-            <span className="text-waiting">{waiting} wartet · </span>
+            <span className="text-waiting">{counted(waiting, 'wartet', 'warten')} · </span>
           ) : (
-            running > 0 && `${running} läuft · `
+            running > 0 && `${counted(running, 'läuft', 'laufen')} · `
           )}
           {chats.flatMap(({ agentId }) => byId(agents, agentId)?.name ?? []).join(', ')}
         </>

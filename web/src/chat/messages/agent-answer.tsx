@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { ofAgent } from '@norv/shared/text';
 import { isOwnSentence } from '../../client/rules/activity.ts';
 import { waitsForApproval } from '../../client/rules/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
@@ -49,7 +50,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
           agent={agent}
           norv={norv}
           live={live}
-          hint={norv ? RECEPTION_NAME : `${name}s Profil & Einstellungen`}
+          hint={norv ? RECEPTION_NAME : `Profil & Einstellungen ${ofAgent(name)}`}
         />
       )}
       <div className="col-start-2 flex min-w-0 flex-col gap-2">

@@ -21,7 +21,7 @@ export function ChatEmptyState({ chat, agent }: ChatEmptyStateProps) {
       <Empty
         figure={<CeoFigure className="w-24" />}
         title="Was steht an?"
-        text={`Dein ${chat.title} berät dich, recherchiert, rechnet mit dir durch und stellt deine Norvds zusammen — erzähl von deinem Unternehmen oder häng ein PDF an.`}
+        text={`Dein ${chat.title} berät dich, recherchiert, rechnet mit dir durch und stellt dein Team zusammen — erzähl von deinem Unternehmen oder häng ein PDF an.`}
       />
     );
   }

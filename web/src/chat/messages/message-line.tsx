@@ -1,4 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
+import { ofAgent } from '@norv/shared/text';
 import { formatClock } from '../../client/format.ts';
 import { REACTION_EMOJI } from '../../client/rules/chats.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
@@ -47,7 +48,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
           {formatClock(created)}
         </time>
       ) : byAgent ? (
-        <AuthorFigure message={message} agent={agent} live={live} hint={`${name}s Profil`} />
+        <AuthorFigure message={message} agent={agent} live={live} hint={`Profil ${ofAgent(name)}`} />
       ) : (
         <InitialsAvatar name={name} className="rounded-full" />
       )}

@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MIN_PARTICIPANTS, type GroupInfo } from '@norv/shared/records/round';
+import { ofAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
@@ -37,7 +38,7 @@ export function RoundAgentRow({ chat, round, agent, writing, isOwner }: RoundAge
     <li className="ui-reveals flex min-h-11 items-center gap-2.5">
       <button
         type="button"
-        aria-label={`${agent.name}s Profil`}
+        aria-label={`Profil ${ofAgent(agent.name)}`}
         onClick={() => navigate({ section: 'agents', id: agent.id })}
         className="flex flex-none rounded-full"
       >

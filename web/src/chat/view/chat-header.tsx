@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { ofAgent } from '@norv/shared/text';
 import { navigate, navigateBack } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -34,7 +35,7 @@ function titleAction({ opens }: Heading, { agent, panels }: OpenChat) {
   }
   if (opens !== 'profile' || !agent) return {};
   return {
-    titleHint: `${agent.name}s Profil & Einstellungen`,
+    titleHint: `Profil & Einstellungen ${ofAgent(agent.name)}`,
     onTitleClick: () => navigate({ section: 'agents', id: agent.id }),
   };
 }

@@ -1,3 +1,4 @@
+import { ofAgent } from '@norv/shared/text';
 import type { ComponentType } from 'react';
 import { navigate } from '../../client/router.ts';
 import { activeProjectTask } from '../../client/rules/chats.ts';
@@ -191,7 +192,7 @@ function ComputerButton({ agent }: OpenChat) {
   if (!agent) return null;
   return (
     <IconButton
-      label={`${agent.name}s Computer`}
+      label={`Computer ${ofAgent(agent.name)}`}
       side="bottom"
       onClick={() => navigate({ section: 'computer', id: agent.id })}
     >
@@ -207,7 +208,7 @@ function ComputerEntry({ agent }: OpenChat) {
       icon={<MonitorIcon aria-hidden />}
       onSelect={() => navigate({ section: 'computer', id: agent.id })}
     >
-      {agent.name}s Computer
+      Computer {ofAgent(agent.name)}
     </MenuItem>
   );
 }

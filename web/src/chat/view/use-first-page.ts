@@ -38,4 +38,5 @@ export function useFirstPage(chatId: string): FirstPage {
   };
 }
 
-const UNREACHABLE = 'norvd antwortet gerade nicht. Sobald er wieder da ist, erscheinen sie von selbst.';
+const UNREACHABLE =
+  'norvd antwortet gerade nicht. Sobald es wieder da ist, erscheinen die Nachrichten von selbst.';

@@ -38,7 +38,7 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
         <ToneBadge tone={RESULT_TONES[status]}>{approvalResultLabel(status)}</ToneBadge>
       </div>
       <p className="text-label text-text-3">
-        {logTime.format(new Date(created))} · {agentName ?? 'Norvd'} · {effectLabel(effect)} ·{' '}
+        {logTime.format(new Date(created))} · {agentName ?? 'Agent'} · {effectLabel(effect)} ·{' '}
         <span className="text-text">{decidedByLabel}</span>
         {place && (
           <>

@@ -114,8 +114,8 @@ function LogFilter({ filter, onChange }: LogFilterProps) {
 
   return (
     <div className="mb-4 grid gap-2 sm:grid-cols-3">
-      {select('agentId', 'Norvd', [
-        { value: ANY, label: 'Alle Norvds' },
+      {select('agentId', 'Agent', [
+        { value: ANY, label: 'Alle Agenten' },
         ...agents.map(({ id, name }) => ({ value: id, label: name })),
       ])}
       {select('decidedBy', 'Entscheider', [

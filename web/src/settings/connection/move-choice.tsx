@@ -1,4 +1,5 @@
 import type { DataInfo, MigrationCheck } from '@norv/shared/installation/desktop-bridge';
+import { counted } from '@norv/shared/text';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Checkbox } from '../../ui/controls/checkbox.tsx';
@@ -109,7 +110,7 @@ function UploadCheck({ check, move, machine, onEdit }: UploadCheckProps) {
   const { agents = 0, chats = 0, projects = 0 } = counts;
   const state = empty
     ? 'Server ist leer'
-    : `Server hat schon Daten (${agents} Agenten, ${chats} Chats, ${projects} Projekte)`;
+    : `Server hat schon Daten (${counted(agents, 'Agent', 'Agenten')}, ${counted(chats, 'Chat', 'Chats')}, ${counted(projects, 'Projekt', 'Projekte')})`;
   return (
     <div className="grid gap-3 rounded-card border border-line p-3 text-ui">
       <p>

@@ -11,6 +11,7 @@ import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { PairingCodePanel } from './pairing-code-panel.tsx';
 import { TimeLeft, useHasPassed } from './time-left.tsx';
+import { usePairingHints } from './use-pairing-hints.ts';
 
 /** How long the daemon accepts a code. */
 const CODE_VALID_MS = 10 * 60_000;
@@ -19,6 +20,7 @@ const CODE_VALID_MS = 10 * 60_000;
 export function ConnectDevice({ devices }: { devices: readonly Device[] | undefined }) {
   const [code, setCode] = useState<PairingCode | null>(null);
   const actions = useActions();
+  const hint = usePairingHints().device;
   const isExpired = useHasPassed(code?.expires);
   const createdAt = code ? Date.parse(code.expires) - CODE_VALID_MS : Infinity;
   const isPaired =
@@ -36,7 +38,7 @@ export function ConnectDevice({ devices }: { devices: readonly Device[] | undefi
   return (
     <SettingsGroup
       title="Gerät verbinden"
-      description="Handy: QR-Code scannen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Browser: Code eintippen. Gültig 10 Minuten, jeweils einmal."
+      description={hint}
       action={
         <Button
           variant={code ? 'outline' : 'primary'}

@@ -122,6 +122,6 @@ function helperText({ platform, helper, permissions, locked }: DeviceCapabilitie
         platform === 'mac' && `Bildschirmaufnahme ${permissions.screenRecording ? '✓' : 'fehlt'}`,
         locked ? 'gesperrt' : 'entsperrt',
       ]
-    : ['Norv Helfer läuft nicht'];
+    : ['Norvd-Helfer läuft nicht'];
   return `Mein Rechner: ${[PLATFORM_NAMES[platform] ?? platform, ...parts].filter(Boolean).join(' · ')}`;
 }

@@ -18,7 +18,12 @@ export function PairingCodePanel({
   const isLong = code.includes('-');
   return (
     <div className="ui-row items-start gap-5 rounded-card border border-line bg-raised p-4">
-      <QrCode svg={qrSvg} label="QR-Code zum Koppeln der Norvd-App" />
+      <div className="grid justify-items-center gap-1.5">
+        <QrCode svg={qrSvg} label="QR-Code zum Koppeln der Norvd-App" />
+        <p className="max-w-40 text-center text-label text-pretty text-text-3">
+          Für die Norvd-App am Handy, die es noch nicht gibt
+        </p>
+      </div>
       <div className="ui-row-field grid basis-48 gap-1.5 text-label text-text-3">
         <p>{caption ?? (isLong ? 'Einladungscode (App oder Browser)' : 'Code für den Browser')}</p>
         <p className="font-mono text-title wrap-anywhere text-text select-all">

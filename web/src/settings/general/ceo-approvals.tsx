@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { CeoApprovalEffect, CeoGrant } from '@norv/shared/records/approval';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -30,7 +31,9 @@ export function CeoApprovalsSettings() {
     const others = effects.filter((other) => other !== effect);
     void actions.run(effect, async () => {
       await api.setCeoApprovals({ effects: on ? [...others, effect] : others });
-      toast.success(on ? `${ceo?.name} entscheidet jetzt auch: ${label}` : 'Wieder bei dir');
+      toast.success(
+        on ? `${theAgent(ceo?.name ?? '', 'start')} entscheidet jetzt auch: ${label}` : 'Wieder bei dir',
+      );
     });
   }
 
@@ -41,8 +44,8 @@ export function CeoApprovalsSettings() {
 
   return (
     <SettingsGroup
-      title={`${ceo.name} entscheidet Freigaben`}
-      description={`Was ${ceo.name} für dich freigeben oder ablehnen darf — mit Begründung auf der Karte. Er prüft jede Karte selbst; ist er unsicher, bleibt sie bei dir. Dafür liest er den Auftrag, dein Gedächtnis und bei Aufträgen aus einem Direktchat die letzten zehn Nachrichten dieses Chats. Nie: Löschen, Geld, Rechte, Produktion, Rechtliches, Mein Rechner, Werkzeuge mit „immer fragen“, Aufträge von außen, aus Runden oder von Norvds vergeben, Norvds im Inkognito-Modus — höchstens drei Prüfungen je Auftrag und zwanzig je Tag.`}
+      title={`${theAgent(ceo.name, 'start')} entscheidet Freigaben`}
+      description={`Was ${theAgent(ceo.name)} für dich freigeben oder ablehnen darf — mit Begründung auf der Karte. Er prüft jede Karte selbst; ist er unsicher, bleibt sie bei dir. Dafür liest er den Auftrag, dein Gedächtnis und bei Aufträgen aus einem Direktchat die letzten zehn Nachrichten dieses Chats. Nie: Löschen, Geld, Rechte, Produktion, Rechtliches, Mein Rechner, Werkzeuge mit „immer fragen“, Aufträge von außen, aus Runden oder von Agenten vergeben, Agenten im Inkognito-Modus — höchstens drei Prüfungen je Auftrag und zwanzig je Tag.`}
     >
       <SettingsList>
         {CEO_APPROVAL_TARGETS.map(({ id, label, text }) => (
@@ -50,7 +53,7 @@ export function CeoApprovalsSettings() {
             key={id}
             title={label}
             text={text}
-            label={`${ceo.name} entscheidet: ${label}`}
+            label={`${theAgent(ceo.name, 'start')} entscheidet: ${label}`}
             checked={effects.includes(id)}
             busy={actions.isBusy}
             onChange={(on) => toggle(id, label, on)}

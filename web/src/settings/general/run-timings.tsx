@@ -7,7 +7,7 @@ import { formatSeconds } from '../../widgets/format.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 
 const KINDS: Record<RunKind, string> = { work: 'Hintergrund', norv: 'CEO', short: 'Chat' };
-const COLUMNS = ['Art', 'Norvd', 'gesamt', 'erste Ausgabe', 'Start'];
+const COLUMNS = ['Art', 'Agent', 'gesamt', 'erste Ausgabe', 'Start'];
 
 /** Shows the duration of the latest runs. Renders nothing before the first one. */
 export function RunTimingsTable() {

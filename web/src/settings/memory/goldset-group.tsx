@@ -9,7 +9,7 @@ import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/records/
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import type { MemoryPanelProps } from './memory-admin-panel.tsx';
 
-const GOLDSET_PATH = '~/.norv/memory/goldset.json';
+const GOLDSET_PATH = 'memory/goldset.json';
 
 /** Measures how well the memory search answers real questions, and proposes better weights. */
 export function GoldsetGroup({ status, actions, change }: MemoryPanelProps) {

@@ -57,9 +57,10 @@ export function ClaudeTokenPanel() {
     <div className="grid gap-2">
       <div className="grid gap-3 rounded-card border border-line bg-raised p-3">
         <p className="text-pretty text-text-2">
-          Damit Claude-Agenten in ihrer Sandbox laufen, einmal im Terminal{' '}
-          <code className="font-mono text-label text-text">claude setup-token</code> ausführen und das Token
-          hier einfügen.
+          Gib auf deinem eigenen Rechner im Terminal{' '}
+          <code className="font-mono text-label text-text">claude setup-token</code> ein und füge das Token
+          hier ein. Kennt er <code className="font-mono text-label text-text">claude</code> nicht, installiere
+          zuerst Claude Code. Mit dem Token arbeitet jeder Agent in seiner eigenen Sandbox.
         </p>
         <KeyForm
           label="Claude-Token"

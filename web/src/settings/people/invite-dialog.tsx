@@ -5,7 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
-import { PAIRING_HINT } from '../../widgets/records/devices.ts';
+import { usePairingHints } from '../devices/use-pairing-hints.ts';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';
 
@@ -47,7 +47,7 @@ export function CodeDialog({ title, onClose, children }: CodeDialogProps) {
       open
       onOpenChange={(open) => open || onClose()}
       title={title}
-      description={PAIRING_HINT}
+      description={usePairingHints().invitation}
       size="lg"
       footer={
         <Button variant="primary" onClick={onClose}>

@@ -46,7 +46,7 @@ export function PersonNotesEditor() {
   return (
     <SettingsGroup
       title="Notizen über dich"
-      description="Das wissen alle deine Norvds bei jeder Antwort — nur über dich, andere Menschen sehen es nicht. Eine Zeile pro Punkt, beginnend mit „- “."
+      description="Das wissen alle deine Agenten bei jeder Antwort — nur über dich, andere Menschen sehen es nicht. Eine Zeile pro Punkt, beginnend mit „- “."
     >
       {file.data ? (
         <NotesForm text={file.data.text} onSaved={file.replace} />

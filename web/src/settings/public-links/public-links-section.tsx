@@ -1,4 +1,5 @@
 import { type PublicLinksStatus, publicLinksTarget } from '@norv/shared/public-links';
+import { counted } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { usePolled } from '../../client/loading/polling.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -109,7 +110,7 @@ export function PublicLinksSection() {
                 onConfirm={() =>
                   void change('purge', api.purgePublicLinks, ({ active: left }) =>
                     left > 0
-                      ? `${left} Link(s) ließen sich noch nicht löschen — Norvd versucht es weiter`
+                      ? `${counted(left, 'Link ließ', 'Links ließen')} sich noch nicht löschen — Norvd versucht es weiter`
                       : 'Alle offenen Links gelöscht',
                   )
                 }

@@ -85,11 +85,11 @@ export function NewRuleForm({ isOpen, button, onAdd, onCancel }: NewRuleFormProp
         ]}
       />
       <Select
-        label="Norvd"
+        label="Agent"
         value={agentId}
         onChange={setAgentId}
         options={[
-          { value: ANY, label: 'Alle meine Norvds' },
+          { value: ANY, label: 'Alle meine Agenten' },
           ...agents.map(({ id, name }) => ({ value: id, label: name })),
         ]}
       />

@@ -3,6 +3,7 @@ import { counted } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
+import { useIsOwner } from '../../client/selectors.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { KeyRoundIcon, LockIcon } from '../../ui/icons.ts';
@@ -18,6 +19,7 @@ const KEY_SOURCES: Record<VaultListing['key']['source'], string> = {
 
 /** The settings page about the vault's master key, a summary of its secrets, and the logins for websites. */
 export function SecuritySection() {
+  const isOwner = useIsOwner();
   const { data, error } = useLoaded('vault', api.vault);
   const { secrets = [], key } = data ?? {};
   const hidden = secrets.length - SHOWN_SECRETS;
@@ -25,7 +27,11 @@ export function SecuritySection() {
     <>
       <SettingsGroup
         title="Master-Key"
-        description="Alle Secrets sind mit AES-256-GCM verschlüsselt. Ohne diesen Schlüssel sind sie verloren — sichere ihn getrennt von der Datenbank."
+        description={
+          isOwner
+            ? 'Alle Secrets sind mit AES-256-GCM verschlüsselt. Ohne diesen Schlüssel sind sie verloren — sichere ihn getrennt von der Datenbank.'
+            : 'Alle Secrets sind verschlüsselt. Den Schlüssel verwahrt der Besitzer.'
+        }
       >
         <SettingsList>
           <SettingsRow label="Quelle">{key ? KEY_SOURCES[key.source] : '–'}</SettingsRow>

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { writeStorage } from '../../client/storage.ts';
 import { SETTINGS_SECTIONS } from '../../shell/settings/pages.ts';
@@ -27,7 +28,7 @@ const INTRO_CARDS: readonly IntroCard[] = [
   {
     icon: SETTINGS_SECTIONS.devices.icon,
     title: 'Weitere Geräte',
-    text: 'Handy, Laptop oder Browser koppelst du unter Einstellungen › Geräte. Dann sind deine Norvds überall dabei.',
+    text: 'Handy, Laptop oder Browser koppelst du unter Einstellungen › Geräte. Dann sind deine Agenten überall dabei.',
   },
   {
     icon: DownloadIcon,
@@ -42,6 +43,12 @@ const BACKGROUND_WORK = {
   text: 'Deine Agenten arbeiten im Chat — größere Sachen auch im Hintergrund. Bevor etwas nach außen geht, eine Mail etwa, fragen sie dich und warten auf deine Freigabe.',
 };
 
+/** Replaces the last card in a browser, because only the app can change the connection. */
+const UPDATES_ONLY = {
+  title: 'Updates',
+  text: 'Gibt es eine neue Version, erscheint unten links ein Hinweis.',
+};
+
 /** Four cards that introduce the interface. Closing them in any way marks the tour as seen. */
 export function IntroTour() {
   const open = useIntroTourOpen();
@@ -54,9 +61,10 @@ export function IntroTour() {
     if (open) setIndex(0);
   }
 
-  const cards = INTRO_CARDS.map((card, at) =>
-    at === 1 && !tasksView ? { ...card, ...BACKGROUND_WORK } : card,
-  );
+  const cards = INTRO_CARDS.map((card, at) => {
+    if (at === 1 && !tasksView) return { ...card, ...BACKGROUND_WORK };
+    return at === INTRO_CARDS.length - 1 && !desktopBridge() ? { ...card, ...UPDATES_ONLY } : card;
+  });
   const card = cards[index];
   if (!card) return null;
   const isLast = index === cards.length - 1;

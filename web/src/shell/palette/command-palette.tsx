@@ -32,7 +32,7 @@ export function CommandPalette({ label, onSearchChange, ...results }: CommandPal
       placeholder={roomy ? `Chat, Agent, ${work}, Artefakt oder Bereich…` : 'Chat, Agent oder Bereich…'}
       search={results.search}
       onSearchChange={onSearchChange}
-      empty="Nichts gefunden."
+      empty="Nichts gefunden. Was in Chats steht, findest du unter „Gedächtnis“."
       filtered
     >
       <Results {...results} />

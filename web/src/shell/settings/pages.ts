@@ -51,7 +51,12 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   },
   connection: {
     label: 'Verbindung & Daten',
-    description: 'Wo Norvd läuft, Verbindung wechseln, auf einen Server umziehen oder zurücksetzen.',
+    // Only the app can change the connection or move the data.
+    get description() {
+      return desktopBridge()
+        ? 'Wo Norvd läuft, Verbindung wechseln, auf einen Server umziehen oder zurücksetzen.'
+        : 'Wo Norvd läuft und ob die Verbindung steht.';
+    },
     icon: HardDriveIcon,
   },
   devices: {
@@ -91,7 +96,7 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   costs: {
     ...COSTS_PAGE,
     description:
-      'Was deine Norvds diesen Monat gekostet haben, und die Kostengrenzen für das ganze Team. Gezählt wird der API-Gegenwert der Läufe (bei Abo, Codex und Grok geschätzt), nicht dein Abo-Kontingent.',
+      'Was deine Agenten diesen Monat gekostet haben, und die Kostengrenzen für das ganze Team. Gezählt wird der API-Gegenwert der Läufe (bei Abo, Codex und Grok geschätzt), nicht dein Abo-Kontingent.',
   },
   'approval-log': {
     label: 'Protokoll',

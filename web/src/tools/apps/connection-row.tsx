@@ -1,4 +1,5 @@
 import type { Connection } from '@norv/shared/records/apps';
+import { counted } from '@norv/shared/text';
 import { byId } from '../../client/lookup.ts';
 import { useAppStore } from '../../client/store.ts';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
@@ -13,7 +14,7 @@ export function ConnectionRow({ connection, onClick }: { connection: Connection;
   const agents = connection.agents.map(({ agentId }) => byId(known, agentId)?.name ?? '?');
   const description = [
     appName !== name && appName,
-    `${connection.toolCount} Werkzeuge`,
+    counted(connection.toolCount, 'Werkzeug', 'Werkzeuge'),
     agents.join(', ') || 'noch kein Agent',
     connection.oauth?.account,
     health === 'error' && healthMessage,

@@ -51,7 +51,7 @@ export function NewSecretDialog({ onClose, onDone }: NewSecretDialogProps) {
           void save();
         }}
       >
-        <Field label="Schlüssel" hint="Großbuchstaben, z. B. HETZNER_TOKEN">
+        <Field label="Kennung" hint="Großbuchstaben, z. B. HETZNER_TOKEN">
           <Input
             code
             spellCheck={false}

@@ -25,7 +25,7 @@ export function VaultTab() {
     <>
       <ToolsIntro>
         {isOwner
-          ? 'Zugangsdaten, AES-256-verschlüsselt in der Datenbank. Werte lassen sich nur setzen, nie wieder anzeigen. Jede Nutzung steht im Protokoll.'
+          ? 'Zugangsdaten, AES-256-verschlüsselt in der Datenbank. Werte lassen sich nur setzen, nie wieder anzeigen. Jede Nutzung steht beim Secret unter „Zugriffe“.'
           : 'Zugangsdaten, AES-256-verschlüsselt in der Datenbank. Den gemeinsamen Tresor verwaltet der Besitzer — du siehst hier nur deine eigenen Secrets.'}
       </ToolsIntro>
       {isOwner && <MasterKeyNote masterKey={key} />}

@@ -42,7 +42,7 @@ export const CEO_APPROVAL_TARGETS: readonly { id: CeoApprovalEffect; label: stri
   {
     id: 'publish',
     label: 'Veröffentlichen',
-    text: 'Beiträge und Posts, die ein Norvd veröffentlichen will.',
+    text: 'Beiträge und Posts, die ein Agent veröffentlichen will.',
   },
   {
     id: 'modify-external',

@@ -127,7 +127,7 @@ export function signInTarget({ id, name, oauth }: Connection): SignInTarget {
 export function skillShellNote(agents: readonly { name: string }[], applied: boolean): string {
   const names = agentNames(agents);
   if (agents.length === 1) {
-    return `${names} ${applied ? 'hat damit jetzt' : 'bekommt damit'} eine Shell in seinem Computer`;
+    return `${names} ${applied ? 'hat damit jetzt' : 'bekommt damit'} eine Shell im eigenen Computer`;
   }
   return applied
     ? `Wer von ${names} noch keinen Skill hatte, hat damit jetzt eine Shell in seinem Computer`

@@ -6,7 +6,7 @@ import { counted } from '@norv/shared/text';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
 export function statusText(status: MemoryStatus | undefined): string {
-  if (!status) return 'Was deine Norvds über Chats, Aufträge und Artefakte hinweg wissen';
+  if (!status) return 'Was deine Agenten über Chats, Aufträge und Artefakte hinweg wissen';
   const { facts, chunks, factsToday } = status;
   return [
     counted(facts, 'Fakt', 'Fakten'),

@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { ofAgent } from '@norv/shared/text';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { CrownIcon } from '../../../ui/icons.ts';
@@ -19,7 +20,7 @@ export function OrgAgentCard({ agent, projectNames, kind, onOpen }: OrgAgentCard
   return (
     <button
       type="button"
-      title={`${name}s Profil`}
+      title={`Profil ${ofAgent(name)}`}
       onClick={() => onOpen(id)}
       className={cx(
         'flex items-center gap-2.5 rounded-card border bg-raised p-2.5 text-left text-ui hover:bg-quiet',

@@ -11,8 +11,6 @@ import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 
-const ARCHIVE = '~/.norv/archive/';
-
 /** Archives the agent. Its folder moves to the archive and can be restored from there. */
 export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Agent }) {
   const isShared = useIsMultiUser() && visibility !== 'private';
@@ -31,8 +29,7 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
       ({ archive } = await api.deleteAgent(id));
     });
     if (!isDone) return;
-    const folder = archive.split(/[\\/]/).findLast(Boolean) ?? '';
-    toast.success(`${name} gelöscht`, { description: `Archiviert unter ${ARCHIVE}${folder}` });
+    toast.success(`${name} gelöscht`, { description: `Archiviert unter ${archive}` });
     navigate({ section: 'agents' });
   }
 
@@ -43,8 +40,8 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
       bodyClassName="ui-row items-center justify-between gap-3"
     >
       <p className="ui-row-field text-pretty text-text-3">
-        Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code> seines
-        Ordners unter <code className="font-mono text-label">{ARCHIVE}</code>.
+        Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code>, die
+        Norvd dann ins Archiv legt.
       </p>
       <ConfirmButton
         title={`${name} löschen?`}
@@ -52,7 +49,7 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
           <>
             Laufende Antworten und {openTasks > 0 ? <strong>{countTasks(openTasks)}</strong> : 'Aufträge'}{' '}
             werden abgebrochen, Routinen und Zusagen beendet, der Computer entfernt. Chat und Dateien landen
-            im Archiv unter <code className="font-mono">{ARCHIVE}</code>.
+            im Archiv.
             {hasLivePages &&
               ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gelten weiter.`}
             {isShared &&

@@ -43,13 +43,13 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
   return (
     <SectionCard
       title="Privat und Inkognito"
-      description={`Für wen ${name} da ist und was von seinen Chats hängen bleibt.`}
+      description={`Für wen ${name} da ist und was von den Chats hängen bleibt.`}
     >
       <div className="-mx-4 -mb-4 divide-y divide-line border-t border-line">
         {(isPrivate || (mayDecide && isMultiUser)) && (
           <PrivacyRow
             label="Privat"
-            text="Nur du siehst ihn, nutzt ihn und sprichst mit ihm — andere Menschen deiner Norv sehen ihn nicht."
+            text="Nur du siehst ihn, nutzt ihn und sprichst mit ihm — andere Menschen im Team sehen ihn nicht."
             note="Dieser Agent ist privat — nur sein Mensch sieht und nutzt ihn."
             isOn={isPrivate}
             mayDecide={mayDecide}
@@ -76,7 +76,7 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
         text={openingText(name, factsToOpen ?? 0, isOwner)}
         confirmLabel="Für alle öffnen"
         look={{ label: 'Gedächtnis ansehen', onClick: showMemory }}
-        onConfirm={() => void change({ visibility: 'norv' }, 'Wieder für die Norv')}
+        onConfirm={() => void change({ visibility: 'norv' }, 'Wieder für das ganze Team')}
       />
     </SectionCard>
   );

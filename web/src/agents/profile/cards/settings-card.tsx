@@ -1,6 +1,7 @@
 import { HARNESSES } from '@norv/shared/harness';
 import type { Agent, AgentLocation } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
+import { useIsOwner } from '../../../client/selectors.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, Input } from '../../../ui/controls/field.tsx';
@@ -124,6 +125,7 @@ function withHint(label: string, hint: string) {
 function HarnessNote({ agent: { harness } }: { agent: Agent }) {
   const runtime = useAppStore(({ app }) => app?.runtime);
   const machine = useMachineName();
+  const host = useIsOwner() ? `auf deinem ${machine}` : `auf dem ${machine} des Besitzers`;
   const isClaude = harness === 'claude';
   const place = isClaude ? runtime?.location : 'container';
   return (
@@ -134,7 +136,7 @@ function HarnessNote({ agent: { harness } }: { agent: Agent }) {
       <HarnessLogo harness={harness} size="sm" />
       <span>
         {HARNESSES[harness].name}
-        {place && ` · läuft ${place === 'container' ? 'im eigenen Container' : `auf deinem ${machine}`}`}
+        {place && ` · läuft ${place === 'container' ? 'im eigenen Container' : host}`}
       </span>
     </span>
   );

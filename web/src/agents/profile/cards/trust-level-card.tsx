@@ -21,7 +21,7 @@ export function TrustLevelCard({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Vertrauensstufe"
-      description="Obergrenze — Geld, Löschen, Rechte, Recht, Prod brauchen immer Freigabe."
+      description="Was der Agent ohne Rückfrage darf. Bei Geld, Löschen, Zugriffsrechten, Verträgen und Live-Systemen fragt er immer."
       bodyClassName="grid gap-3"
     >
       <SegmentedChoice

@@ -25,7 +25,7 @@ test.each([
   [{ added: 0, skipped: 3, always: 0, alwaysTooLong: 0 }, '0 Fakten übernommen · 3 waren schon bekannt'],
   [
     { added: 5, skipped: 1, always: 2, alwaysTooLong: 0 },
-    '5 Fakten übernommen · 2 davon wissen alle Agenten immer · 1 waren schon bekannt',
+    '5 Fakten übernommen · 2 davon wissen alle Agenten immer · 1 war schon bekannt',
   ],
 ])('the import result %o is summarised in one line', (result, text) => {
   expect(importResultText(result)).toBe(text);

@@ -40,7 +40,7 @@ export function importResultText({ added, always, skipped }: MemoryImportResult)
   return [
     `${counted(added, 'Fakt', 'Fakten')} übernommen`,
     always > 0 && `${always} davon wissen alle Agenten immer`,
-    skipped > 0 && `${skipped} waren schon bekannt`,
+    skipped > 0 && `${counted(skipped, 'war', 'waren')} schon bekannt`,
   ]
     .filter(Boolean)
     .join(' · ');

@@ -1,5 +1,6 @@
 import { thousands } from '@norv/shared/format';
 import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
+import { counted } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useIsMounted } from '../../../client/use-is-mounted.ts';
@@ -36,7 +37,7 @@ function ImportDialog({ open }: { open: boolean }) {
     return run('extract', async () => {
       const { facts, fromModel } = await api.extractMemoryImport(text);
       if (facts.length > 0) setReview({ proposals: proposalsOf(facts, fromModel), isRaw: !fromModel });
-      else setError('Darin stand nichts, was sich deine Norvds dauerhaft merken sollten.');
+      else setError('Darin stand nichts, was sich deine Agenten dauerhaft merken sollten.');
     });
   };
 
@@ -46,7 +47,7 @@ function ImportDialog({ open }: { open: boolean }) {
       toast.success(importResultText(result));
       if (result.alwaysTooLong > 0) {
         toast(
-          `${result.alwaysTooLong} passten nicht mehr ins Gedächtnis (MEMORY.md) — sie sind trotzdem über die Suche da.`,
+          `${counted(result.alwaysTooLong, 'passte', 'passten')} nicht mehr ins Gedächtnis (MEMORY.md) — ${result.alwaysTooLong === 1 ? 'er ist' : 'sie sind'} trotzdem über die Suche da.`,
         );
       }
       // Close only the same opening of the dialog: the person may have closed it and opened it again for another
@@ -64,7 +65,7 @@ function ImportDialog({ open }: { open: boolean }) {
         !review
           ? 'Füg ein, was ChatGPT, Claude oder ein anderes Tool über dich weiß. Norvd zieht einmal die Fakten heraus — gespeichert wird nur, was danach angehakt ist.'
           : review.isRaw
-            ? 'Kein Modell erreichbar — hier sind die Zeilen, wie sie dastehen. Hak an, was deine Norvds wissen sollen.'
+            ? 'Kein Modell erreichbar — hier sind die Zeilen, wie sie dastehen. Hak an, was deine Agenten wissen sollen.'
             : 'Prüf die Vorschläge — gespeichert wird nur, was angehakt ist. „Immer“ heißt: jeder Agent kennt es bei jeder Antwort, der Rest wird bei Bedarf gesucht.'
       }
       size="lg"

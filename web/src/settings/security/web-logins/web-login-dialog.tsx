@@ -167,7 +167,7 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
         <FieldGroup label="Stufe">
           <RadioGroup label="Stufe" value={level} onChange={setLevel} options={LEVELS} />
         </FieldGroup>
-        <FieldGroup label="Diese Norvds dürfen sich anmelden">
+        <FieldGroup label="Diese Agenten dürfen sich anmelden">
           <AgentChips agents={agents} selection={agentIds} onChange={setAgentIds} />
         </FieldGroup>
         <details className="group">
@@ -224,8 +224,8 @@ function AgentChips({ agents, selection, onChange }: AgentChipsProps) {
       })),
     [agents],
   );
-  if (chips.length === 0) return <p className="text-ui text-text-3">Keine Norvds.</p>;
-  return <ChoiceChips label="Norvds" chips={chips} selection={selection} onChange={onChange} />;
+  if (chips.length === 0) return <p className="text-ui text-text-3">Keine Agenten.</p>;
+  return <ChoiceChips label="Agenten" chips={chips} selection={selection} onChange={onChange} />;
 }
 
 /** The latest sign-ins to the website. After an error the list is empty. */
@@ -240,7 +240,7 @@ function LoginLog({ loginId, agents }: { loginId: string; agents: readonly Agent
           <li key={id} className="flex justify-between gap-3">
             <span className="min-w-0 truncate">
               {WEB_LOGIN_RESULT_LABELS[result]}
-              {agentId && ` · ${agents.find((agent) => agent.id === agentId)?.name ?? 'Norvd'}`}
+              {agentId && ` · ${agents.find((agent) => agent.id === agentId)?.name ?? 'Agent'}`}
             </span>
             <span className="flex-none text-text-3">{formatLoginTime(time)}</span>
           </li>

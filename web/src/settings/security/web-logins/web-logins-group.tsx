@@ -35,7 +35,7 @@ export function WebLoginsGroup() {
   return (
     <SettingsGroup
       title="Web-Logins"
-      description="Gib einzelnen Norvds Zugang zu Webseiten wie Canva oder Adobe. Das Passwort bleibt im Tresor — Norvd tippt es in den Browser des Computers, dein Norvd sieht es nie."
+      description="Gib einzelnen Agenten Zugang zu Webseiten wie Canva oder Adobe. Das Passwort bleibt im Tresor: Norvd tippt es in den Browser des Agenten, der Agent sieht es nie."
       action={
         <Button size="sm" onClick={() => setEdited('new')}>
           <PlusIcon aria-hidden />
@@ -88,7 +88,7 @@ interface LoginRowProps {
 
 function LoginRow({ login, agents, button, onEdit, onRemove }: LoginRowProps) {
   const { domain, level, username, agentIds, lastUsed } = login;
-  const names = agentIds.map((agentId) => agents.find(({ id }) => id === agentId)?.name ?? 'Norvd');
+  const names = agentIds.map((agentId) => agents.find(({ id }) => id === agentId)?.name ?? 'Agent');
   return (
     <div className="ui-row items-start gap-1 py-2.5 pr-2 pl-4">
       <div className="ui-row-text grid gap-0.5">
@@ -98,7 +98,7 @@ function LoginRow({ login, agents, button, onEdit, onRemove }: LoginRowProps) {
         </p>
         <p className="text-text-2 wrap-anywhere">{username}</p>
         <p className="text-label text-text-3 wrap-anywhere">
-          {names.length > 0 ? `Frei für ${names.join(', ')}` : 'Für keinen Norvd freigeschaltet'} · zuletzt
+          {names.length > 0 ? `Frei für ${names.join(', ')}` : 'Für keinen Agenten freigeschaltet'} · zuletzt
           genutzt: {formatLoginTime(lastUsed)}
         </p>
       </div>
@@ -140,7 +140,7 @@ function OthersLogins({ logins }: { logins: readonly WebLoginMeta[] }) {
               <span className="text-text-3">· {ownerName ?? 'Mitglied'}</span>
             </span>
             <span className="text-label text-text-3">
-              {WEB_LOGIN_LEVEL_LABEL[level]} · {counted(agentCount, 'Norvd', 'Norvds')} ·{' '}
+              {WEB_LOGIN_LEVEL_LABEL[level]} · {counted(agentCount, 'Agent', 'Agenten')} ·{' '}
               {formatLoginTime(lastUsed)}
             </span>
           </div>

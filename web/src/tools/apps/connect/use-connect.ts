@@ -1,5 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import type { CatalogApp } from '@norv/shared/records/apps';
+import { counted } from '@norv/shared/text';
 import { useEffect, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
@@ -66,7 +67,9 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
       );
       await new Promise((resolve) => setTimeout(resolve, SHOW_FAILED_TEST_MS));
     } else {
-      toast.success(`${connection.name} verbunden — ${connection.toolCount} Werkzeuge`);
+      toast.success(
+        `${connection.name} verbunden — ${counted(connection.toolCount, 'Werkzeug', 'Werkzeuge')}`,
+      );
       const account = connection.oauth?.account;
       if (app && app.connectionCount > 0 && account) await warnOfSameAccount(app.id, id, account);
     }

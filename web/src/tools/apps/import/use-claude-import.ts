@@ -1,6 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { ClaudeMcpConfig } from '@norv/shared/installation/desktop-bridge';
 import type { McpImportEntry } from '@norv/shared/records/apps';
+import { counted } from '@norv/shared/text';
 import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { bridgeErrorText } from '../../../client/desktop.ts';
@@ -128,7 +129,7 @@ async function takeOver(
     onCreated(id);
     const { connection } = await api.checkConnection(id);
     if (connection.health === 'ok') {
-      return { ok: true, text: `Übernommen — ${connection.toolCount} Werkzeuge` };
+      return { ok: true, text: `Übernommen — ${counted(connection.toolCount, 'Werkzeug', 'Werkzeuge')}` };
     }
     const reason = (connection.healthMessage ?? connection.health).replace(/\.$/, '');
     return {

@@ -183,7 +183,7 @@ function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ löschen?`}
-      text={`Das Artefakt verschwindet aus Norvd: aus der Sidebar, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}`}
+      text={`Das Artefakt verschwindet aus Norvd: aus der Seitenleiste, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}`}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}

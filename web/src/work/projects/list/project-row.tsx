@@ -1,4 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { memo } from 'react';
 import { routeHash } from '../../../client/router.ts';
 import { projectSums, type SubtreeSums } from '../../../client/rules/project-tree.ts';
@@ -55,8 +56,8 @@ export const ProjectRow = memo(function ProjectRow({ p: project, withPath }: Pro
 export function summary({ status, goal }: Project, sums: SubtreeSums, lead: string | undefined): string {
   const { below, running } = sums;
   const parts = [
-    below > 0 && `${below} ${below === 1 ? 'Unterprojekt' : 'Unterprojekte'}`,
-    running > 0 && `${running} läuft`,
+    below > 0 && counted(below, 'Unterprojekt', 'Unterprojekte'),
+    running > 0 && counted(running, 'läuft', 'laufen'),
     lead,
     status !== 'active' && PROJECT_STATUS_LABELS[status],
   ].filter(Boolean);

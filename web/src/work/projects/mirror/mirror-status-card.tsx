@@ -133,7 +133,7 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
   return [
     branch ?? 'detached',
     dirty && 'offene Änderungen',
-    ahead > 0 && `${ahead} eigene Commits`,
+    ahead > 0 && counted(ahead, 'eigener Commit', 'eigene Commits'),
     behind > 0 && `origin ${behind} weiter`,
   ]
     .filter(Boolean)
@@ -143,10 +143,10 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
 /** Summarises the result of a sync for its notice. */
 export function syncText({ forwarded, pulled, pushed, conflicts }: SyncResult): string {
   const parts = [
-    forwarded > 0 && `${forwarded} Commits von origin`,
+    forwarded > 0 && `${counted(forwarded, 'Commit', 'Commits')} von origin`,
     pulled > 0 && `${pulled} geholt`,
     pushed > 0 && `${pushed} zurückgeschrieben`,
-    conflicts.length > 0 && `${conflicts.length} Konflikte`,
+    conflicts.length > 0 && counted(conflicts.length, 'Konflikt', 'Konflikte'),
   ].filter(Boolean);
   return parts.length > 0 ? `Abgeglichen: ${parts.join(' · ')}` : 'Spiegel ist aktuell';
 }

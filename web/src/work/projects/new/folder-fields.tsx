@@ -27,7 +27,7 @@ export interface FolderFieldsProps {
 export function FolderFields({ folder, name, parent, onOwnFolder }: FolderFieldsProps) {
   const { choice, change, isAllowed, isChoosing, deviceName } = folder;
   const isOwn = choice.kind === 'own';
-  const place = `~/.norv/projects/${parent ? `${parent.path}/` : ''}${projectSlug(name)}`;
+  const place = `projects/${parent ? `${parent.path}/` : ''}${projectSlug(name)}`;
   return (
     <fieldset className="grid min-w-0 gap-2">
       <legend className="ui-field-label mb-1.5">Ordner</legend>

@@ -1,4 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { routeHash } from '../../../client/router.ts';
 import { projectSums } from '../../../client/rules/project-tree.ts';
 import { selectAgent } from '../../../client/selectors.ts';
@@ -14,8 +15,8 @@ export function SubprojectCard({ p: project }: { p: Project }) {
   const parts = [
     project.status !== 'active' && PROJECT_STATUS_LABELS[project.status],
     lead,
-    running > 0 && `${running} läuft`,
-    waiting > 0 && `${waiting} wartet`,
+    running > 0 && counted(running, 'läuft', 'laufen'),
+    waiting > 0 && counted(waiting, 'wartet', 'warten'),
   ].filter(Boolean);
   return (
     <a

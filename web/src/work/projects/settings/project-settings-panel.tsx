@@ -129,7 +129,7 @@ function InheritCard({ project }: { project: Project }) {
 }
 
 function FolderCard({ project, details: { data, reload } }: Omit<ProjectSettingsPanelProps, 'form'>) {
-  const folder = data?.folder ?? `~/.norv/projects/${project.path}`;
+  const folder = data?.folder ?? `projects/${project.path}`;
 
   async function copy(): Promise<void> {
     if (data && (await copyText(data.folder))) toast.success('Pfad kopiert');

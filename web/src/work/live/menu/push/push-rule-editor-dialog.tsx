@@ -48,7 +48,7 @@ export function PushRuleEditorDialog({ editing, onClose }: PushRuleEditorDialogP
   return (
     <RuleDialog
       title={editing ? `Push „${editing.label}“ ändern` : 'Push an dich'}
-      description="Wenn das eintritt, bekommst du eine Mitteilung aufs Handy und hier einen Hinweis — kein Agent wird geweckt. Höchstens eine in 5 Minuten und 20 am Tag; am Handy gelten deine Ruhezeiten, „aus“ hält sie auf."
+      description="Wenn das eintritt, bekommst du hier einen Hinweis — kein Agent wird geweckt. Höchstens einen in 5 Minuten und 20 am Tag."
       isNew={!editing}
       canSave={when !== null}
       saved={editing ? 'Push-Regel geändert' : 'Push-Regel angelegt'}

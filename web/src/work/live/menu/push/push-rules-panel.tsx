@@ -54,7 +54,7 @@ export function PushRulesPanel({ now }: { now: number }) {
       {error && <SectionLoadFailure error={error} onRetry={reload} />}
       {rules?.length === 0 && (
         <SectionNote>
-          Noch keine. „Sag mir Bescheid, wenn X wahr wird“ — aufs Handy und hier als Hinweis, ohne Agent.
+          Noch keine. „Sag mir Bescheid, wenn X wahr wird“ — hier als Hinweis, ohne Agent.
         </SectionNote>
       )}
       {rules && rules.length > 0 && (

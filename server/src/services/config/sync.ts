@@ -17,7 +17,14 @@ import type { Projects } from '#services/projects/index.ts';
 import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, agentIdOf } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';
-import { announce, announceMemory, commitAll, DAEMON_MESSAGE, editorMessage, uncommitted } from './commits.ts';
+import {
+  announce,
+  announceMemory,
+  commitAll,
+  DAEMON_MESSAGE,
+  editorMessage,
+  uncommitted,
+} from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { type MemoryPlace, reportRemoved } from './memory-files.ts';

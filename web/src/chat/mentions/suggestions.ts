@@ -69,3 +69,8 @@ export function mentionSuggestions(
   ];
   return all.filter(({ label }) => label.replace(/^@/, '').toLowerCase().startsWith(query));
 }
+
+/** The element id of a suggestion in the list. */
+export function optionId(listId: string, index: number): string {
+  return `${listId}-${index}`;
+}

@@ -5,19 +5,18 @@ import {
   type RefObject,
   useEffect,
   useId,
-  useRef,
   useState,
   useSyncExternalStore,
 } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
-import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { cx } from '../../ui/cx.ts';
-import { Avatar } from '../../ui/display/avatar.tsx';
-import { UsersIcon } from '../../ui/icons.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { isEnter } from '../../ui/keys.ts';
-import { InitialsAvatar, loadPeople, usePeople } from '../../widgets/records/people.tsx';
+import { loadPeople, usePeople } from '../../widgets/records/people.tsx';
 import { useGroupAgents } from '../../widgets/records/rounds.tsx';
-import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './suggestions.ts';
+import { type MentionSuggestion, mentionQuery, mentionSuggestions, optionId } from './suggestions.ts';
+
+const MentionMenu = lazyView(async () => (await import('./mention-menu.tsx')).MentionMenu);
 
 type Input = RefObject<HTMLTextAreaElement | null>;
 
@@ -88,7 +87,17 @@ export function useMentionAutocomplete(
   }
 
   return {
-    menu: <Menu id={listId} suggestions={suggestions} current={current} onPoint={setIndex} onPick={insert} />,
+    menu: (
+      <OverlayBoundary>
+        <MentionMenu
+          id={listId}
+          suggestions={suggestions}
+          current={current}
+          onPoint={setIndex}
+          onPick={insert}
+        />
+      </OverlayBoundary>
+    ),
     onKeyDown,
     fieldProps: {
       'aria-autocomplete': 'list',
@@ -96,78 +105,6 @@ export function useMentionAutocomplete(
       ...(highlighted && { 'aria-activedescendant': optionId(listId, current) }),
     },
   };
-}
-
-interface MenuProps {
-  id: string;
-  suggestions: readonly MentionSuggestion[];
-  current: number;
-  onPoint: (index: number) => void;
-  onPick: (suggestion: MentionSuggestion) => void;
-}
-
-function Menu({ id, suggestions, current, onPoint, onPick }: MenuProps) {
-  const list = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    list.current?.children[current]?.scrollIntoView({ block: 'nearest' });
-  }, [current]);
-  return (
-    <div
-      ref={list}
-      id={id}
-      role="listbox"
-      aria-label="Wen ansprechen?"
-      className="ui-layer ui-menu absolute bottom-full left-0 mb-2 max-h-[min(20rem,40dvh)] w-64"
-    >
-      {suggestions.map((suggestion, index) => (
-        // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the text field, which names the current one
-        // biome-ignore lint/a11y/useKeyWithClickEvents: the text field takes the keys
-        <div
-          key={suggestion.key}
-          id={optionId(id, index)}
-          role="option"
-          aria-selected={index === current}
-          aria-disabled={suggestion.isOutside}
-          data-highlighted={index === current ? '' : undefined}
-          className={cx('ui-menu-item', suggestion.isOutside && 'cursor-default text-text-3')}
-          onPointerMove={() => suggestion.isOutside || onPoint(index)}
-          // Keeps the focus in the text field.
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={() => suggestion.isOutside || onPick(suggestion)}
-        >
-          <Face suggestion={suggestion} />
-          {/* The hint has room first where it says that the person can't be mentioned. */}
-          <span
-            className={cx('truncate font-medium', suggestion.isOutside ? 'min-w-0' : 'max-w-36 flex-none')}
-          >
-            {suggestion.label}
-          </span>
-          <span
-            className={cx(
-              'ml-auto text-label text-text-3',
-              suggestion.isOutside ? 'flex-none' : 'min-w-0 truncate',
-            )}
-          >
-            {suggestion.hint}
-          </span>
-        </div>
-      ))}
-    </div>
-  );
-}
-
-function Face({ suggestion: { agent, person, label } }: { suggestion: MentionSuggestion }) {
-  if (agent) return <AgentAvatar agent={agent} size="sm" status={false} />;
-  if (person) return <InitialsAvatar name={label} size="sm" className="rounded-full [--edge:1.25rem]" />;
-  return (
-    <Avatar size="sm">
-      <UsersIcon aria-hidden />
-    </Avatar>
-  );
-}
-
-function optionId(listId: string, index: number): string {
-  return `${listId}-${index}`;
 }
 
 /** The cursor's position, which also changes when the text doesn't. */

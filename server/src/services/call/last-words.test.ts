@@ -90,18 +90,18 @@ it('shows an answer that goes on while it is written, and the stop button ends i
   expect(done).toEqual([]);
 });
 
-it('ends the answer that goes on when the last word was "Stopp"', async () => {
+it('ends the answer that goes on when the person says "Halt" at the end', async () => {
   const { phone, done, hasBegun, afterwards } = await calling();
   phone.say(ORDER);
   await hasBegun();
-  phone.say('Stopp!', { durationMs: 400 });
+  phone.say('Halt, stopp!', { durationMs: 400 });
   phone.send({ type: 'hang-up' });
   expect((await afterwards()).slice(0, 3)).toEqual([
     `call: Anruf\nNutzer: ${ORDER}`,
     expect.stringMatching(/^agent: /),
-    'human: Stopp!',
+    'human: Halt, stopp!',
   ]);
-  expect(done).toEqual(['Stopp!']);
+  expect(done).toEqual(['Halt, stopp!']);
 });
 
 it.each([

@@ -13,7 +13,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
 import type { CallSession } from './index.ts';
-import { isFarewell, yesNo } from './rules.ts';
+import { isFarewell, isStop } from './rules.ts';
 import type { Turn } from './turn.ts';
 
 /** Lets the agent ask before it acts on half a sentence. */
@@ -48,8 +48,8 @@ export class LastWords {
     if (!text) return;
     this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
     const { continued } = this.#call;
-    // A "Stopp" ends the answer, as it does during the call. After a question of the agent, "Nein" may be the reply.
-    if (continued && yesNo(text) === false && !continued.text.trimEnd().endsWith('?')) continued.cancelRun();
+    // A "Halt" ends the answer, as it does during the call. After a question of the agent, "Nein" may be the reply.
+    if (continued && isStop(text) && !continued.text.trimEnd().endsWith('?')) continued.cancelRun();
   }
 
   /** Adds a yes or no to a card. `decide` is called once the call is stored. */

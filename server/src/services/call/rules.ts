@@ -36,6 +36,8 @@ const NO = withPlease([
   ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
 ]);
 
+const STOP_WORDS = new Set(['halt', 'stopp', 'stop', 'abbrechen', 'nein', 'nee']);
+
 const FAREWELLS = new Set(
   (
     'danke,danke dir,danke ihnen,danke schön,dankeschön,danke sehr,danke vielmals,vielen dank,vielen lieben dank,' +
@@ -85,6 +87,12 @@ export function yesNo(text: string): boolean | null {
   const said = normalForm(text);
   if (YES.has(said)) return true;
   return NO.has(said) ? false : null;
+}
+
+/** Whether the person only wants the agent to stop, as in "Halt, stopp!" or a plain no. */
+export function isStop(text: string): boolean {
+  const words = normalForm(text).split(' ');
+  return yesNo(text) === false || words.every((word) => STOP_WORDS.has(word));
 }
 
 /**

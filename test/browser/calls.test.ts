@@ -420,7 +420,8 @@ test(
       page.evaluate(() => window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended')));
     await loseMicrophone();
     await expect.poll(() => page.evaluate(() => window.testAudio.tracks.length)).toBe(2);
-    await page.waitForTimeout(500);
+    // On a busy machine, the new microphone takes a while before its sound arrives.
+    await page.waitForFunction(() => (window.testAudio.contexts.at(-1)?.currentTime ?? 0) > 1);
     await speak(page, 'Hörst du mich eigentlich noch?');
     await page.getByText('Ja, klar und deutlich.', { exact: true }).waitFor();
     await isSilent(page);

@@ -37,7 +37,7 @@ test('the note also reaches a model that is shown only structured content', asyn
   const tool = news.watch({
     ...{ name: 'lesen', description: '', inputSchema: {} },
     handler: async () => {
-      news.changed('Geändert', () => () => {});
+      news.changed('Geändert', () => ({ text: '', onTold: () => {} }));
       return { content: [], structuredContent: { sent: true } };
     },
   });
@@ -67,6 +67,8 @@ function tools(check: (input: unknown) => Promise<string>, watch: (tool: McpTool
 
 const edited = { ...MAIL, body: 'Guten Tag, gültig bis 31. Januar' };
 const note = `${CHANGED}\n- body: „Guten Tag, gültig bis 31. Januar“ (statt „Guten Tag“)`;
+/** Apart from the call's answer, the note names the action. */
+const laterNote = `Zur Aktion „Mail senden an ada@firma.de“: ${note}`;
 
 test('in a task, the answer of the call or the next one tells what was changed, or else the next run', async () => {
   const { store, task, decide } = agentWithTasks();
@@ -85,7 +87,7 @@ test('in a task, the answer of the call or the next one tells what was changed, 
   decide(await card(), { input: edited });
   expect(await ran).toBe('{"behavior":"allow","updatedInput":{}}');
   expect(waiting()).toContain(CHANGED);
-  expect([await other(), await other()]).toEqual([`${note}\n\nGefunden.`, 'Gefunden.']);
+  expect([await other(), await other()]).toEqual([`${laterNote}\n\nGefunden.`, 'Gefunden.']);
   expect(waiting()).not.toContain(CHANGED);
 });
 
@@ -100,10 +102,10 @@ test('in a chat, the next turn tells it if no other answer did, and no turn star
   const decision = { decision: 'approve', input: edited } as const;
   engine.tasks.decideApproval(message.id, decision, { kind: 'human', userId: OWNER_ID });
   await ran;
-  expect(engine.chatRun.untoldCards(chat.id)).toMatchObject({ text: note, needsTurn: false });
+  expect(engine.chatRun.untoldCards(chat.id)).toMatchObject({ text: laterNote, needsTurn: false });
   engine.chatRun.resumeAfterCards();
   await new Promise(setImmediate);
   expect(prompts).toEqual([]);
-  expect(await other()).toBe(`${note}\n\nGefunden.`);
+  expect(await other()).toBe(`${laterNote}\n\nGefunden.`);
   expect(engine.chatRun.untoldCards(chat.id).text).toBe('');
 });

@@ -1,7 +1,9 @@
 /** Tells an agent what a person has changed in a call before approving it. */
 
 import { cut } from '@norv/shared/text';
+import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { titleForAgent } from '#services/web-logins/tool.ts';
 import { displayText, fieldsOf, stable } from './policy/text.ts';
 
 const LINE_MAX = 500;
@@ -19,6 +21,12 @@ export function changedInput(before: unknown, after: unknown): string | null {
     .filter((name) => stable(old[name] ?? null) !== stable(now[name] ?? null))
     .flatMap((name) => change(inertLine(name), valueText(old[name]), valueText(now[name])));
   return lines.length > 0 ? ['Der Nutzer hat vor der Freigabe geändert:', ...lines].join('\n') : null;
+}
+
+/** The note as the agent reads it apart from the answer of the call. It names the action, because several may wait. */
+export function changeOfCard({ store }: Pick<Engine, 'store'>, messageId: string, note: string): string {
+  const card = store.message(messageId)?.card;
+  return card?.type === 'approval' ? `Zur Aktion „${inertLine(titleForAgent(card))}“: ${note}` : note;
 }
 
 /** A list of texts reads like one text, and an empty list like a missing value. */

@@ -35,7 +35,7 @@ interface News {
 /** A note about a call that the harness executes, which has no answer of the daemon. */
 export interface ChangeNote {
   text: string;
-  /** Called when another answer has told the agent. */
+  /** Called when another answer has told the agent. Removes the stored note. */
   onTold(): void;
 }
 
@@ -105,13 +105,13 @@ export class UnreadNews {
 
   /**
    * Tells the agent what a person has changed in a call before approving it. If the daemon answers the call, its answer
-   * begins with the note. Otherwise the next answer of a daemon's tool does; `later` stores the note for the next
-   * turn, in case there is no such answer, and returns the function that removes it.
+   * begins with the note. Otherwise the next answer of a daemon's tool does; `later` returns the note for it, and also
+   * stores that for the next turn, in case there is no such answer.
    */
-  changed(text: string, later: () => ChangeNote['onTold']): void {
+  changed(note: string, later: () => ChangeNote): void {
     const call = runningCall.getStore();
-    if (call) call.notes.push(text);
-    else this.#changes.push({ text, onTold: later() });
+    if (call) call.notes.push(note);
+    else this.#changes.push(later());
   }
 
   clear(): void {

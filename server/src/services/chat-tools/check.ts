@@ -11,7 +11,7 @@ import { indented } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
-import { changedInput } from '#services/approval/changed-input.ts';
+import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -262,8 +262,9 @@ function tellChange(
   const messageId = engine.store.approval(approvalId)?.messageId;
   if (!note || !messageId) return;
   gate.news.changed(note, () => {
-    tellNextTurn(engine, messageId, note);
-    return () => engine.chatRun.cardsTold([messageId]);
+    const text = changeOfCard(engine, messageId, note);
+    tellNextTurn(engine, messageId, text);
+    return { text, onTold: () => engine.chatRun.cardsTold([messageId]) };
   });
 }
 

@@ -3,7 +3,7 @@
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
-import { changedInput } from '#services/approval/changed-input.ts';
+import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { findApproval } from '#services/approval/same-call.ts';
 import {
@@ -58,22 +58,21 @@ function markUsed({ store }: TasksEngine, taskId: string, { id, messageId }: App
 
 /** Tells the agent what the person has changed on the card: with the answer of the call, a later one, or the next run. */
 export function tellChange(
-  { store }: TasksEngine,
+  engine: TasksEngine,
   { run: { taskId, news }, input: asked }: Action,
   approved: unknown,
   approvalId: string,
 ): void {
+  const { store } = engine;
   const stored = (input: unknown) => store.maskedValue(input ?? {}, store.maskUser({ taskId }));
-  const text = changedInput(stored(asked), stored(approved));
-  if (!text) return;
-  news.changed(text, () => {
-    const note: WaitingPrompt = {
-      from: 'norv',
-      text,
-      card: store.approval(approvalId)?.messageId ?? undefined,
-    };
-    skipDuringOutage(() => addWaitingPrompt(store, taskId, note));
-    return () => skipDuringOutage(() => removeWaitingPrompt(store, taskId, note));
+  const note = changedInput(stored(asked), stored(approved));
+  if (!note) return;
+  news.changed(note, () => {
+    const card = store.approval(approvalId)?.messageId ?? undefined;
+    const text = card ? changeOfCard(engine, card, note) : note;
+    const prompt: WaitingPrompt = { from: 'norv', text, card };
+    skipDuringOutage(() => addWaitingPrompt(store, taskId, prompt));
+    return { text, onTold: () => skipDuringOutage(() => removeWaitingPrompt(store, taskId, prompt)) };
   });
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type DB, openDb } from './open.ts';
+import { RowCache } from './row-cache.ts';
 import { CHAT_ROWS } from './store/chats.ts';
 import { Store } from './store/index.ts';
 import { readAhead } from './store/read-ahead.ts';
@@ -99,6 +100,29 @@ test('the lists are read ahead in small steps, and after that only what has chan
   expect([store.chats(OWNER_ID).length, store.tasks(OWNER_ID).length]).toEqual([123, 120]);
   expect(readSince()).toEqual([chat.id]);
   expect([...readAhead(store, OWNER_ID)]).toEqual([]);
+});
+
+test('the lists of all people stay cached, and rows that are no longer listed are dropped', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const read = vi.fn((_db: DB, ids: readonly string[]) => ids.map((id) => ({ id })));
+  const cache = new RowCache(testDb(), { name: 'test', read, idOf: ({ id }) => id, tables: {} });
+  const list = (person: string) => Array.from({ length: 2000 }, (_, i) => `${person} ${i}`);
+  const load = (person: string) => {
+    const missing = cache.missing(list(person));
+    for (let from = 0; from < missing.length; from += 50) cache.get(missing.slice(from, from + 50));
+    expect(cache.get(list(person))).toHaveLength(2000);
+    return missing.length;
+  };
+  const people = ['Mia', 'Jonas', 'Lea', 'Emre'];
+  expect(people.map(load)).toEqual([2000, 2000, 2000, 2000]);
+  expect(people.map(load)).toEqual([0, 0, 0, 0]);
+
+  vi.advanceTimersByTime(2 * 3_600_000);
+  expect([load('Mia'), load('Nora')]).toEqual([0, 2000]);
+  expect(people.map((person) => cache.missing(list(person)).length)).toEqual([0, 2000, 2000, 2000]);
+  // Reading ahead leaves nothing to be read at once.
+  expect(Math.max(...read.mock.calls.map(([, ids]) => ids.length))).toBe(50);
 });
 
 /** The tables that a query opens, itself or through an index. */

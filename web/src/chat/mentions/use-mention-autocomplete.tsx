@@ -77,7 +77,7 @@ export function useMentionAutocomplete(
     if (event.nativeEvent.isComposing) return false;
     const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
     if (event.key === 'Escape') setDismissed(before);
-    // Nobody in the list can be chosen, so the keys do what they do without it: Enter sends the message.
+    // Without anybody to choose, the keys do what they do without the list: Enter sends the message.
     else if (!highlighted) return false;
     else if (step) setIndex((current + step + selectable) % selectable);
     else if (!event.shiftKey && (event.key === 'Tab' || isEnter(event))) insert(highlighted);

@@ -59,6 +59,7 @@ type Failure = MemoryMeasurement['failures'][number];
 
 export async function measure(engine: MemoryEngine, memory: Memory): Promise<MemoryMeasurement> {
   const entries = readGoldset(memory.root);
+  await memory.loaded();
   const ids = new Map(entries.map(({ expected }) => [expected, equivalentIds(engine, memory, expected)]));
   const run = async (options: SearchOptions) => {
     const failures: Failure[] = [];

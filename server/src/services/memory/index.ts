@@ -11,7 +11,8 @@
  * - Facts are never edited, only superseded, and outlive the database in `memory/facts.jsonl`.
  *
  * Keep in mind:
- * - The records in `chunks` are loaded after the port is open, so await `memory.loaded()` before searching, and call
+ * - The records in `chunks` are loaded after the port is open, and the vectors after them. A search waits for the records
+ *   and goes by words until the vectors are there: await `memory.loaded()` first if it needs them. Call
  *   `chunks.complete()` before looking for all chunks of a kind.
  * - Change a fact only through `memory`, which also writes `memory/facts.jsonl`, from which the facts return when the
  *   database is lost.
@@ -93,7 +94,7 @@ const incognitoKey = (agentId: string): string => `memory:incognito:${agentId}`;
 export class Memory {
   /** The folder with the facts file and the goldset. */
   readonly root: string;
-  /** The records of all chunks. Complete only after `loaded`. */
+  /** The records of all chunks. Complete only after `searchable`. */
   readonly chunks: ChunkMap;
   readonly vectors: Vectors;
   readonly finder: Search;
@@ -107,6 +108,8 @@ export class Memory {
   /** Background work that has not ended yet. See `inBackground`. */
   readonly #background = new Set<Promise<void>>();
   #loading: Promise<void> | null = null;
+  /** The first part of `#loading`. */
+  #loadingRecords: Promise<void> | null = null;
   #rebuilding: Promise<void> | null = null;
   #tick: NodeJS.Timeout | null = null;
   #isStopped = false;
@@ -141,6 +144,12 @@ export class Memory {
       this.#loading = null;
     });
     return this.#loading;
+  }
+
+  /** Resolves as soon as a search finds all chunks by their words. Starts loading, too. Never rejects. */
+  async searchable(): Promise<void> {
+    void this.loaded();
+    await this.#loadingRecords?.catch(() => {});
   }
 
   /** Writes pending changes to the facts file. Background work ends at its next step. */
@@ -508,6 +517,14 @@ export class Memory {
 
   /** Loading ends after `stop` at its next step, because the database is closed then. */
   async #load(): Promise<void> {
+    this.#loadingRecords = this.#loadRecords();
+    await this.#loadingRecords;
+    if (this.#isStopped) return;
+    await this.vectors.load();
+    if (!this.#isStopped && this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
+  }
+
+  async #loadRecords(): Promise<void> {
     await this.#archive.load();
     if (!this.#isStopped) await this.#backfill.maskHeadings();
     if (this.#isStopped) return;
@@ -517,8 +534,6 @@ export class Memory {
       await slices.pause();
       if (this.#isStopped) return;
     }
-    await this.vectors.load();
-    if (!this.#isStopped && this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
   }
 
   /** Schedules filling the archive at the memory's first start, unless the database has no messages yet. */

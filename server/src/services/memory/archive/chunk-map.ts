@@ -1,4 +1,5 @@
-import { statement } from '#db/statements.ts';
+import type { ChunkSource } from '@norv/shared/records/memory';
+import { arrayStatement, statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { ChunkMeta, FactMeta } from '../types.ts';
 
@@ -24,6 +25,8 @@ export class ChunkMap {
   readonly #workspaceId: string;
   /** The row up to which the records are loaded; null when all are. */
   #loadedRow: number | null = 0;
+  /** One copy of each text that many rows share. SQLite returns a new string for each row. */
+  readonly #repeated = new Map<string, string>();
 
   constructor(store: Store, workspaceId: string) {
     this.#store = store;
@@ -72,18 +75,18 @@ export class ChunkMap {
   /** Loads the next records. Returns false when there are no more. */
   loadPage(): boolean {
     if (this.#loadedRow === null) return false;
-    const rows = statement<ChunkRow>(
+    const rows = arrayStatement<ChunkRow>(
       this.#store.db,
-      `SELECT c.rowid AS rowid, c.id, c.source_type AS sourceType, c.source_id AS sourceId, c.agent_id AS agentId,
-         c.project_id AS projectId, c.chat_id AS chatId, c.time, c.embed,
-         f.id AS factId, f.valid_until IS NULL AS valid, f.importance, f.scope, f.source_type AS source, f.kind,
-         f.user_id AS userId
-       FROM chunks c
-       LEFT JOIN memory_entries f ON f.id = CASE WHEN c.source_type = 'memory_entry' THEN c.source_id END
-       WHERE c.rowid > ? AND c.workspace_id = ? ORDER BY c.rowid LIMIT ${PAGE}`,
+      `SELECT rowid, id, source_type, source_id, agent_id, project_id, chat_id, time, embed FROM chunks
+       WHERE rowid > ? AND workspace_id = ? ORDER BY rowid LIMIT ${PAGE}`,
     ).all(this.#loadedRow, this.#workspaceId);
-    for (const row of rows) if (!this.#byId.has(row.id)) this.add(toMeta(row));
-    this.#loadedRow = rows.length < PAGE ? null : (rows.at(-1)?.rowid ?? null);
+    const facts = readFactMetas(
+      this.#store,
+      rows.flatMap(([, , sourceType, sourceId]) => (sourceType === 'memory_entry' ? [sourceId] : [])),
+    );
+    for (const row of rows) if (!this.#byId.has(row[1])) this.add(this.#toMeta(row, facts));
+    this.#loadedRow = rows.length < PAGE ? null : (rows.at(-1)?.[0] ?? null);
+    if (this.#loadedRow === null) this.#repeated.clear();
     return this.#loadedRow !== null;
   }
 
@@ -118,27 +121,50 @@ export class ChunkMap {
     const fact = this.#byId.get(id)?.fact;
     if (fact) Object.assign(fact, change);
   }
+
+  #toMeta(row: ChunkRow, facts: ReadonlyMap<string, FactMeta>): ChunkMeta {
+    const [rowid, id, sourceType, sourceId, agentId, projectId, chatId, time, embed] = row;
+    return {
+      id,
+      rowid,
+      sourceType: this.#shared(sourceType),
+      sourceId,
+      agentId: this.#shared(agentId),
+      projectId: this.#shared(projectId),
+      chatId: this.#shared(chatId),
+      time,
+      embed: embed === 1,
+      fact: (sourceType === 'memory_entry' && facts.get(sourceId)) || null,
+    };
+  }
+
+  #shared<T extends string | null>(text: T): T {
+    if (text === null) return text;
+    const known = this.#repeated.get(text);
+    if (known === undefined) this.#repeated.set(text, text);
+    return (known ?? text) as T;
+  }
 }
 
-interface ChunkRow extends Omit<ChunkMeta, 'embed' | 'fact'>, Omit<FactMeta, 'valid'> {
-  embed: number;
-  factId: string | null;
-  valid: number;
-}
+type ChunkRow = [
+  rowid: number,
+  id: string,
+  sourceType: ChunkSource,
+  sourceId: string,
+  agentId: string | null,
+  projectId: string | null,
+  chatId: string | null,
+  time: string,
+  embed: number,
+];
 
-function toMeta(row: ChunkRow): ChunkMeta {
-  const { rowid, id, sourceType, sourceId, agentId, projectId, chatId, time } = row;
-  const { importance, scope, source, kind, userId } = row;
-  return {
-    id,
-    rowid,
-    sourceType,
-    sourceId,
-    agentId,
-    projectId,
-    chatId,
-    time,
-    embed: row.embed === 1,
-    fact: row.factId === null ? null : { valid: row.valid === 1, importance, scope, source, kind, userId },
-  };
+/** Returns what the search needs to know of these facts, by their ids. */
+export function readFactMetas({ db }: Pick<Store, 'db'>, ids: readonly string[]): Map<string, FactMeta> {
+  if (ids.length === 0) return new Map();
+  const rows = statement<Omit<FactMeta, 'valid'> & { id: string; valid: number }>(
+    db,
+    `SELECT id, valid_until IS NULL AS valid, importance, scope, source_type AS source, kind, user_id AS userId
+     FROM memory_entries WHERE id IN (SELECT value FROM json_each(?))`,
+  ).all(JSON.stringify(ids));
+  return new Map(rows.map(({ id, valid, ...meta }) => [id, { ...meta, valid: valid === 1 }]));
 }

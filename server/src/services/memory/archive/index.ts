@@ -19,9 +19,9 @@ import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
 import { chunk, keywordOnly } from '../text.ts';
-import type { ChunkMeta, FactMeta, MemoryEngine } from '../types.ts';
+import type { ChunkMeta, MemoryEngine } from '../types.ts';
 import type { Vectors } from '../vectors/index.ts';
-import type { ChunkMap } from './chunk-map.ts';
+import { type ChunkMap, readFactMetas } from './chunk-map.ts';
 import type { SourceText } from './sources.ts';
 
 /** Up to this many chunks are written or removed at once. More are processed in slices. */
@@ -301,7 +301,7 @@ export class Archive {
       });
     const rowid = insert() ?? (this.#freeHash(hash, old) ? insert() : undefined);
     if (rowid === undefined) return;
-    const fact = sourceType === 'memory_entry' ? this.#factMeta(sourceId) : null;
+    const fact = (sourceType === 'memory_entry' && readFactMetas(store, [sourceId]).get(sourceId)) || null;
     const added: ChunkMeta = {
       id,
       rowid,
@@ -359,15 +359,6 @@ export class Archive {
       const id = other.get(hash);
       return id !== undefined && this.map.get(id) !== undefined;
     });
-  }
-
-  #factMeta(factId: string): FactMeta | null {
-    const row = statement<Omit<FactMeta, 'valid'> & { valid: number }>(
-      this.#engine.store.db,
-      `SELECT valid_until IS NULL AS valid, importance, scope, source_type AS source, kind, user_id AS userId
-       FROM memory_entries WHERE id = ?`,
-    ).get(factId);
-    return row ? { ...row, valid: row.valid === 1 } : null;
   }
 
   /**

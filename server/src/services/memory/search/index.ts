@@ -5,8 +5,8 @@
  * 2. In one step without pause: take the best allowed chunks of each ranking (by vector, by words, by parts of words),
  *    fuse the rankings, and choose different hits that fit into the budget.
  *
- * Without an embedding model, or when the question can't be embedded in time, the search runs on words alone. Each
- * ranking is cut after the filter, so the chunks of other people never displace those of the searcher.
+ * Without an embedding model, while its vectors are being loaded, or when the question can't be embedded in time, the
+ * search runs on words alone. Each ranking is cut after the filter, so the chunks of other people never displace those of the searcher.
  *
  * Keep in mind:
  * - The search asks SQLite term by term and yields in between, since the whole full-text query would block the event
@@ -49,7 +49,7 @@ export class Search {
     const { mode = 'hybrid', agentId, scope } = options;
     const viewer = options.userId ?? scope?.userId;
     if (agentId && viewer && !this.#engine.store.seesAgent(agentId, viewer)) return [];
-    await memory.loaded();
+    await memory.searchable();
 
     const [query, words] = await Promise.all([
       mode === 'keyword' ? null : memory.vectors.requestVector(this.#masked(question, options)),

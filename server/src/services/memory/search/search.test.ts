@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
 import type { Embedder } from '../vectors/embedder.ts';
@@ -81,6 +82,21 @@ test('a chunk written during a search does not inherit the scores of its reused 
   expect(await search).toEqual([]);
 });
 
+test('after a start, searches go by words until all vectors are loaded', async () => {
+  const config = { embedder: new HashEmbedder(), backfillAfterMs: 0 };
+  const scene = memoryScene({ cfg: { memory: config } });
+  manyFacts(scene, 600, OWNER_ID);
+  await scene.memory.idle();
+  const restarted = new Memory(scene.engine, config);
+  const rankings = async () => {
+    const hits = await restarted.search('Rechnung', { userId: OWNER_ID });
+    return new Set(hits.flatMap(({ reasons }) => reasons));
+  };
+  expect(await rankings()).toEqual(new Set(['keyword', 'substring']));
+  await restarted.loaded();
+  expect(await rankings()).toContain('vector');
+});
+
 test('a question is embedded without the vault values of the person who asks', async () => {
   const embedder: Embedder = new HashEmbedder();
   const embed = vi.spyOn(embedder, 'embed');
@@ -90,6 +106,7 @@ test('a question is embedded without the vault values of the person who asks', a
   const mia = store.addUser('Mia');
   engine.vault.create({ key: 'TOR', value: 'sesam-öffne-dich', owner: OWNER_ID });
   engine.vault.create({ key: 'SAFE', value: 'mias-geheimnis', owner: mia });
+  await memory.loaded();
   const question = 'Ist es sesam-öffne-dich oder mias-geheimnis?';
   await memory.block(question, memory.scopeFor(agent.id, chat));
   await memory.block(`${'Frage '.repeat(331)}sesam-öffne-dich`, memory.scopeFor(agent.id, chat));

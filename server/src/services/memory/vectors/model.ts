@@ -42,6 +42,8 @@ export interface ModelRow {
 export class ModelWork {
   readonly index: RamIndex;
   readonly jobs = new JobList();
+  /** Whether all stored vectors are in the index. Searches don't use it before. */
+  hasVectors = false;
   /** Whether vectors and jobs are loaded and each chunk without a vector has a job. Nothing is embedded before. */
   isComplete = false;
 

@@ -257,6 +257,7 @@ export class Models {
         if (this.#memory.chunks.get(chunkId)) work.index.add(chunkId, blobBin(bin));
       },
     );
+    work.hasVectors = true;
     void this.#memory.inBackground(this.#loadJobs(model, work, isCurrent));
   }
 

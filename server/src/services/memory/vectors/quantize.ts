@@ -3,6 +3,8 @@
  * per dimension gives a rough distance that is cheap enough to compare with every stored vector.
  */
 
+import { endianness } from 'node:os';
+
 export interface Quantized {
   /** One signed byte per dimension, -127 to 127. */
   int8: Int8Array;
@@ -89,9 +91,9 @@ export function blobInt8(blob: Uint8Array): Int8Array {
 
 /** Copies the bytes, because the database's buffers may be reused and need not be aligned to words. */
 export function blobBin(blob: Uint8Array): Uint32Array {
-  const bytes = new DataView(new ArrayBuffer(Math.ceil(blob.length / 4) * 4));
-  blob.forEach((byte, i) => {
-    bytes.setUint8(i, byte);
-  });
-  return Uint32Array.from({ length: bytes.byteLength / 4 }, (_, i) => bytes.getUint32(i * 4, true));
+  const words = new Uint32Array(Math.ceil(blob.length / 4));
+  const bytes = Buffer.from(words.buffer);
+  bytes.set(blob);
+  if (endianness() === 'BE') bytes.swap32();
+  return words;
 }

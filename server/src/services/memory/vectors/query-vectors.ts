@@ -35,11 +35,12 @@ export class QueryVectors {
   }
 
   /**
-   * Returns the vector of a question. Null without a model, or if its service fails or takes too long. Never rejects.
+   * Returns the vector of a question. Null without a model, while its vectors are being loaded, or if its service fails
+   * or takes too long. Never rejects.
    */
   async request(question: string): Promise<QueryVector | null> {
     const model = this.#models.active;
-    if (!model?.embedder || !model.work) return null;
+    if (!model?.embedder || !model.work?.hasVectors) return null;
     const text = question.slice(0, QUESTION_MAX);
     const key = `${model.id}|${text}`;
     const { index } = model.work;

@@ -28,10 +28,16 @@ test.each([
 });
 
 test('only the CEO has an article', () => {
-  expect(['Lukas', 'CEO'].map((name) => [ofAgent(name), theAgent(name), theAgent(name, 'start')])).toEqual([
-    ['von Lukas', 'Lukas', 'Lukas'],
-    ['vom CEO', 'der CEO', 'Der CEO'],
-  ]);
+  const forms = (name: string) => [
+    ofAgent(name),
+    ofAgent(name, 'start'),
+    theAgent(name),
+    theAgent(name, 'start'),
+    theAgent(name, 'accusative'),
+    theAgent(name, 'dative'),
+  ];
+  expect(forms('Lukas')).toEqual(['von Lukas', 'Von Lukas', 'Lukas', 'Lukas', 'Lukas', 'Lukas']);
+  expect(forms('CEO')).toEqual(['vom CEO', 'Vom CEO', 'der CEO', 'Der CEO', 'den CEO', 'dem CEO']);
 });
 
 test('a text becomes one line, and one of megabytes is cut first', () => {

@@ -47,15 +47,22 @@ export function counted(count: number, one: string, many: string): string {
 /** The CEO's name until somebody renames him. Within a sentence, only this name needs an article. */
 const CEO_TITLE = 'CEO';
 
-/** Returns "von Lukas" or "vom CEO". German possessives go wrong with names such as Lukas. */
-export function ofAgent(name: string): string {
-  return name === CEO_TITLE ? `vom ${name}` : `von ${name}`;
+/**
+ * Returns "von Lukas" or "vom CEO", and with a capital for the beginning of a sentence. German possessives go wrong with
+ * names such as Lukas.
+ */
+export function ofAgent(name: string, form: 'inside' | 'start' = 'inside'): string {
+  return `${form === 'start' ? 'V' : 'v'}${name === CEO_TITLE ? 'om' : 'on'} ${name}`;
 }
 
-/** Returns "Lukas" or "der CEO", and "Der CEO" for the beginning of a sentence. */
-export function theAgent(name: string, position: 'inside' | 'start' = 'inside'): string {
-  if (name !== CEO_TITLE) return name;
-  return `${position === 'start' ? 'Der' : 'der'} ${name}`;
+const ARTICLES = { inside: 'der', start: 'Der', accusative: 'den', dative: 'dem' };
+
+/**
+ * Returns "Lukas" or "der CEO", and "Der CEO" for the beginning of a sentence. Words such as "für" need the accusative
+ * ("den CEO"), and words such as "mit" the dative ("dem CEO").
+ */
+export function theAgent(name: string, form: keyof typeof ARTICLES = 'inside'): string {
+  return name === CEO_TITLE ? `${ARTICLES[form]} ${name}` : name;
 }
 
 /** The maximum length of a line. Replacing the white space in millions of characters takes more than a second. */

@@ -7,7 +7,7 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
+import { lukas, lukasChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import { hire } from '../daemon/requests.ts';
 import { aMessage } from '../fakes/records.ts';
 import { skillMd } from '../fakes/services/skill-repositories.ts';
@@ -18,7 +18,7 @@ const HOSTILE = [`${'>'.repeat(3000)} x`, `${'*'.repeat(9000)}x${'*'.repeat(9000
 
 const approval = approvals[0]!.message;
 const result = answers.find(({ name }) => name === 'Ergebnis, neu')!.message;
-const answer = (text: string) => aMessage({ chatId: paulaChat.id, agentId: paula.id, text });
+const answer = (text: string) => aMessage({ chatId: lukasChat.id, agentId: lukas.id, text });
 
 /** A copy of a message with fields that its type forbids, so that rendering it throws. */
 const broken = (message: Message, fields: object): Message => ({ ...message, ...fields });
@@ -33,7 +33,7 @@ function startWith(messages: Message[]) {
     structuredClone({
       app: workforce,
       needsYou: messages.filter(({ card }) => card),
-      messages: { [paulaChat.id]: messages },
+      messages: { [lukasChat.id]: messages },
     }),
   );
 }
@@ -41,7 +41,7 @@ function startWith(messages: Message[]) {
 test('a chat shows hostile and broken messages as text, and its card and composer work', async () => {
   const brokenMessage = broken(answer('Mit **kaputtem** Anhang'), { attachments: [null] });
   const daemon = await startWith([...HOSTILE.map(answer), brokenMessage, brokenCard, approval]);
-  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
+  const page = await openPage(`${daemon.url}/#/chats/${lukasChat.id}`);
   const list = page.getByRole('region', { name: 'Nachrichten' });
   await expect.poll(() => list.locator('.ui-prose p').allTextContents()).toEqual(HOSTILE);
   await list.getByText(brokenMessage.text).waitFor();
@@ -50,7 +50,7 @@ test('a chat shows hostile and broken messages as text, and its card and compose
   await list.getByRole('button', { name: 'Erlauben', exact: true }).click();
   await page.locator('textarea').fill('Geht noch');
   await page.keyboard.press('Enter');
-  await expect.poll(() => daemon.state.messages[paulaChat.id]?.at(-1)?.text).toBe('Geht noch');
+  await expect.poll(() => daemon.state.messages[lukasChat.id]?.at(-1)?.text).toBe('Geht noch');
   expect(daemon.state.needsYou.map(({ id }) => id)).toEqual([brokenCard.id]);
 });
 

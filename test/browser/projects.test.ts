@@ -214,7 +214,7 @@ test('a member whose only agent is private makes a project and opens all of it',
   await button(page, 'Projekt-Einstellungen').click();
   await page.getByText('Norvd-Ordner. Git-Verlauf pro Wurzelprojekt', { exact: false }).waitFor();
   await page.keyboard.press('Escape');
-  await button(page, 'an CEO').click();
+  await button(page, 'an den CEO').click();
   await choose(page, 'Geheim');
   await page.keyboard.type('Was blüht im Mai?');
   await button(page, 'Senden').click();

@@ -1,4 +1,4 @@
-import { type CardSample, cardSamples, emil, ida } from './workforce.ts';
+import { type CardSample, cardSamples, ida, researcher } from './workforce.ts';
 
 const question = cardSamples('question', {
   taskId: null,
@@ -33,7 +33,7 @@ Lohmann kann im März anfangen. Kranz hätte sofort Zeit, müsste die Dämmung a
     ],
     status: 'new',
   },
-  { agentId: emil.id },
+  { agentId: researcher.id },
 );
 
 const takeover = cardSamples(

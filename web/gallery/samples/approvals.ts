@@ -8,7 +8,7 @@ die Rechnung 2026-118 über 1.240,00 € war am 17. Dezember fällig. Vielleicht
 Können Sie mir kurz sagen, wann wir mit der Zahlung rechnen dürfen? Falls etwas an der Rechnung nicht stimmt, kläre ich das gern mit Ihnen.
 
 Herzliche Grüße
-Paula, im Auftrag von Ada Berger`;
+Lukas, im Auftrag von Ada Berger`;
 
 const mail = cardSamples('approval', {
   approvalId: 'apr_mail',
@@ -30,7 +30,7 @@ const mail = cardSamples('approval', {
     attachments: ['Rechnung-2026-118.pdf'],
     files: [{ name: 'Rechnung-2026-118.pdf', size: 84_300, modified: '2026-01-20T09:05:00Z' }],
   },
-  reason: 'Paula ist Assistent (L1): Alles, was an Menschen geht, fragt dich.',
+  reason: 'Lukas ist Assistent (L1): Alles, was an Menschen geht, fragt dich.',
   risk: 'Geht an buchhaltung@weber-metallbau.example und lässt sich nicht zurückholen.',
   status: 'open',
   grant: {

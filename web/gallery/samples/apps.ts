@@ -1,7 +1,7 @@
-import { type CardSample, cardSamples, emil, ida } from './workforce.ts';
+import { type CardSample, cardSamples, ceo, ida, researcher } from './workforce.ts';
 
 const request = cardSamples('app-request', {
-  agentId: emil.id,
+  agentId: researcher.id,
   taskId: null,
   service: 'Linear',
   reason: 'Ich möchte die offenen Fehler der Website aus euren Tickets lesen.',
@@ -44,7 +44,8 @@ export const apps: CardSample[] = [
   request('Statt der App geschrieben', { status: 'rejected', instead: 'Frag Jonas, der hat die Liste.' }),
   request('App-Anfrage verfallen', { status: 'expired' }),
   signIn('Anmeldung abgelaufen'),
-  signIn('Mehrere Agenten betroffen', { agents: [ida.id, emil.id] }),
+  signIn('Mehrere Agenten betroffen', { agents: [ida.id, researcher.id] }),
+  signIn('Der CEO betroffen', { agents: [ceo.id] }),
   signIn('Wieder angemeldet', { status: 'done' }),
   signIn('Ausgeblendet', { status: 'dismissed' }),
   signIn('Verbindung entfernt', { status: 'expired', agents: [] }),

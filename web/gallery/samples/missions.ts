@@ -1,5 +1,5 @@
 import type { MissionStepView, MissionView } from '@norv/shared/records/mission';
-import { type CardSample, cardSamples, ceo, emil, ida, paula, paulaChat } from './workforce.ts';
+import { type CardSample, cardSamples, ceo, ida, lukas, lukasChat, researcher } from './workforce.ts';
 
 /** A step and the agent that does it. `after` has the ids of the steps that come first. */
 function step(
@@ -26,15 +26,15 @@ function step(
 }
 
 const steps = [
-  step('s1', 'Preise und Öffnungszeiten der drei Hallen vergleichen', paula),
-  step('s2', 'Stand und Strom bei der Messe anfragen', emil, { dependsOn: ['s1'] }),
+  step('s1', 'Preise und Öffnungszeiten der drei Hallen vergleichen', lukas),
+  step('s2', 'Stand und Strom bei der Messe anfragen', researcher, { dependsOn: ['s1'] }),
   step('s3', 'Reise und Hotel für drei Personen buchen', ida, { dependsOn: ['s1'], checkpoint: true }),
   step('s4', 'Prospekt gestalten', { id: '', name: 'Lena' }, { agentId: null, dependsOn: ['s2', 's3'] }),
 ];
 
 const PLAN: MissionView = {
   id: 'mis_fair',
-  chatId: paulaChat.id,
+  chatId: lukasChat.id,
   messageId: null,
   requestedBy: 'usr_owner',
   goal: 'Unser Stand auf der Messe in Hannover ist fertig geplant und gebucht.',
@@ -68,12 +68,12 @@ const inProgress: MissionView = {
     { ...steps[2], status: 'running', taskId: 'tsk_waiting', costEur: 0.2 },
     {
       ...steps[3],
-      agentId: emil.id,
+      agentId: researcher.id,
       status: 'failed',
       hint: 'Für den Prospekt fehlen die Fotos.',
       costEur: 0.1,
     },
-    step('s0', 'Prospekt vom letzten Jahr suchen', emil, { status: 'dropped' }),
+    step('s0', 'Prospekt vom letzten Jahr suchen', researcher, { status: 'dropped' }),
   ] as MissionStepView[],
 };
 
@@ -91,12 +91,12 @@ const TITLES = [
   'Suchmaschinen und alte Adressen umleiten',
   'Umzug auf den neuen Server',
 ];
-const OWNERS = [paula, emil, ida];
+const OWNERS = [lukas, researcher, ida];
 const longPlan: MissionView = {
   ...PLAN,
   goal: 'Die neue Website ist im Netz, und die alte leitet auf sie um.',
   steps: TITLES.map((title, index) =>
-    step(`l${index}`, title, OWNERS[index % 3] ?? emil, {
+    step(`l${index}`, title, OWNERS[index % 3] ?? researcher, {
       dependsOn: index > 1 ? [`l${index - 1}`, `l${index - 2}`] : [],
       checkpoint: index % 4 === 2,
     }),

@@ -1,5 +1,5 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
-import { type CardSample, cardSamples, emil, ida, paula } from './workforce.ts';
+import { type CardSample, cardSamples, ida, lukas, researcher } from './workforce.ts';
 
 const LENA: AgentProposal = {
   name: 'Lena',
@@ -73,10 +73,10 @@ export const people: CardSample[] = [
   team('Neues Team'),
   team('Team angelegt', {
     status: 'accepted',
-    agentIds: [paula.id, emil.id],
+    agentIds: [lukas.id, researcher.id],
     proposals: [
-      member({ name: paula.name, role: paula.role, department: 'new:1', leads: true }),
-      member({ name: emil.name, role: emil.role, department: 'new:2' }),
+      member({ name: lukas.name, role: lukas.role, department: 'new:1', leads: true }),
+      member({ name: researcher.name, role: researcher.role, department: 'new:2' }),
     ],
     departments: [
       { key: 'new:1', name: 'Marketing', parentId: null, id: 'dep_office', existing: true },

@@ -1,12 +1,12 @@
-import { type CardSample, cardSamples, ceo, emil, ida, paula, website } from './workforce.ts';
+import { type CardSample, cardSamples, ceo, ida, lukas, researcher, website } from './workforce.ts';
 
 const project = cardSamples('project-proposal', {
-  agentId: emil.id,
+  agentId: researcher.id,
   name: 'Neuer Webshop',
   goal: 'Ab April kaufen Kunden die zehn wichtigsten Produkte selbst im Netz.',
   parentId: website.id,
-  lead: emil.id,
-  members: [paula.id, ida.id],
+  lead: researcher.id,
+  members: [lukas.id, ida.id],
   briefing: `## Worum es geht
 Der Shop ergänzt die Website. Er nutzt denselben Server und dieselben Texte.
 
@@ -18,12 +18,12 @@ Der Shop ergänzt die Website. Er nutzt denselben Server und dieselben Texte.
 });
 
 const round = cardSamples('round-proposal', {
-  agentId: paula.id,
+  agentId: lukas.id,
   title: 'Angebot für die Stadtwerke',
-  members: [paula.id, emil.id, ida.id],
-  leadId: paula.id,
+  members: [lukas.id, researcher.id, ida.id],
+  leadId: lukas.id,
   reason: 'Zahlen, Technik und Termine hängen hier zusammen. In einer Runde klären wir das schneller.',
-  kickoff: 'Ich habe die Zahlen vom letzten Jahr. Emil, wie lange braucht ihr für den Aufbau?',
+  kickoff: 'Ich habe die Zahlen vom letzten Jahr. Wie lange braucht ihr für den Aufbau?',
   projectId: website.id,
   status: 'open',
 });
@@ -31,14 +31,14 @@ const round = cardSamples('round-proposal', {
 const voices = cardSamples('voices-proposal', {
   entries: [
     {
-      agentId: paula.id,
+      agentId: lukas.id,
       provider: 'elevenlabs',
       voice: 'v1',
       voiceName: 'Annegret — ruhige Erzählerin',
       wish: { gender: 'female', character: ['calm', 'warm'] },
     },
     {
-      agentId: emil.id,
+      agentId: researcher.id,
       provider: 'openai-compatible:kokoro',
       voice: 'v2',
       voiceName: 'Bernd',
@@ -58,7 +58,7 @@ description: Wenn jemand ein Angebot möchte.
 ## Ablauf
 
 1. Preise aus der Preisliste nehmen.
-2. Lieferzeit bei Emil erfragen.
+2. Lieferzeit beim Recherche-Agenten erfragen.
 3. Das Angebot als PDF an den Kunden schicken.`;
 
 const skills = cardSamples('skill-proposal', {
@@ -70,9 +70,9 @@ const skills = cardSamples('skill-proposal', {
       name: 'PDF-Formulare ausfüllen',
       description: 'Liest Formulare, füllt die Felder aus und prüft, ob etwas fehlt.',
       trust: 'scripts',
-      agentIds: [paula.id],
+      agentIds: [lukas.id],
       givesShell: true,
-      teamShell: [paula.id],
+      teamShell: [lukas.id],
     },
     {
       source: 'skills-sh',
@@ -82,10 +82,10 @@ const skills = cardSamples('skill-proposal', {
         'Schreibt Texte so um, dass jeder sie versteht: kurze Sätze, bekannte Wörter, keine Abkürzungen. Mit vielen Beispielen aus Briefen, Mails und Formularen von Ämtern.',
       trust: 'markdown_only',
       link: 'https://skills.example/studio/texts/plain-german',
-      agentIds: [paula.id, ida.id],
+      agentIds: [lukas.id, ida.id],
     },
   ],
-  rationale: 'Damit kann Paula die Anträge selbst ausfüllen, die du ihr sonst zurückgibst.',
+  rationale: 'Damit kann Lukas die Anträge selbst ausfüllen, die du ihm sonst zurückgibst.',
   status: 'open',
 });
 
@@ -97,7 +97,7 @@ const own = {
       skillMd: SKILL_MD,
       name: 'Angebote schreiben',
       description: 'Aus drei Aufträgen, die beim ersten Versuch fertig waren.',
-      agentIds: [paula.id],
+      agentIds: [lukas.id],
     },
   ],
   rationale: '',
@@ -105,17 +105,17 @@ const own = {
 
 const changed = {
   change: true,
-  rationale: 'Emil braucht die Anleitung auch, und Ida nutzt sie nicht mehr.',
+  rationale: 'Der Recherche-Agent braucht die Anleitung auch, und Ida nutzt sie nicht mehr.',
   items: [
     {
       source: 'installed' as const,
       ref: 'skl_1',
       name: 'Website prüfen',
       description: 'Öffnet jede Seite, klickt alle Links und meldet, was nicht geht.',
-      agentIds: [emil.id],
+      agentIds: [researcher.id],
       removeAgentIds: [ida.id],
       visibility: { from: 'private' as const, to: 'team' as const },
-      teamShell: [emil.id],
+      teamShell: [researcher.id],
     },
     {
       source: 'installed' as const,
@@ -131,8 +131,8 @@ const changed = {
 const trust = cardSamples('trust-suggestion', {
   effect: 'communicate',
   target: 'weber-metallbau.example',
-  agentId: paula.id,
-  text: 'Du hast Paulas Mails an weber-metallbau.example zwölfmal ohne Änderung erlaubt.',
+  agentId: lukas.id,
+  text: 'Du hast Mails von Lukas an weber-metallbau.example zwölfmal ohne Änderung erlaubt.',
   status: 'open',
 });
 
@@ -183,7 +183,7 @@ export const proposals: CardSample[] = [
         name: 'PDF-Formulare ausfüllen',
         description: 'Liest Formulare, füllt die Felder aus und prüft, ob etwas fehlt.',
         trust: 'scripts',
-        agentIds: [paula.id],
+        agentIds: [lukas.id],
         givesShell: true,
         status: 'applied',
       },
@@ -193,7 +193,7 @@ export const proposals: CardSample[] = [
         name: 'Einfaches Deutsch',
         description: 'Schreibt Texte so um, dass jeder sie versteht.',
         link: 'javascript:alert(1)',
-        agentIds: [paula.id],
+        agentIds: [lukas.id],
         status: 'skipped',
         hint: 'Der Skill wurde seit dem Vorschlag geändert.',
       },
@@ -205,8 +205,8 @@ export const proposals: CardSample[] = [
     status: 'outdated',
     hint: 'Veraltet — Details an den Einträgen. Bitte den CEO um einen neuen Vorschlag.',
   }),
-  voices('Stimmen, eine übernommen', { applied: [emil.id] }),
-  voices('Stimmen übernommen', { applied: [paula.id, emil.id, ida.id], status: 'done' }),
+  voices('Stimmen, eine übernommen', { applied: [researcher.id] }),
+  voices('Stimmen übernommen', { applied: [lukas.id, researcher.id, ida.id], status: 'done' }),
   voices('Stimmen verworfen', { status: 'dismissed' }),
   trust('Vollmacht'),
   trust('Vollmacht angelegt', { status: 'accepted' }),

@@ -1,8 +1,8 @@
 import { aMessage } from '../../../test/fakes/records.ts';
-import { type CardSample, cardSamples, emil, paula, paulaChat, roundChat } from './workforce.ts';
+import { type CardSample, cardSamples, ceo, lukas, lukasChat, researcher, roundChat } from './workforce.ts';
 
 const lesson = cardSamples('lesson', {
-  agentId: paula.id,
+  agentId: lukas.id,
   taskId: 'tsk_done',
   entryId: 'les_1',
   text: 'Vor dem Versand die Bankverbindung mit der letzten Rechnung vergleichen.',
@@ -12,12 +12,12 @@ const lesson = cardSamples('lesson', {
 const during = [
   aMessage({
     id: 'msg_during_mail',
-    chatId: paulaChat.id,
-    agentId: paula.id,
+    chatId: lukasChat.id,
+    agentId: lukas.id,
     text: '',
     card: {
       type: 'setting',
-      agentId: paula.id,
+      agentId: lukas.id,
       kind: 'remember',
       scope: 'person',
       title: 'Rechnungen als PDF',
@@ -29,13 +29,13 @@ const during = [
   }),
   aMessage({
     id: 'msg_during_promise',
-    chatId: paulaChat.id,
-    agentId: paula.id,
+    chatId: lukasChat.id,
+    agentId: lukas.id,
     text: '',
     card: {
       type: 'commitment',
       commitmentId: 'com_9',
-      agentId: paula.id,
+      agentId: lukas.id,
       text: 'Ich melde mich, sobald Weber gezahlt hat.',
       trigger: 'time',
       taskId: null,
@@ -46,7 +46,7 @@ const during = [
 ];
 
 /** The messages to which the record of a call refers. */
-export const callMessages = { [paulaChat.id]: during };
+export const callMessages = { [lukasChat.id]: during };
 
 const TIME = '2026-03-02T09:00:00.000Z';
 
@@ -76,15 +76,15 @@ const call = cardSamples('call', {
 
 const handoff = cardSamples('handoff', {
   direction: 'outgoing',
-  fromAgentId: paula.id,
-  toAgentId: emil.id,
+  fromAgentId: lukas.id,
+  toAgentId: researcher.id,
   chatId: roundChat.id,
-  reason: 'Die Frage nach dem Formular auf der Website kann Emil besser beantworten.',
+  reason: 'Die Frage nach dem Formular auf der Website kann der Recherche-Agent besser beantworten.',
 });
 
 const commitment = cardSamples('commitment', {
   commitmentId: 'com_1',
-  agentId: paula.id,
+  agentId: lukas.id,
   text: 'Ich sage dir Bescheid, wenn der Abgleich fertig ist.',
   trigger: 'task',
   taskId: 'tsk_running',
@@ -99,6 +99,7 @@ export const quiet: CardSample[] = [
   call('Zuruf', { quickCall: true, durationMs: 7_400, interruptions: 0, estimatedCostEur: 0, during: [] }),
   handoff('Übergeben'),
   handoff('An den Empfang übergeben', { toAgentId: null, reason: '' }),
+  handoff('An den CEO übergeben', { toAgentId: ceo.id, reason: '' }),
   handoff('Hierher übergeben', { direction: 'incoming' }),
   commitment('Zusage, bis ein Auftrag fertig ist'),
   commitment('Zusage, bis zu einer Zeit', { trigger: 'time', due: '2026-03-05T08:00:00.000Z' }),

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import { aMessage, aRound } from '../../../test/fakes/records.ts';
-import { type CardSample, cardSamples, emil, ida, paula, roundChat } from './workforce.ts';
+import { type CardSample, cardSamples, ida, lukas, researcher, roundChat } from './workforce.ts';
 
 const inRound = { chatId: roundChat.id };
 
@@ -23,7 +23,7 @@ const result = cardSamples(
   'round-result',
   {
     cycleId: 'cyc_2',
-    agentId: emil.id,
+    agentId: researcher.id,
     goal: 'Moodboard für die Startseite steht',
     summary: 'Wir haben uns auf **zwei Richtungen** geeinigt: ruhig mit viel Weiß, oder warm mit Fotos.',
     results: ['Moodboard mit 24 Bildern', 'Farben und Schriften je Richtung', 'Offen: wer die Fotos macht'],
@@ -36,13 +36,17 @@ const result = cardSamples(
 
 const summary = cardSamples(
   'group-summary',
-  { text: 'Paula prüft die Anzahlung, **Emil** baut die Landingpage bis Freitag.', untilId: null, posts: 12 },
+  {
+    text: 'Lukas prüft die Anzahlung, der **Recherche-Agent** baut die Landingpage bis Freitag.',
+    untilId: null,
+    posts: 12,
+  },
   inRound,
 );
 
 const note = cardSamples(
   'group-note',
-  { kind: 'speaker', agentId: paula.id, text: 'Paula ist dran: sie kennt die Zahlen' },
+  { kind: 'speaker', agentId: lukas.id, text: 'Lukas ist dran: er kennt die Zahlen' },
   inRound,
 );
 
@@ -65,14 +69,14 @@ function aRoundChat(round: Partial<GroupInfo>): Chat {
 }
 
 const writing = (fields: Partial<Message>) =>
-  aMessage({ ...inRound, agentId: paula.id, status: 'streaming', text: '', ...fields });
+  aMessage({ ...inRound, agentId: lukas.id, status: 'streaming', text: '', ...fields });
 
 /** Samples for the status line above the composer of a round. */
 export const roundStates: { name: string; chat: Chat; messages?: Message[]; threadId?: string }[] = [
   { name: 'Moderator wählt', chat: aRoundChat({ status: 'running', next: [] }) },
   {
     name: 'Jemand schreibt, andere sind geplant',
-    chat: aRoundChat({ status: 'running', speaker: paula.id, next: [emil.id, ida.id] }),
+    chat: aRoundChat({ status: 'running', speaker: lukas.id, next: [researcher.id, ida.id] }),
     messages: [writing({ text: 'Die Anzahlung' })],
   },
   {
@@ -82,7 +86,7 @@ export const roundStates: { name: string; chat: Chat; messages?: Message[]; thre
   },
   {
     name: 'Derselbe Beitrag, im Thread gesehen',
-    chat: aRoundChat({ status: 'running', next: [emil.id] }),
+    chat: aRoundChat({ status: 'running', next: [researcher.id] }),
     messages: [writing({ activity: 'liest die Angebote', threadId: 'msg_1' })],
     threadId: 'msg_1',
   },
@@ -94,21 +98,21 @@ export const roundStates: { name: string; chat: Chat; messages?: Message[]; thre
 
 const talk: Partial<GroupInfo> = {
   status: 'running',
-  leadId: paula.id,
-  speaker: paula.id,
-  next: [emil.id],
-  members: [paula, emil, ida].map(({ id }) => ({
+  leadId: lukas.id,
+  speaker: lukas.id,
+  next: [researcher.id],
+  members: [lukas, researcher, ida].map(({ id }) => ({
     agentId: id,
-    role: id === paula.id ? 'lead' : 'member',
+    role: id === lukas.id ? 'lead' : 'member',
     muted: id === ida.id,
   })),
   posts: 11,
   postBase: 6,
   costEur: 0.84,
   costBase: 0.3,
-  memberCosts: { [paula.id]: 0.4, [emil.id]: 0.31 },
+  memberCosts: { [lukas.id]: 0.4, [researcher.id]: 0.31 },
   summary: {
-    text: '**Stand:** Die Messe in Hannover steht, der Stand ist gebucht.\n\n- Paula prüft die Anzahlung\n- Emil baut die Landingpage bis Freitag\n- Ida hält die Hotels zurück, bis klar ist, wer fährt\n\nOffen ist, ob wir Muster mitnehmen, und wer den Transport bezahlt. Jonas klärt das mit der Spedition und meldet sich.',
+    text: '**Stand:** Die Messe in Hannover steht, der Stand ist gebucht.\n\n- Lukas prüft die Anzahlung\n- Der Recherche-Agent baut die Landingpage bis Freitag\n- Ida hält die Hotels zurück, bis klar ist, wer fährt\n\nOffen ist, ob wir Muster mitnehmen, und wer den Transport bezahlt. Jonas klärt das mit der Spedition und meldet sich.',
     created: '2026-03-02T10:15:00.000Z',
     messageId: 'msg_summary',
   },
@@ -146,9 +150,9 @@ export const roundPanels: { name: string; chat: Chat }[] = [
 const reply = (fields: Partial<Message>) => aMessage({ ...inRound, threadId: 'msg_1', ...fields });
 const replies = [
   reply({ author: 'human', userId: 'usr_jonas' }),
-  reply({ agentId: paula.id }),
-  reply({ agentId: paula.id }),
-  reply({ agentId: emil.id }),
+  reply({ agentId: lukas.id }),
+  reply({ agentId: lukas.id }),
+  reply({ agentId: researcher.id }),
   reply({ agentId: ida.id }),
   reply({ author: 'human', userId: 'usr_owner' }),
 ];

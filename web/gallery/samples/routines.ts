@@ -1,8 +1,8 @@
 import type { Routine, RoutineStatus } from '@norv/shared/records/routine';
-import { type CardSample, cardSamples, emil, paula, paulaChat } from './workforce.ts';
+import { type CardSample, cardSamples, lukas, lukasChat, researcher } from './workforce.ts';
 
 const routine = cardSamples('routine', {
-  agentId: paula.id,
+  agentId: lukas.id,
   title: 'Offene Rechnungen am Morgen',
   kind: 'agent',
   trigger: 'time',
@@ -20,7 +20,7 @@ const routine = cardSamples('routine', {
 const often = { schedule: 'alle 15min', scheduleText: 'alle 15 Minuten', runsPerDay: 96 };
 
 const webhook = {
-  agentId: emil.id,
+  agentId: researcher.id,
   title: 'Neue Fehler aus dem Shop',
   trigger: 'webhook' as const,
   text: 'Sieh dir den Fehler an und sag mir, ob Kunden ihn merken.',
@@ -45,8 +45,8 @@ export const routines: CardSample[] = [
 
 const live = (id: string, status: RoutineStatus): Routine => ({
   id,
-  agentId: paula.id,
-  chatId: paulaChat.id,
+  agentId: lukas.id,
+  chatId: lukasChat.id,
   title: 'Offene Rechnungen am Morgen',
   kind: 'agent',
   trigger: 'time',

@@ -1,7 +1,7 @@
-import { type CardSample, cardSamples, emil, paula, roundChat, website } from './workforce.ts';
+import { type CardSample, cardSamples, ceo, lukas, researcher, roundChat, website } from './workforce.ts';
 
 const remember = cardSamples('setting', {
-  agentId: paula.id,
+  agentId: lukas.id,
   kind: 'remember',
   scope: 'person',
   title: 'Rechnungen kommen immer als PDF',
@@ -12,7 +12,7 @@ const remember = cardSamples('setting', {
   status: 'open',
 });
 
-const INSTRUCTIONS = `# Paula
+const INSTRUCTIONS = `# Lukas
 Du hältst Belege, Rechnungen und Fristen zusammen.
 
 ## Ton
@@ -28,10 +28,10 @@ Belege liegen im Ordner Buchhaltung.
 Ein Unterordner je Monat.`;
 
 const change = cardSamples('setting', {
-  agentId: paula.id,
+  agentId: lukas.id,
   kind: 'change',
   scope: 'agent',
-  title: 'Paula: Vertrauensstufe, Rolle, Anweisungen ändern',
+  title: 'Lukas: Vertrauensstufe, Rolle, Anweisungen ändern',
   rationale: 'In den letzten zwei Wochen hast du alle 23 Freigaben ohne Änderung erlaubt.',
   changes: [
     { field: 'level', label: 'Vertrauensstufe', old: 'L1', new: 'L2' },
@@ -51,7 +51,7 @@ const rule = cardSamples('setting', {
   agentId: '',
   kind: 'rule',
   scope: 'person',
-  title: 'Mails an weber-metallbau.example darf Paula ohne Nachfrage senden.',
+  title: 'Mails an weber-metallbau.example darf Lukas ohne Nachfrage senden.',
   rationale: 'Das hast du gerade im Chat gesagt.',
   caveat: 'Gilt nicht für Anhänge aus deinen Mac-Ordnern.',
   replaces: [{ id: 'rul_1', sentence: 'Mails an weber-metallbau.example fragen immer.' }],
@@ -101,7 +101,7 @@ const merge = cardSamples('setting', {
     memory: 'append',
     briefing: 'aus-marketing/BRIEFING.md',
     ignored: 1,
-    members: ['Emil', 'Ida'],
+    members: [researcher.name, 'Ida'],
     unsafe: 1,
     check: 'c0ffee',
   },
@@ -119,10 +119,11 @@ export const settings: CardSample[] = [
     fact: 'Vor dem Versand die Bankverbindung mit der letzten Rechnung vergleichen.',
     lesson: { taskId: 'tsk_done', topic: 'Rechnungen' },
   }),
+  remember('Merken, vom CEO', { agentId: ceo.id, scope: 'agent' }),
   remember('Vergessen', { kind: 'forget' }),
   change('Agent ändern'),
   change('Projekt ändern, Anlass von außen', {
-    agentId: emil.id,
+    agentId: researcher.id,
     scope: 'project',
     projectId: website.id,
     title: website.name,
@@ -139,6 +140,6 @@ export const settings: CardSample[] = [
   remember('Nicht gemerkt', { status: 'rejected' }),
   change('Veraltet', {
     status: 'outdated',
-    hint: 'Die Rolle wurde inzwischen geändert. Frag Paula nach einem neuen Vorschlag.',
+    hint: 'Die Rolle wurde inzwischen geändert. Frag Lukas nach einem neuen Vorschlag.',
   }),
 ];

@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { aMessage, aTask } from '../../../test/fakes/records.ts';
-import { type CardSample, cardSamples, emil, ida, paula, paulaChat } from './workforce.ts';
+import { type CardSample, cardSamples, ida, lukas, lukasChat, researcher } from './workforce.ts';
 
 const PLAN = [
   'Kontoauszug von Oktober einlesen',
@@ -15,8 +15,8 @@ const task = (id: string, fields: Partial<Task>): Task =>
   aTask({
     id: `tsk_${id}`,
     title: 'Belege Oktober abgleichen',
-    agentId: paula.id,
-    chatId: paulaChat.id,
+    agentId: lukas.id,
+    chatId: lukasChat.id,
     plan: plan(2),
     step: 'vergleicht Kontoauszug mit Belegen …',
     costEur: 0.42,
@@ -32,7 +32,7 @@ export const sampleTasks: Task[] = [
   task('paused', { status: 'paused', hint: 'Von dir angehalten.' }),
   task('blocked', {
     status: 'blocked',
-    agentId: emil.id,
+    agentId: researcher.id,
     title: 'Website auf den neuen Server umziehen',
     hint: 'Der neue Server lehnt die Anmeldung ab. Ich brauche einen neuen Schlüssel.',
   }),
@@ -62,7 +62,7 @@ export const tasks: CardSample[] = [
 /** The question that the waiting task has asked. */
 export const taskQuestion: Message = aMessage({
   id: 'msg_task_question',
-  chatId: paulaChat.id,
+  chatId: lukasChat.id,
   taskId: 'tsk_waiting',
   agentId: ida.id,
   text: '',

@@ -12,30 +12,30 @@ import {
 
 // The agents, chats and people of all sample cards. The gallery and tests use them.
 
-export const paula = anAgent({
-  id: 'agt_paula',
-  name: 'Paula',
+export const lukas = anAgent({
+  id: 'agt_lukas',
+  name: 'Lukas',
   role: 'Buchhaltung',
   color: '#92C5EE',
   status: 'waiting',
 });
-export const emil = anAgent({
-  id: 'agt_emil',
-  name: 'Emil',
-  role: 'Website und Technik',
+export const researcher = anAgent({
+  id: 'agt_research',
+  name: 'Recherche-Agent für Hosting',
+  role: 'Website und Hosting',
   color: '#FA891B',
   status: 'working',
 });
 export const ida = anAgent({ id: 'agt_ida', name: 'Ida', role: 'Termine und Reisen', color: '#8CD0B1' });
 export const ceo = anAgent({ id: 'agt_ceo', name: 'CEO', role: 'Koordiniert alle', color: '#D1A4E0' });
 
-export const paulaChat = aChat({ id: 'cht_paula', title: 'Paula', agentId: paula.id });
+export const lukasChat = aChat({ id: 'cht_lukas', title: 'Lukas', agentId: lukas.id });
 export const roundChat = aChat({
   id: 'cht_round',
   type: 'group',
   title: 'Wochenplanung',
   group: aRound({
-    members: [paula.id, emil.id, ida.id].map((agentId) => ({
+    members: [lukas.id, researcher.id, ida.id].map((agentId) => ({
       agentId,
       role: 'member' as const,
       muted: false,
@@ -56,8 +56,8 @@ const departments = [
 ];
 
 export const workforce = anAppState({
-  agents: [paula, emil, ida, ceo],
-  chats: [paulaChat, roundChat],
+  agents: [lukas, researcher, ida, ceo],
+  chats: [lukasChat, roundChat],
   projects: [website],
   departments,
   owner: { name: 'Ada Berger' },
@@ -86,8 +86,8 @@ export function cardSamples<T extends CardType>(
     name,
     message: aMessage({
       id: `msg_${type}_${name.toLowerCase().replace(/[^a-zäöüß0-9]+/g, '_')}`,
-      chatId: paulaChat.id,
-      agentId: paula.id,
+      chatId: lukasChat.id,
+      agentId: lukas.id,
       text: '',
       ...message,
       ...own,

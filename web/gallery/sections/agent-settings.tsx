@@ -1,20 +1,20 @@
 import { AgentHarnessPicker } from '../../src/widgets/harness/agent-harness-picker.tsx';
 import { AgentVoicePicker } from '../../src/widgets/voices/agent-voice-picker.tsx';
 import { Sample, Samples } from '../sample.tsx';
-import { emil, paula } from '../samples/workforce.ts';
+import { lukas, researcher } from '../samples/workforce.ts';
 
 /** The controls for harness and voice in an agent's profile. */
 export function AgentSettings() {
   return (
     <Samples>
       <Sample name="Harness, bereit" wide>
-        <AgentHarnessPicker agent={paula} />
+        <AgentHarnessPicker agent={lukas} />
       </Sample>
       <Sample name="Harness, nicht angemeldet" wide>
-        <AgentHarnessPicker agent={{ ...emil, harness: 'codex' }} />
+        <AgentHarnessPicker agent={{ ...researcher, harness: 'codex' }} />
       </Sample>
       <Sample name="Stimme" wide>
-        <AgentVoicePicker agent={paula} />
+        <AgentVoicePicker agent={lukas} />
       </Sample>
     </Samples>
   );

@@ -3,7 +3,7 @@ import { ComputerPanel } from '../../src/agents/computers/computer-panel.tsx';
 import { OwnComputerPanel } from '../../src/agents/own/own-computer-panel.tsx';
 import { OwnComputerStatus } from '../../src/agents/own/own-computer-status.tsx';
 import { Sample } from '../sample.tsx';
-import { emil, ida, paula } from '../samples/workforce.ts';
+import { ida, lukas, researcher } from '../samples/workforce.ts';
 
 const ready: DeviceCapabilities = {
   platform: 'mac',
@@ -16,7 +16,7 @@ const ready: DeviceCapabilities = {
 
 const states: Record<string, Partial<DeviceCapabilities>> = {
   Bereit: {},
-  'Ein Agent arbeitet': { activity: { agent: 'Paula', app: 'Numbers' } },
+  'Ein Agent arbeitet': { activity: { agent: 'Lukas', app: 'Numbers' } },
   Pausiert: { paused: true, pausedReason: 'du hast selbst die Maus bewegt' },
   Gesperrt: { locked: true },
   'Rechte fehlen': { permissions: { accessibility: false, screenRecording: false } },
@@ -28,14 +28,14 @@ export function Computers() {
     <>
       {Object.entries(states).map(([name, state]) => (
         <Sample key={name} name={name} wide>
-          <OwnComputerStatus status={statusOf(state)} agentName={paula.name} />
+          <OwnComputerStatus status={statusOf(state)} agentName={lukas.name} />
         </Sample>
       ))}
       <Sample name="Nicht verbunden" wide>
         <OwnComputerStatus status={null} />
       </Sample>
       <Sample name="Profil: Computer" wide>
-        <ComputerPanel agent={paula} />
+        <ComputerPanel agent={lukas} />
       </Sample>
       <Sample name="Profil: kein Zugriff" wide>
         <OwnComputerPanel agent={ida} />
@@ -43,7 +43,7 @@ export function Computers() {
       <Sample name="Profil: alle Apps und Terminal, Autopilot" wide>
         <OwnComputerPanel
           agent={{
-            ...paula,
+            ...lukas,
             computerUse: 'operate',
             computerUseAutonomy: 'autopilot',
             computerUseApps: ['*', 'Terminal'],
@@ -53,7 +53,7 @@ export function Computers() {
       <Sample name="Profil: einzelne Apps und Ordner" wide>
         <OwnComputerPanel
           agent={{
-            ...emil,
+            ...researcher,
             computerUse: 'full',
             computerUseApps: ['Mail', 'Numbers', 'Adobe Photoshop 2026 Beta mit sehr langem Namen'],
             computerUseDirs: ['~/Buchhaltung', '~/Projekte/Kunden/Oberhuber/Website-Relaunch/Entwürfe'],

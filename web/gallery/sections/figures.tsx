@@ -12,7 +12,7 @@ import { Button } from '../../src/ui/controls/button.tsx';
 import { cx } from '../../src/ui/cx.ts';
 import { SegmentedChoice } from '../../src/widgets/forms/segmented-choice.tsx';
 import { Sample, Samples } from '../sample.tsx';
-import { emil, paula, roundChat } from '../samples/workforce.ts';
+import { lukas, researcher, roundChat } from '../samples/workforce.ts';
 
 const MOODS: Mood[] = ['idle', 'thinking', 'answering', 'listening', 'waiting', 'working', 'blocked'];
 const SIZES = ['xs', 'sm', 'md', 'default', 'lg', 'xl'] as const;
@@ -40,7 +40,7 @@ export function Figures() {
         </Sample>
         <Sample name="Größen">
           {SIZES.map((size) => (
-            <AgentAvatar key={size} agent={paula} size={size} status={size !== 'xs'} />
+            <AgentAvatar key={size} agent={lukas} size={size} status={size !== 'xs'} />
           ))}
         </Sample>
         <Sample name="Ohne Agent">
@@ -59,7 +59,7 @@ export function Figures() {
         <Sample name="Was sie gerade tun">
           {MOODS.map((mood) => (
             <span key={mood} className="grid justify-items-center gap-1 text-label text-text-3">
-              <AgentAvatar agent={emil} size="xl" status={false} mood={mood} />
+              <AgentAvatar agent={researcher} size="xl" status={false} mood={mood} />
               {mood}
             </span>
           ))}
@@ -87,7 +87,7 @@ function InCall() {
   const [paused, setPaused] = useState(false);
   const [failed, setFailed] = useState(!supportsWebGl());
   const [nods, setNods] = useState(0);
-  const agent = agents[figure % agents.length] ?? paula;
+  const agent = agents[figure % agents.length] ?? lukas;
   return (
     <Sample name="Im Gespräch" wide>
       <div className="mb-3 flex flex-wrap items-center gap-2">

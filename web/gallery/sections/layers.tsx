@@ -99,8 +99,8 @@ export function Layers() {
       </Sample>
       <Sample name="Frage, die beantwortet werden muss">
         <ConfirmButton
-          title="Chat mit Paula löschen?"
-          text="Der Verlauf verschwindet aus der Liste, Paula startet mit einem frischen Chat und neuer Session."
+          title="Chat mit Lukas löschen?"
+          text="Der Verlauf verschwindet aus der Liste, Lukas startet mit einem frischen Chat und neuer Session."
           confirmLabel="Löschen"
           destructive
           onConfirm={() => toast.success('Chat gelöscht')}
@@ -109,7 +109,7 @@ export function Layers() {
         </ConfirmButton>
       </Sample>
       <Sample name="Blatt vom Rand">
-        <Sheet trigger={<Button>Von rechts</Button>} title="Paula">
+        <Sheet trigger={<Button>Von rechts</Button>} title="Lukas">
           <div className="p-5">
             <KeyValue k="Vertrauensstufe">L1 · fragt nach</KeyValue>
           </div>
@@ -203,7 +203,7 @@ export function Layers() {
             empty="Nichts gefunden."
           >
             <CommandGroup heading="Chats">
-              {['Paula', 'Emil', 'Ida', 'Ida'].map((name, index) => (
+              {['Lukas', 'Recherche-Agent für Hosting', 'Ida', 'Ida'].map((name, index) => (
                 <CommandItem
                   // biome-ignore lint/suspicious/noArrayIndexKey: two of one name are two entries
                   key={index}
@@ -233,7 +233,7 @@ export function Layers() {
         </CommandDialog>
       </Sample>
       <Sample name="Meldungen">
-        <Button onClick={() => toast.success('Chat gelöscht', { description: 'Paula fängt frisch an.' })}>
+        <Button onClick={() => toast.success('Chat gelöscht', { description: 'Lukas fängt frisch an.' })}>
           Erfolg
         </Button>
         <Button onClick={() => toastError(new Error('Nur Besitzer dürfen das ändern.'))}>Fehler</Button>

@@ -81,9 +81,9 @@ export function Navigation() {
             </SidebarGroup>
             <SidebarGroup label="Chats">
               <SidebarItem
-                label="Paula"
+                label="Lukas"
                 active
-                icon={<Avatar size="sm">P</Avatar>}
+                icon={<Avatar size="sm">L</Avatar>}
                 trailing={<StatusDot tone="waiting" title="wartet auf dich" />}
               />
               <SidebarItem
@@ -97,9 +97,9 @@ export function Navigation() {
           </Sidebar>
           <div className="min-w-0 flex-1">
             <PageHeader
-              title="Paula"
+              title="Lukas"
               subtitle="Buchhaltung · wartet auf dich"
-              leading={<Avatar>P</Avatar>}
+              leading={<Avatar>L</Avatar>}
               onBack={() => {}}
               backOnNarrowOnly
               onTitleClick={() => {}}

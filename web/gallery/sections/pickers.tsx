@@ -9,13 +9,13 @@ import { ProjectBreadcrumb } from '../../src/widgets/pickers/project-breadcrumb.
 import { ProjectPicker } from '../../src/widgets/pickers/project-picker.tsx';
 import { RemoteFolderBrowser } from '../../src/widgets/pickers/remote-folder-browser.tsx';
 import { Sample, Samples } from '../sample.tsx';
-import { emil, website } from '../samples/workforce.ts';
+import { researcher, website } from '../samples/workforce.ts';
 
 const departments = [{ id: 'buero', name: 'Büro', symbol: 'briefcase', parentId: null }];
 
 export function Pickers() {
   const [lead, setLead] = useState('');
-  const [members, setMembers] = useState([emil.id]);
+  const [members, setMembers] = useState([researcher.id]);
   const [parent, setParent] = useState(website.id);
   const [place, setPlace] = useState('norv');
   const [folder, setFolder] = useState('');
@@ -28,7 +28,11 @@ export function Pickers() {
         <ProjectPicker label="Übergeordnetes Projekt" value={parent} onChange={setParent} />
       </Sample>
       <Sample name="Die Abteilung eines Agenten">
-        <DepartmentPicker label="Abteilung" target={{ agentId: emil.id }} value={emil.departmentId} />
+        <DepartmentPicker
+          label="Abteilung"
+          target={{ agentId: researcher.id }}
+          value={researcher.departmentId}
+        />
       </Sample>
       <Sample name="Die Abteilung eines Projekts">
         <DepartmentPicker label="Abteilung" target={{ projectId: website.id }} value={null} />

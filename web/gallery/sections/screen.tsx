@@ -31,7 +31,7 @@ export function Screen() {
     <Sample name="So wirken die Teile zusammen" wide>
       <div className="overflow-hidden rounded-card border border-line">
         <PageHeader
-          title="Paula"
+          title="Lukas"
           subtitle="Buchhaltung · wartet auf dich"
           leading={<Avatar badge={<StatusDot tone="waiting" />}>P</Avatar>}
           actions={
@@ -59,7 +59,7 @@ export function Screen() {
               <Card tone="waiting">
                 <header className="flex items-center gap-2 px-3.5 py-2.5 text-text-2">
                   <MailIcon aria-hidden className="text-waiting" />
-                  <span className="mr-auto">Freigabe · Paula möchte</span>
+                  <span className="mr-auto">Freigabe · Lukas möchte</span>
                   <Badge tone="waiting">wartet</Badge>
                 </header>
                 <div className="grid gap-2 px-3.5 pb-3">
@@ -88,7 +88,7 @@ export function Screen() {
             </div>
           </div>
           <div className="mt-6 rounded-bubble border border-line-strong bg-raised py-2.5 pr-2.5 pl-4 shadow-raised">
-            <p className="text-read text-text-3">Nachricht an Paula</p>
+            <p className="text-read text-text-3">Nachricht an Lukas</p>
             <div className="mt-2 -ml-2 flex items-center gap-1">
               <IconButton label="Datei anhängen">
                 <PlusIcon aria-hidden />

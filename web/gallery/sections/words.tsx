@@ -10,7 +10,7 @@ const TEXT = `Fast. Von 14 Rechnungen sind **zwei offen**:
 | Weber Metallbau | 9 Tagen | 1.240,00 € |
 | Studio Lindt | 2 Tagen | 380,50 € |
 
-Lindt zahlt erfahrungsgemäß am Monatsende, die lasse ich noch. [@Emil](#/agents/agt_1) prüft die [Bankverbindung](https://example.org), [@Ada](#/owner) muss nichts tun. Der [Auszug](/api/attachments/att_1) liegt bei.
+Lindt zahlt erfahrungsgemäß am Monatsende, die lasse ich noch. [@Recherche-Agent für Hosting](#/agents/agt_1) prüft die [Bankverbindung](https://example.org), [@Ada](#/owner) muss nichts tun. Der [Auszug](/api/attachments/att_1) liegt bei.
 
 ## Was ich gemacht habe
 

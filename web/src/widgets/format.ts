@@ -1,4 +1,4 @@
-import { joinNames } from '@norv/shared/text';
+import { joinNames, theAgent } from '@norv/shared/text';
 
 const date = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
 const longDate = new Intl.DateTimeFormat('de-DE', {
@@ -32,9 +32,11 @@ export function formatSeconds(milliseconds: number | null | undefined): string {
   return `${milliseconds < 10_000 ? seconds.toFixed(1) : Math.round(seconds)} s`;
 }
 
-/** Joins the agents' names as "Anna, Emil und Ida". Without agents, the result is "den Agenten". */
+/**
+ * Joins the agents' names in the dative, as in "bei Anna und dem CEO". Without agents, the result is "den Agenten".
+ */
 export function agentNames(agents: readonly { name: string }[]): string {
-  return joinNames(agents.map(({ name }) => name)) || 'den Agenten';
+  return joinNames(agents.map(({ name }) => theAgent(name, 'dative'))) || 'den Agenten';
 }
 
 /** Indents JSON. Any other text is returned unchanged. */

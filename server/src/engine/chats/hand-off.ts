@@ -6,7 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
-import { cut } from '@norv/shared/text';
+import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
@@ -162,12 +162,12 @@ function post(
       store.addMessage({
         chatId: to.id,
         author: 'system',
-        text: `Von ${from} weitergereicht${call ? ' (aus dem Anruf)' : ''}${reason ? ` — ${reason}` : ''}`,
+        text: `${ofAgent(from, 'start')} weitergereicht${call ? ' (aus dem Anruf)' : ''}${reason ? ` — ${reason}` : ''}`,
         card: card('incoming', chat.id),
       }),
     ];
     if (call) {
-      const text = `Aus dem Anruf mit ${from}: gesprochen und per Spracherkennung übertragen.`;
+      const text = `Aus dem Anruf mit ${theAgent(from, 'dative')}: gesprochen und per Spracherkennung übertragen.`;
       arrivals.push(store.addMessage({ chatId: to.id, author: 'system', text }));
     }
     const { id } = store.addMessage({ chatId: to.id, author: 'human', text: request });

@@ -8,6 +8,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import { ofAgent } from '@norv/shared/text';
 import type { Execution } from '#runtime/adapter.ts';
 import { ComputerRefusedError } from '#services/computers/errors.ts';
 import type { Computers } from '#services/computers/index.ts';
@@ -60,7 +61,7 @@ export async function runLocation(
   if (!unpin) {
     const which = wish.serverOnly ? 'dieser Lauf im Geräte-Projekt' : 'dieser Lauf';
     return without(
-      `Der Computer von ${agent.name} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
+      `Der Computer ${ofAgent(agent.name)} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
     );
   }
   let release: (() => void) | null = null;

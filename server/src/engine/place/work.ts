@@ -3,6 +3,7 @@
 import { HARNESSES } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { OWNER_ID, type Principal } from '@norv/shared/team/people';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
@@ -95,7 +96,8 @@ export function runObstacle(
   agent: Agent,
   forOwner: boolean,
 ): string | null {
-  if (agent.configError) return `Die Konfiguration von ${agent.name} ist fehlerhaft: ${agent.configError}`;
+  if (agent.configError)
+    return `Die Konfiguration ${ofAgent(agent.name)} ist fehlerhaft: ${agent.configError}`;
   const { harnessOrder } = engine;
   if (harnessOrder.resolve(agent, forOwner).harness !== null) return null;
 
@@ -105,7 +107,7 @@ export function runObstacle(
     const reason = harnessOrder.reason('claude', settings, false)?.replace(/^Claude(-| ist )/, '');
     const sentence = `Claude ist gerade nicht verfügbar${reason ? ` (${reason})` : ''}.`;
     if (agent.harness === 'claude') return sentence;
-    return `${name} arbeitet bisher nur für den Besitzer, für alle anderen arbeitet ${agent.name} mit Claude — ${sentence}`;
+    return `${name} arbeitet bisher nur für den Besitzer, für alle anderen arbeitet ${theAgent(agent.name)} mit Claude — ${sentence}`;
   }
 
   const own =
@@ -128,14 +130,14 @@ function harnessObstacle(
   if (!engine.moreRuntimes[agent.harness]) return `${name} ist in diesem norvd nicht eingebaut.`;
   if (!engine.computer?.available) {
     const hint = engine.computer?.status().hint;
-    return `${agent.name} arbeitet mit ${name} — das läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar${hint ? ` (${hint})` : ''}.`;
+    return `${theAgent(agent.name, 'start')} arbeitet mit ${name} — das läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar${hint ? ` (${hint})` : ''}.`;
   }
   const known = engine.harness.known(agent.harness);
   if (known && !known.installed) {
     return `${name}-CLI fehlt im Computer-Image — norvd neu starten, dann wird das Image neu gebaut.`;
   }
   if (known && !known.login) {
-    return `${name} ist noch nicht angemeldet. Im Profil von ${agent.name} unter „Harness“ anmelden (${provider}-Konto oder API-Key).`;
+    return `${name} ist noch nicht angemeldet. Im Profil ${ofAgent(agent.name)} unter „Harness“ anmelden (${provider}-Konto oder API-Key).`;
   }
   return null;
 }

@@ -5,6 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
@@ -93,7 +94,7 @@ export function giveTask(engine: Engine, work: Delegation): Task {
     work.flags,
   );
   // Post the messages only after creating the task, which may be refused.
-  const line = `Von ${delegator.name} an ${worker.name} gegeben: ${task.title}`;
+  const line = `${ofAgent(delegator.name, 'start')} an ${theAgent(worker.name, 'accusative')} gegeben: ${task.title}`;
   engine.emitMessage(store.addMessage({ chatId: workerChat.id, author: 'system', text: line }), false);
   engine.emitMessage(
     store.addMessage({

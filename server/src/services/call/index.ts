@@ -37,6 +37,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { TranscriptLine } from '@norv/shared/team/voice';
+import { theAgent } from '@norv/shared/text';
 import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
@@ -439,7 +440,7 @@ export class CallSession implements RunningCall {
     this.#ticks = setInterval(() => this.#tick(), TICK_MS);
     setTimeout(() => {
       if (this.ended || this.callEngine.inUse()) return;
-      const message = `${agent.name} arbeitet im Chat noch etwas zu Ende — gleich bin ich ganz da.`;
+      const message = `${theAgent(agent.name, 'start')} arbeitet im Chat noch etwas zu Ende — gleich bin ich ganz da.`;
       this.send({ type: 'hint', message });
     }, STILL_BUSY_MS).unref();
   }
@@ -453,7 +454,7 @@ export class CallSession implements RunningCall {
 
   #greeting(): string {
     const firstName = userName(this.engine.store, this.person)?.split(/\s/, 1)[0];
-    return `Hi${firstName ? ` ${firstName}` : ''}, hier ist ${this.agent.name}.`;
+    return `Hi${firstName ? ` ${firstName}` : ''}, hier ist ${theAgent(this.agent.name)}.`;
   }
 
   #hint(voiceError: string | null): string | null {

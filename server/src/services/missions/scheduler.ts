@@ -7,7 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
-import { cut, truncate } from '@norv/shared/text';
+import { cut, ofAgent, truncate } from '@norv/shared/text';
 import { berlin } from '#base/time/berlin-time.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
@@ -138,7 +138,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   linkTask(engine, mission, { ...step, agentId: agent.id }, task.id);
   if (chat.id !== mission.chatId) {
     const goal = truncate(mission.goal, 80);
-    const line = `Von ${ceoName(engine)} für das Vorhaben „${goal}“ an ${agent.name} gegeben: ${step.title}`;
+    const line = `${ofAgent(ceoName(engine), 'start')} für das Vorhaben „${goal}“ an ${agent.name} gegeben: ${step.title}`;
     skipDuringOutage(() => postSystemLine(engine, chat.id, line));
   }
   return true;

@@ -4,6 +4,7 @@
  */
 
 import type { Routine } from '@norv/shared/records/routine';
+import { ofAgent } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { countRun, notify, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
@@ -166,7 +167,7 @@ function recordFailure(
   notify(
     engine,
     chatId,
-    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${reason}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` von ${agent.name}` : ''} unter Routinen.`,
+    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${reason}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
   );
 }
 

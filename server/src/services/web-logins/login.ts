@@ -5,6 +5,7 @@
  */
 
 import type { SecretAccessResult } from '@norv/shared/records/vault';
+import { theAgent } from '@norv/shared/text';
 import { hostOnDomain, neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
@@ -179,7 +180,7 @@ function mayUse({ call, store }: LoginAttempt, entry: Entry | undefined): entry 
 function loginCard(agentName: string, { domain, username }: Entry): Classification {
   return {
     effect: 'internal',
-    title: `${agentName} will sich bei ${domain} als ${username} anmelden`,
+    title: `${theAgent(agentName, 'start')} will sich bei ${domain} als ${username} anmelden`,
     preview: {
       kind: 'fields',
       fields: [

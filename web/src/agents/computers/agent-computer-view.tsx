@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Computer } from '@norv/shared/records/computer';
-import { ofAgent } from '@norv/shared/text';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { navigateBack, type Route } from '../../client/router.ts';
@@ -100,7 +100,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
           }
           className="m-3 mb-0"
         >
-          {name} braucht dich: {reason}
+          {theAgent(name, 'start')} braucht dich: {reason}
         </Alert>
       )}
       {isOn && c.hint && <p className="px-4 pt-3 text-ui text-text-3">{c.hint}</p>}

@@ -37,7 +37,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
           </Button>
         )}
         <ConfirmButton
-          title={`Browser-Profil von ${name} löschen?`}
+          title={`Browser-Profil ${ofAgent(name)} löschen?`}
           text="Alle Logins und Cookies sind danach weg."
           confirmLabel="Profil löschen"
           destructive
@@ -48,7 +48,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
           </Button>
         </ConfirmButton>
         <ConfirmButton
-          title={`Dateien von ${name} leeren?`}
+          title={`Dateien ${ofAgent(name)} leeren?`}
           text="Downloads und alles auf dem Schreibtisch im Computer sind danach weg. Logins und Arbeitsordner bleiben."
           confirmLabel="Dateien leeren"
           destructive

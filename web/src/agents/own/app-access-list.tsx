@@ -1,4 +1,5 @@
 import { ALL_APPS } from '@norv/shared/computer-use/apps';
+import { theAgent } from '@norv/shared/text';
 import { useId, useRef, useState } from 'react';
 import { Switch } from '../../ui/controls/switch.tsx';
 import { Chip } from '../../ui/display/chip.tsx';
@@ -91,5 +92,5 @@ function note(agentName: string, all: boolean, count: number): string {
   }
   return count > 0
     ? 'Norvd selbst, Systemeinstellungen, Schlüsselbund und Passwort-Manager sind nie erlaubt. Im Terminal fragt jeder Befehl nach Freigabe.'
-    : `Ohne App-Liste bedient ${agentName} nichts.`;
+    : `Ohne App-Liste bedient ${theAgent(agentName)} nichts.`;
 }

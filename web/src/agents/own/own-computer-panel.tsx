@@ -1,5 +1,6 @@
 import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
@@ -51,7 +52,7 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Mein Rechner"
-      description={`Was ${name} auf deinem echten Mac oder PC darf. ${approvals}`}
+      description={`Was ${theAgent(name)} auf deinem echten Mac oder PC darf. ${approvals}`}
       bodyClassName="grid gap-5"
     >
       <div className="grid gap-2">
@@ -91,7 +92,7 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
             className="w-fit max-w-full"
           />
           <p className="text-ui text-pretty text-text-3">
-            {autonomy?.text}. Fehlt {name} eine App oder ein Ordner, fragt Norvd im Chat.
+            {autonomy?.text}. Fehlt {theAgent(name, 'dative')} eine App oder ein Ordner, fragt Norvd im Chat.
           </p>
         </section>
       )}

@@ -3,6 +3,7 @@ import type {
   DeviceCapabilities,
   HelperControl,
 } from '@norv/shared/computer-use/settings';
+import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
@@ -73,6 +74,6 @@ function stateText(capabilities: DeviceCapabilities, agentName: string | undefin
   const { paused, pausedReason, locked, activity } = capabilities;
   if (paused) return `pausiert — ${pausedReason || 'weiter, wenn du so weit bist'}`;
   if (locked) return 'gesperrt — Agenten warten, bis du ihn entsperrst';
-  if (activity) return `${activity.agent} bedient ${activity.app}`;
-  return agentName ? `bereit für ${agentName}` : 'bereit';
+  if (activity) return `${theAgent(activity.agent, 'start')} bedient ${activity.app}`;
+  return agentName ? `bereit für ${theAgent(agentName, 'accusative')}` : 'bereit';
 }

@@ -1,6 +1,7 @@
 import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import { type ReactNode, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { newestFirst } from '../../client/lookup.ts';
@@ -93,7 +94,7 @@ export function AgentProfile({ agent, monthEur }: AgentProfileProps) {
             <Alert
               tone="blocked"
               icon={<TriangleAlertIcon aria-hidden />}
-              title={`Konfiguration fehlerhaft — ${agent.name} startet keine Läufe`}
+              title={`Konfiguration fehlerhaft — ${theAgent(agent.name)} startet keine Läufe`}
             >
               <p className="mt-1 font-mono text-label wrap-anywhere">{agent.configError}</p>
               <Button size="sm" className="mt-2" onClick={() => setTab('instructions')}>

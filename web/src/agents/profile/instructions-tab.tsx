@@ -1,4 +1,5 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -23,7 +24,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
     <div className="grid gap-5">
       <SectionCard
         title="Stellenbeschreibung"
-        description={`In der 2. Person an ${name}: Aufgabe, Ton, worauf achten, was nie passieren darf.`}
+        description={`In der 2. Person an ${theAgent(name, 'accusative')}: Aufgabe, Ton, worauf achten, was nie passieren darf.`}
         action={<FileName>AGENT.md</FileName>}
       >
         <TextForm

@@ -21,7 +21,7 @@ export function LearnedCard({ agent: { id, name } }: { agent: Agent }) {
 
   async function forget(factId: string): Promise<void> {
     if (!(await actions.run(factId, () => api.forgetFact(factId)))) return;
-    toast.success(`${name} hat es vergessen`);
+    toast.success(`${theAgent(name, 'start')} hat es vergessen`);
     load.reload();
   }
 
@@ -58,8 +58,8 @@ export function LearnedCard({ agent: { id, name } }: { agent: Agent }) {
           <p className="text-label text-text-3">Deine Aufträge der letzten 30 Tage.</p>
           {data.lessons.length === 0 ? (
             <p className="text-pretty text-text-3">
-              Noch nichts gelernt. Wenn du ein Ergebnis korrigierst, merkt sich {name} das — beim ersten Mal
-              fragt Norvd vorher.
+              Noch nichts gelernt. Wenn du ein Ergebnis korrigierst, merkt sich {theAgent(name)} das — beim
+              ersten Mal fragt Norvd vorher.
             </p>
           ) : (
             <ul className="divide-y divide-line">

@@ -7,6 +7,7 @@ import {
   randomMascot,
 } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
+import { ofAgent } from '@norv/shared/text';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
@@ -39,7 +40,7 @@ export function LookPicker({ agent }: { agent: Agent }) {
         <button
           type="button"
           title="Aussehen ändern"
-          aria-label={`Aussehen von ${agent.name} ändern`}
+          aria-label={`Aussehen ${ofAgent(agent.name)} ändern`}
           className="flex-none rounded-full transition-transform hover:scale-105"
         >
           <AgentAvatar agent={agent} size="xl" />

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import { formatEuro } from '../../client/format.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -41,7 +42,7 @@ export function ProfileOverview(props: ProfileOverviewProps) {
         <Alert
           tone="waiting"
           icon={<SparklesIcon aria-hidden />}
-          title={`${agent.name} hat ${suggestions === 1 ? 'einen Vorschlag' : `${suggestions} Vorschläge`}`}
+          title={`${theAgent(agent.name, 'start')} hat ${suggestions === 1 ? 'einen Vorschlag' : `${suggestions} Vorschläge`}`}
           action={
             <Button size="sm" onClick={showMemory}>
               Ansehen

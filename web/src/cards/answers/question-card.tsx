@@ -1,3 +1,4 @@
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, useCardDisplay } from '../../client/selectors.ts';
@@ -36,7 +37,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
   if (folds && !unfolded) {
     return (
       <CollapsedCardRow icon={icon} trailing={badge} onExpand={() => setUnfolded(true)}>
-        {agentName} fragte: {card.question}
+        {theAgent(agentName, 'start')} fragte: {card.question}
         {card.answer && ` → „${card.answer}“`}
       </CollapsedCardRow>
     );
@@ -45,7 +46,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
   return (
     <CardFrame
       icon={icon}
-      header={`Rückfrage von ${agentName}`}
+      header={`Rückfrage ${ofAgent(agentName)}`}
       tone={open ? 'waiting' : undefined}
       trailing={badge}
       onCollapse={folds ? () => setUnfolded(false) : undefined}

@@ -1,4 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate, openBesideCall, type Route } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
@@ -31,7 +32,7 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
   return (
     <CardFrame
       icon={<CardTypeIcon type="takeover" quiet={!open} />}
-      header={`${agentName ?? 'Agent'} braucht dich am Bildschirm`}
+      header={`${theAgent(agentName ?? 'Agent', 'start')} braucht dich am Bildschirm`}
       tone={open ? 'waiting' : undefined}
       trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
       footer={
@@ -42,7 +43,7 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
               Bildschirm übernehmen
             </Button>
             <span className="min-w-0 flex-1 basis-48 text-label text-pretty text-text-3">
-              Danach „Zurückgeben“ — {agentName ?? 'der Agent'} macht weiter.
+              Danach „Zurückgeben“ — {theAgent(agentName ?? 'der Agent')} macht weiter.
             </span>
           </>
         )

@@ -1,6 +1,7 @@
 import { asksForAccess, detailsOpenByDefault } from '@norv/shared/approvals/risk';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
+import { theAgent } from '@norv/shared/text';
 import { type ReactNode, Suspense, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
@@ -103,7 +104,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
     <CardFrame
       ref={frame}
       icon={icon}
-      header={`Freigabe · ${agentName ?? 'Agent'} möchte`}
+      header={`Freigabe · ${theAgent(agentName ?? 'Agent', 'start')} möchte`}
       tone={open ? 'waiting' : undefined}
       trailing={
         (!risk || statusBadge) && (
@@ -176,7 +177,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
         </div>
       )}
       <CardError text={explanation.error} />
-      {card.why && <Remark label="CEO erklärt:">{card.why}</Remark>}
+      {card.why && <Remark label="Der CEO erklärt:">{card.why}</Remark>}
       {detailsShown && (
         <Suspense fallback={<Skeleton className="h-40" />}>
           {risk && <p className="text-label text-text-3">{card.reason}</p>}

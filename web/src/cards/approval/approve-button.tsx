@@ -1,5 +1,6 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
+import { theAgent } from '@norv/shared/text';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { CheckIcon, ChevronDownIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
@@ -60,7 +61,10 @@ export function ApproveButton({ busy, label, grant, agentName, onScope }: Approv
           <MenuItem
             key={scope}
             onSelect={() => onScope(scope)}
-            text={scope === 'always' && `${agentName} fragt dafür nicht mehr — im Profil zurücknehmbar`}
+            text={
+              scope === 'always' &&
+              `${theAgent(agentName, 'start')} fragt dafür nicht mehr — im Profil zurücknehmbar`
+            }
           >
             {names[scope]}
           </MenuItem>

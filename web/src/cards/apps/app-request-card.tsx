@@ -1,6 +1,7 @@
 import type { AccessScope, AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { AppMatch } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
+import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
@@ -51,7 +52,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   async function unlock(connectionId: string | null): Promise<void> {
     await api.decideAppRequest(message.id, { decision: 'grant', connectionId, scope });
     const name = accounts.find((account) => account.connectionId === connectionId)?.name ?? app.name;
-    toast.success(`${name} für ${agentName} freigeschaltet`);
+    toast.success(`${name} für ${theAgent(agentName, 'accusative')} freigeschaltet`);
   }
 
   /** Connects an app from the catalogue. If it has been connected meanwhile, only the access is granted. */
@@ -70,7 +71,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   return (
     <CardFrame
       icon={<CardTypeIcon type="app-request" quiet={!open} />}
-      header={`${agentName} möchte ${app.name} benutzen`}
+      header={`${theAgent(agentName, 'start')} möchte ${app.name} benutzen`}
       tone={open ? 'waiting' : undefined}
       trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
       footer={

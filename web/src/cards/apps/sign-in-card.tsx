@@ -1,5 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
-import { joinNames } from '@norv/shared/text';
+import { joinNames, theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -29,7 +29,9 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
   const signIn = useDecision(toastError);
   const dismissal = useDecision(toastError);
 
-  const agents = card.agents.flatMap((id) => known.find((agent) => agent.id === id)?.name ?? []);
+  const agents = card.agents
+    .flatMap((id) => known.find((agent) => agent.id === id)?.name ?? [])
+    .map((agent, index) => theAgent(agent, index === 0 ? 'start' : 'inside'));
   const open = card.status === 'open';
   const badge = OUTCOMES[card.status];
   const busy = signIn.busy || dismissal.busy;

@@ -1,4 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { openChat } from '../../client/open-chat.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -21,14 +22,14 @@ export function HandoffCard({ card }: { card: CardOf<'handoff'> }) {
     return (
       <button
         type="button"
-        title={`Zum Chat mit ${name}`}
+        title={`Zum Chat mit ${theAgent(name, 'dative')}`}
         onClick={() => openChat(chatId)}
         className="mx-auto flex w-fit max-w-full items-center gap-2 rounded-full border border-line bg-raised py-1 pr-3 pl-2.5 text-ui text-text-2 transition-colors hover:bg-quiet"
       >
         <CardTypeIcon type="handoff" className="text-text-3" />
         <AgentAvatar agent={agent} norv={norv} size="xs" status={false} />
         <span className="truncate">
-          Von {name} weitergereicht
+          {ofAgent(name, 'start')} weitergereicht
           {reason && ` — ${reason}`}
         </span>
       </button>
@@ -37,14 +38,14 @@ export function HandoffCard({ card }: { card: CardOf<'handoff'> }) {
 
   const next = norv
     ? 'Norvd schlägt dir einen passenden Agenten vor.'
-    : `${name} antwortet dir im eigenen Chat.`;
+    : `${theAgent(name, 'start')} antwortet dir im eigenen Chat.`;
   return (
     <CardFrame
       icon={<CardTypeIcon type="handoff" />}
       header="Übergabe"
       footer={
         <Button size="sm" onClick={() => openChat(chatId)}>
-          Zu {name}
+          Zum Chat
           <ArrowRightIcon aria-hidden />
         </Button>
       }
@@ -52,7 +53,7 @@ export function HandoffCard({ card }: { card: CardOf<'handoff'> }) {
       <div className="flex items-center gap-3">
         <AgentAvatar agent={agent} norv={norv} status={false} />
         <div className="min-w-0">
-          <p className="text-head font-medium">An {name} übergeben</p>
+          <p className="text-head font-medium">An {theAgent(name, 'accusative')} übergeben</p>
           <p title={reason || undefined} className="truncate text-text-3">
             {reason || next}
           </p>

@@ -1,3 +1,4 @@
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -15,14 +16,14 @@ export function LessonCard({ message, card }: MessageCardProps<'lesson'>) {
 
   async function undo(): Promise<void> {
     if (await decide(() => api.undoLesson(message.id)))
-      toast(`${name ?? 'Der Agent'} hat es wieder vergessen`);
+      toast(`${theAgent(name ?? 'Der Agent', 'start')} hat es wieder vergessen`);
   }
 
   return (
     <div data-card="" tabIndex={-1} className="flex gap-1.5 pl-8 text-label text-text-3 md:pl-11">
       <GraduationCapIcon aria-hidden className="mt-px size-3.5" />
       <p className="min-w-0 text-pretty wrap-anywhere">
-        {name ?? 'Agent'} merkt sich:{' '}
+        {theAgent(name ?? 'Der Agent', 'start')} merkt sich:{' '}
         {card.status === 'undone' ? (
           <>
             <del>{card.text}</del> · rückgängig gemacht

@@ -1,4 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import { theAgent } from '@norv/shared/text';
 import { byId } from '../../client/lookup.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent, selectTask } from '../../client/selectors.ts';
@@ -45,7 +46,7 @@ export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
         ) : (
           <>
             <span className="truncate">
-              {agent?.name ?? 'Ein Agent'} {what}
+              {theAgent(agent?.name ?? 'Ein Agent', 'start')} {what}
               {task && ` — ${task.title}`}
             </span>
             {/* Stays visible when the title is cut. */}

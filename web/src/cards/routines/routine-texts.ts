@@ -1,6 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { GROUP_LIMITS, GROUP_WORK_MAX_POSTS } from '@norv/shared/records/round';
 import type { RoutineEvent, RoutineStatus } from '@norv/shared/records/routine';
+import { theAgent } from '@norv/shared/text';
 import { formatRate } from '../../widgets/format.ts';
 import type { StatusInfo } from '../../widgets/records/status.tsx';
 
@@ -34,11 +35,11 @@ export function routineBadge(
 export function routineText({ kind, trigger }: RoutineCardRecord, agentName: string): string {
   if (kind === 'agent') {
     const content = trigger === 'webhook' ? ' und bekommt den Inhalt des Aufrufs mit' : '';
-    return `${agentName} wird jedes Mal mit dieser Aufgabe geweckt${content}`;
+    return `${theAgent(agentName, 'start')} wird jedes Mal mit dieser Aufgabe geweckt${content}`;
   }
   return trigger === 'webhook'
-    ? `${agentName} schickt jedes Mal diesen Text ({{…}} wird aus dem Aufruf gefüllt)`
-    : `${agentName} schickt jedes Mal genau diesen Text`;
+    ? `${theAgent(agentName, 'start')} schickt jedes Mal diesen Text ({{…}} wird aus dem Aufruf gefüllt)`
+    : `${theAgent(agentName, 'start')} schickt jedes Mal genau diesen Text`;
 }
 
 /**
@@ -65,7 +66,7 @@ export function routineCosts(
   { kind, trigger, runsPerDay }: RoutineCardRecord,
   agentName: string,
 ): RoutineCosts {
-  const silent = `Sagt ${agentName} nichts, siehst du nichts.`;
+  const silent = `Sagt ${theAgent(agentName)} nichts, siehst du nichts.`;
   if (trigger === 'webhook') {
     const most = `Höchstens ${whole.format(runsPerDay)} Aufrufe am Tag`;
     const text =

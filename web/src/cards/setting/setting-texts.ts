@@ -1,5 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import {
   FolderIcon,
   FolderOpenIcon,
@@ -59,8 +60,8 @@ export function settingBadge({ status, changed }: SettingCardRecord): StatusInfo
 /** Explains what accepting an open lesson does. */
 export function lessonNote({ agentName, inRound }: SettingPlace): string {
   return inRound
-    ? `${agentName} achtet in dieser Runde künftig darauf — alle Menschen der Runde sehen es.`
-    : `${agentName} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
+    ? `${theAgent(agentName, 'start')} achtet in dieser Runde künftig darauf — alle Menschen der Runde sehen es.`
+    : `${theAgent(agentName, 'start')} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
 }
 
 /** Says in which memory a fact is or would be stored. */
@@ -68,14 +69,15 @@ export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: Se
   const { kind, scope, status, section = DEFAULT_MEMORY_SECTION } = card;
   const applied = status === 'applied';
   const forPerson = inRound ? 'für diese Runde' : 'nur für dich';
-  if (card.lesson) return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${agentName}`;
+  if (card.lesson)
+    return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${theAgent(agentName)}`;
   if (kind === 'forget') {
     if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
-    return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis von ${agentName}`;
+    return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis ${ofAgent(agentName)}`;
   }
   const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
   if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
-  return `${word} ${scope === 'norv' ? 'für alle' : `für ${agentName}`}`;
+  return `${word} ${scope === 'norv' ? 'für alle' : `für ${theAgent(agentName, 'accusative')}`}`;
 }
 
 /** The memories in which a fact can be stored, with an explanation of each. */
@@ -98,7 +100,7 @@ export const TARGETS: Record<
     },
   },
   agent: {
-    label: ({ agentName }) => `Nur ${agentName}`,
-    text: ({ agentName }) => `Nur im Gedächtnis von ${agentName}.`,
+    label: ({ agentName }) => `Nur ${theAgent(agentName)}`,
+    text: ({ agentName }) => `Nur im Gedächtnis ${ofAgent(agentName)}.`,
   },
 };

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { theAgent } from '@norv/shared/text';
 import { memo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -52,7 +53,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
           </Button>
         }
       >
-        <MenuHeading>Mit {agent.name} sprechen in …</MenuHeading>
+        <MenuHeading>Mit {theAgent(agent.name, 'dative')} sprechen in …</MenuHeading>
         <MenuItem checked={!chat.projectId} onSelect={leaveProjects}>
           Ohne Projekt
         </MenuItem>

@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { theAgent } from '@norv/shared/text';
 import { chatDisplayName, isDirectMessage, isMainChat } from '../../client/rules/chats.ts';
 import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { keyNames } from '../../ui/keys.ts';
@@ -30,7 +31,7 @@ export function placeholderOf({ chat, agent, threadId, myId, empty, missionAsks 
   if (chat.type === 'group') {
     return threadId ? 'Im Thread antworten — oder @jemand' : 'An alle — oder @jemand';
   }
-  return `Nachricht oder Aufgabe an ${agent?.name ?? chat.title}…`;
+  return `Nachricht oder Aufgabe an ${theAgent(agent?.name ?? chat.title, 'accusative')}…`;
 }
 
 /** The hint about keys and commands under the text field. */
@@ -43,7 +44,7 @@ export function hintOf({ type }: Chat): string {
 export function recipientOf({ chat, agent, myId }: ComposerPlace): string {
   if (isMainChat(chat)) return RECEPTION_NAME;
   if (isDirectMessage(chat)) return chatDisplayName(chat, myId);
-  return chat.type === 'group' ? 'die Runde' : (agent?.name ?? chat.title);
+  return chat.type === 'group' ? 'die Runde' : theAgent(agent?.name ?? chat.title, 'accusative');
 }
 
 /** Suggested first messages to the CEO. */

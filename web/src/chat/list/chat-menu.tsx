@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
+import { theAgent } from '@norv/shared/text';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { chatUserId, isDirectMessage } from '../../client/rules/chats.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
@@ -49,7 +50,7 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
               icon={<MessageSquarePlusIcon aria-hidden />}
               onSelect={() => void startProjectChat(projectId, agent.id)}
             >
-              Neuer Chat mit {name}
+              Neuer Chat mit {theAgent(name, 'dative')}
             </MenuItem>
             <MenuSeparator />
           </>

@@ -1,6 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { useMyUserId, useTasksView } from '../../client/selectors.ts';
@@ -38,7 +39,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
     try {
       await api.deleteChat(chat.id);
       const renewed = !chat.projectId && chat.type !== 'group';
-      toast.success(renewed ? `Chat gelöscht — ${name} fängt frisch an` : 'Chat gelöscht');
+      toast.success(renewed ? `Chat gelöscht — ${theAgent(name)} fängt frisch an` : 'Chat gelöscht');
     } catch (error) {
       toastError(error);
     }
@@ -48,7 +49,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
     <AlertDialog
       open={open}
       onOpenChange={setOpen}
-      title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${name}`} löschen?`}
+      title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${theAgent(name, 'dative')}`} löschen?`}
       text={
         open &&
         deletionText(chat, name, tasks, tasksView, [
@@ -92,7 +93,7 @@ function whatStays({ projectId, type }: Chat, name: string): string {
   if (type === 'group') {
     return 'Die Runde verschwindet bei allen, die dabei sind. Gedächtnis und Einstellungen der Agenten bleiben.';
   }
-  return `Der Verlauf verschwindet aus der Liste, ${name} startet mit einem frischen Chat und neuer Session. Gedächtnis und Einstellungen bleiben.`;
+  return `Der Verlauf verschwindet aus der Liste, ${theAgent(name)} startet mit einem frischen Chat und neuer Session. Gedächtnis und Einstellungen bleiben.`;
 }
 
 function LeaveDialog({ chat, open, setOpen }: DialogProps) {

@@ -1,6 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { ofAgent } from '@norv/shared/text';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { isOwnSentence } from '../../client/rules/activity.ts';
 import { waitsForApproval } from '../../client/rules/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
@@ -68,7 +68,11 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
         )}
         {streaming && !text && (
           <ActivityLine>
-            {norv ? `${RECEPTION_NAME} überlegt…` : isSentence ? activity : `${name} ${activity}…`}
+            {norv
+              ? `${RECEPTION_NAME} überlegt…`
+              : isSentence
+                ? activity
+                : `${theAgent(name, 'start')} ${activity}…`}
           </ActivityLine>
         )}
         {text && card?.type !== 'call' && <AgentText message={message} />}

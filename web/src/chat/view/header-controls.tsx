@@ -1,4 +1,4 @@
-import { ofAgent } from '@norv/shared/text';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import type { ComponentType } from 'react';
 import { navigate } from '../../client/router.ts';
 import { activeProjectTask } from '../../client/rules/chats.ts';
@@ -165,7 +165,7 @@ function NewChatButton({ project, agent }: OpenChat) {
   return (
     <IconButton
       label="Neuer Chat"
-      tooltip={`Neuer Chat mit ${agent.name} — frische Session, dieser Verlauf bleibt`}
+      tooltip={`Neuer Chat mit ${theAgent(agent.name, 'dative')} — frische Session, dieser Verlauf bleibt`}
       side="bottom"
       onClick={() => void startProjectChat(project.id, agent.id)}
     >

@@ -106,6 +106,6 @@ const NAMES_MAX = 12;
 
 function usedBy(names: readonly string[]): string {
   if (names.length === 0) return 'Kein Agent nutzt das gerade.';
-  if (names.length <= NAMES_MAX) return `Genutzt von ${names.join(', ')}.`;
-  return `Genutzt von ${names.slice(0, NAMES_MAX - 1).join(', ')} und ${names.length - NAMES_MAX + 1} weiteren.`;
+  if (names.length <= NAMES_MAX) return `Damit arbeiten: ${names.join(', ')}.`;
+  return `Damit arbeiten: ${names.slice(0, NAMES_MAX - 1).join(', ')} und ${names.length - NAMES_MAX + 1} weitere.`;
 }

@@ -205,11 +205,11 @@ function SetElsewhere({ overview: { owner, toolRules, ceoEffects } }: { overview
           </SettingsRow>
         ))}
         {ceoEffects && (
-          <SettingsRow label="CEO entscheidet für dich">
+          <SettingsRow label="Der CEO entscheidet für dich">
             {ceoEffects.map((effect) => EFFECT_LABEL[effect]).join(', ') || 'aus'} ·{' '}
             <Button
               variant="link"
-              aria-label="Ändern: CEO entscheidet für dich"
+              aria-label="Ändern: Der CEO entscheidet für dich"
               onClick={() => openSettings('general')}
             >
               Ändern

@@ -61,8 +61,7 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   },
   devices: {
     label: 'Geräte',
-    description:
-      'Norvd-App und Browser auf anderen Geräten koppeln — direkt im Tailnet oder unterwegs über deinen Relay.',
+    description: 'Norvd-App und Browser auf anderen Geräten mit Norvd verbinden.',
     icon: SmartphoneIcon,
   },
   models: {

@@ -7,6 +7,7 @@ import {
 } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -37,7 +38,7 @@ export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
   return (
     <SectionCard
       title="Harness"
-      description={`Welche Agenten-CLI für ${agent.name} arbeitet. Anweisungen, Gedächtnis, Apps und Skills bleiben gleich.`}
+      description={`Welche Agenten-CLI für ${theAgent(agent.name, 'accusative')} arbeitet. Anweisungen, Gedächtnis, Apps und Skills bleiben gleich.`}
       action={<RecheckButton iconOnly />}
       bodyClassName="grid gap-3"
     >

@@ -7,6 +7,7 @@ import type {
   SkillTrust,
   SkillVisibility,
 } from '@norv/shared/records/skills';
+import { theAgent } from '@norv/shared/text';
 import { SKILLS_SH_NAME } from '@norv/shared/tools/skills-directory';
 import type { ReactNode } from 'react';
 import type { Tone } from '../../ui/display/badge.tsx';
@@ -125,10 +126,11 @@ export function signInTarget({ id, name, oauth }: Connection): SignInTarget {
 
 /** Returns the note that a skill with scripts gives agents a shell in their computer, if they had no skill before. */
 export function skillShellNote(agents: readonly { name: string }[], applied: boolean): string {
-  const names = agentNames(agents);
-  if (agents.length === 1) {
-    return `${names} ${applied ? 'hat damit jetzt' : 'bekommt damit'} eine Shell im eigenen Computer`;
+  const [first, ...others] = agents;
+  if (first && others.length === 0) {
+    return `${theAgent(first.name, 'start')} ${applied ? 'hat damit jetzt' : 'bekommt damit'} eine Shell im eigenen Computer`;
   }
+  const names = agentNames(agents);
   return applied
     ? `Wer von ${names} noch keinen Skill hatte, hat damit jetzt eine Shell in seinem Computer`
     : `Wer von ${names} noch keinen Skill hat, bekommt damit eine Shell in seinem Computer`;

@@ -6,6 +6,7 @@ import type {
   VoicesStatus,
   VoiceWish,
 } from '@norv/shared/team/voice';
+import { theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
@@ -28,7 +29,7 @@ export function AgentVoicePicker({ agent }: { agent: SpeakingAgent }) {
   return (
     <SectionCard
       title="Stimme"
-      description={`So klingt ${agent.name} im Anruf. Steht in der AGENT.md unter „voice:“.`}
+      description={`So klingt ${theAgent(agent.name)} im Anruf. Steht in der AGENT.md unter „voice:“.`}
     >
       <ErrorNote text={status.data ? null : status.error} />
       {status.data && <VoiceOf key={agent.id} agent={agent} status={status.data} />}

@@ -1,4 +1,5 @@
 import type { LiveActivity } from '@norv/shared/records/live';
+import { ofAgent } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -70,7 +71,7 @@ function Team({ maintainer, members }: ArtifactTeam) {
           ))}
         </span>
         <span className="truncate">
-          gepflegt von {maintainer.name}
+          gepflegt {ofAgent(maintainer.name)}
           {names && ` · mit ${names}`}
         </span>
       </span>

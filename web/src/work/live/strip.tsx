@@ -1,4 +1,4 @@
-import { cut } from '@norv/shared/text';
+import { cut, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -114,7 +114,7 @@ function ConfirmationEntry({ item, maintainerName, onDecide }: ConfirmationEntry
       ) : (
         <>
           <span className="text-text-3">Die Seite möchte:</span> {item.label}
-          {agent && <span className="text-text-3"> · macht {agent.name}</span>}
+          {agent && <span className="text-text-3"> · macht {theAgent(agent.name)}</span>}
           {item.args !== null && item.args !== undefined && <Arguments text={JSON.stringify(item.args)} />}
         </>
       )}

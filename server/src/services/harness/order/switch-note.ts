@@ -1,6 +1,7 @@
 import { HARNESSES } from '@norv/shared/harness';
 import type { Agent } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { OWNER_ONLY_HARNESSES } from './settings.ts';
 import { storedObject, storeObject } from './stored.ts';
@@ -33,7 +34,7 @@ export function switchNote(
   if (running.harness === stored.harness) {
     if (!switched.delete(key)) return null;
     storeObject(store, KEY, switched);
-    return `${stored.name} arbeitet wieder mit ${name}.`;
+    return `${theAgent(stored.name, 'start')} arbeitet wieder mit ${name}.`;
   }
 
   // For members, the CEO never runs on these harnesses, so the line would appear in every conversation.
@@ -46,5 +47,5 @@ export function switchNote(
     stored.harness === 'claude' && stored.connectors.length
       ? ` Diesmal ohne ${stored.connectors.join(', ')}.`
       : '';
-  return `${why} — ${stored.name} antwortet über ${name}.${without}`;
+  return `${why} — ${theAgent(stored.name)} antwortet über ${name}.${without}`;
 }

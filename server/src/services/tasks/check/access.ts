@@ -9,6 +9,7 @@ import {
   SELECTABLE_LEVELS,
 } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -112,27 +113,27 @@ function accessCard(
 ): Classification {
   const what = needText(need);
   const titles = {
-    level: `${name} braucht ${what}`,
-    app: `${name} möchte ${what} bedienen`,
-    dir: `${name} möchte in ${need.value} arbeiten`,
+    level: `${theAgent(name, 'start')} braucht ${what}`,
+    app: `${theAgent(name, 'start')} möchte ${what} bedienen`,
+    dir: `${theAgent(name, 'start')} möchte in ${need.value} arbeiten`,
   };
   const text = `Für: ${tool}. ${consequence(name, autonomy)} „Für diese Hintergrundarbeit“ gilt bis zu ihrem Ende, „Immer“ trägt es im Profil unter „Mein Rechner“ ein.`;
   return {
     effect: 'internal',
     title: titles[need.kind],
-    risk: `Gibt ${name} Zugriff auf ${need.kind === 'dir' ? `den Ordner ${need.value}` : what}.`,
+    risk: `Gibt ${theAgent(name, 'dative')} Zugriff auf ${need.kind === 'dir' ? `den Ordner ${need.value}` : what}.`,
     preview: { kind: 'text', text },
-    alwaysAsk: `${name} fragt nach Zugriff auf deinem Rechner.`,
+    alwaysAsk: `${theAgent(name, 'start')} fragt nach Zugriff auf deinem Rechner.`,
     grant: { key: `${ACCESS_KEY}${need.kind}:${need.value}`, label: what, scopes: ['task', 'always'] },
   };
 }
 
 /** The sentence about the actions that need no further card once access is granted. */
 function consequence(name: string, autonomy: ComputerUseAutonomy): string {
-  const lead = `${name} ist „${AUTONOMY_LABEL[autonomy]}“: danach laufen`;
+  const lead = `${theAgent(name, 'start')} ist „${AUTONOMY_LABEL[autonomy]}“: danach laufen`;
   switch (autonomy) {
     case 'careful':
-      return `Danach bedient ${name} die freigegebenen Apps (klicken, tippen, Knöpfe) ohne Karte; Shell, Skripte, Terminal sowie Senden, Löschen, Kaufen fragen weiter einzeln.`;
+      return `Danach bedient ${theAgent(name)} die freigegebenen Apps (klicken, tippen, Knöpfe) ohne Karte; Shell, Skripte, Terminal sowie Senden, Löschen, Kaufen fragen weiter einzeln.`;
     case 'independent':
       return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Senden, Löschen, Kaufen, Skripte und Terminal fragen weiter.`;
     case 'autopilot':

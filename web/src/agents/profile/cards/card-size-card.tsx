@@ -1,6 +1,7 @@
 import { CARD_DENSITY_INFO, DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardDensity } from '@norv/shared/records/settings';
+import { ofAgent } from '@norv/shared/text';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Select } from '../../../ui/controls/select.tsx';
@@ -18,7 +19,7 @@ export function CardSizeCard({ agent: { id, name } }: { agent: Agent }) {
   return (
     <SectionCard
       title={LABEL}
-      description={`Wie groß Aufträge, Freigaben, Rückfragen und Ergebnisse von ${name} im Chat stehen. Was auf dich wartet, bleibt immer groß.`}
+      description={`Wie groß Aufträge, Freigaben, Rückfragen und Ergebnisse ${ofAgent(name)} im Chat stehen. Was auf dich wartet, bleibt immer groß.`}
     >
       <Select<CardDensity | 'setting'>
         label={LABEL}

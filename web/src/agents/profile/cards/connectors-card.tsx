@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
@@ -31,7 +32,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
   return (
     <SectionCard
       title="Zugänge"
-      description={`Konnektoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Konnektoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (

@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
@@ -38,7 +39,7 @@ export function HeartbeatCard({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Im Hintergrund"
-      description={`Herzschlag: ${name} schaut von selbst nach Arbeit.`}
+      description={`Herzschlag: ${theAgent(name, 'start')} schaut von selbst nach Arbeit.`}
       bodyClassName="grid gap-4"
       footer={
         <Button

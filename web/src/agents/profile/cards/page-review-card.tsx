@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
@@ -19,14 +20,14 @@ export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent:
   return (
     <SectionCard
       title="Seiten"
-      description={`Was ${name} mit neuen Seiten (Artefakten) macht, bevor du sie siehst.`}
+      description={`Was ${theAgent(name)} mit neuen Seiten (Artefakten) macht, bevor du sie siehst.`}
     >
       <div className="-mx-4 -mb-4 border-t border-line">
         <SwitchLine
           title={LABEL}
           text={
             artifactReview
-              ? `${name} sieht jede neue Seite einmal breit und schmal, hell und dunkel, und bessert sichtbare Fehler nach.`
+              ? `${theAgent(name, 'start')} sieht jede neue Seite einmal breit und schmal, hell und dunkel, und bessert sichtbare Fehler nach.`
               : 'Nur die Prüfung des Quelltexts — schneller, aber ohne Blick auf die fertige Seite.'
           }
           label={LABEL}

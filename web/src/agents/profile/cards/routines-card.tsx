@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
 import type { Routine } from '@norv/shared/records/routine';
+import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
@@ -30,14 +31,16 @@ export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
   return (
     <SectionCard
       title="Routinen"
-      description={`Was ${name} regelmäßig oder auf Zuruf tut. Neue Routinen schlägt ${name} im Chat vor („schick mir jeden Freitag …“, „sag mir, wenn GitHub pusht“) — du richtest sie per Karte ein.`}
+      description={`Was ${theAgent(name)} regelmäßig oder auf Zuruf tut. Neue Routinen schlägt ${theAgent(name)} im Chat vor („schick mir jeden Freitag …“, „sag mir, wenn GitHub pusht“) — du richtest sie per Karte ein.`}
       bodyClassName="grid gap-3"
     >
       <LoadFailure {...load} />
       <LoadFailure {...schedulesLoad} />
       {!routines && !load.error && <Skeleton className="h-16" />}
       {routines?.length === 0 && schedules?.length === 0 && (
-        <p className="text-text-3">Noch keine. Sag {name} im Chat, was regelmäßig passieren soll.</p>
+        <p className="text-text-3">
+          Noch keine. Sag {theAgent(name, 'dative')} im Chat, was regelmäßig passieren soll.
+        </p>
       )}
       {routines && routines.length > 0 && (
         <ul className="divide-y divide-line">

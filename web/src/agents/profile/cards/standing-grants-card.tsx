@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { AgentGrant } from '@norv/shared/records/approval';
+import { theAgent } from '@norv/shared/text';
 import { api } from '../../../client/api/index.ts';
 import { listOf } from '../../../client/http.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
@@ -25,13 +26,13 @@ export function StandingGrantsCard({ agent }: { agent: Agent }) {
   async function remove({ key, label }: AgentGrant): Promise<void> {
     if (!(await actions.run(key, () => api.removeGrant(id, key)))) return;
     load.replace((grants ?? []).filter((grant) => grant.key !== key));
-    toast.success(`${name} fragt wieder: ${label}`);
+    toast.success(`${theAgent(name, 'start')} fragt wieder: ${label}`);
   }
 
   return (
     <SectionCard
       title="Immer erlaubt"
-      description={`Dafür fragt ${name} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`}
+      description={`Dafür fragt ${theAgent(name)} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`}
       bodyClassName="grid gap-3"
     >
       <LoadFailure {...load} />

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
+import { theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useComposerDraft } from '../../../client/draft.ts';
@@ -69,7 +70,7 @@ export function ProjectComposer({ project }: { project: Project }) {
               {chosen && <AgentAvatar agent={chosen} size="xs" status={false} />}
               <span className="truncate">
                 {chosen
-                  ? `an ${chosen.name}${chosen.id === project.lead ? ' (Leitung)' : ''}`
+                  ? `an ${theAgent(chosen.name, 'accusative')}${chosen.id === project.lead ? ' (Leitung)' : ''}`
                   : 'Agent wählen'}
               </span>
               <ChevronDownIcon aria-hidden className="size-3.5 flex-none" />

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { LargeJson } from './large-json.ts';
@@ -18,16 +18,35 @@ test.each([
 ])('%s: the same text as at once', async (_, data, pauses) => {
   let othersRan = false;
   let othersRanBeforeEnd = false;
-  const server = createServer(async (_request, response) => {
+  const url = await serve(async (response) => {
     setImmediate(() => {
       othersRan = true;
     });
-    (await LargeJson.from(data)).send(response);
+    await (await LargeJson.from(data)).send(response);
     othersRanBeforeEnd = othersRan;
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void server.close());
-  await once(server, 'listening');
-  const response = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-  expect(await response.text()).toBe(JSON.stringify(data));
+  });
+  expect(await (await fetch(url)).text()).toBe(JSON.stringify(data));
   expect(othersRanBeforeEnd).toBe(pauses);
 });
+
+const OUTSIDE = { 'x-forwarded-for': '203.0.113.7' };
+
+test.each([
+  ['another device', 501, OUTSIDE, 'gzip'],
+  ['another device that refuses it', 501, { ...OUTSIDE, 'accept-encoding': 'br, gzip;q=0' }, null],
+  ['another device, with a short answer', 5, OUTSIDE, null],
+  ['this machine', 501, {}, null],
+])('%s gets a large answer compressed if that helps', async (_, length, headers, encoding) => {
+  const data = entries(length);
+  const url = await serve(async (response) => (await LargeJson.from(data)).send(response));
+  const response = await fetch(url, { headers });
+  expect(response.headers.get('content-encoding')).toBe(encoding);
+  expect(await response.text()).toBe(JSON.stringify(data));
+});
+
+async function serve(answer: (response: ServerResponse) => Promise<void>): Promise<string> {
+  const server = createServer((_request, response) => void answer(response)).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}

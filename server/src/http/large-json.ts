@@ -1,44 +1,61 @@
 import type { ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
+import { constants, createGzip } from 'node:zlib';
 import { jsonHeaders } from './answers.ts';
+import { wantsGzip } from './request.ts';
 
 /** How many entries of a list are serialised at once. */
 const ENTRIES = 50;
-/** How many bytes are serialised between two pauses. This takes a few milliseconds. */
-const SLICE_BYTES = 150_000;
+/** How many characters are serialised between two pauses. This takes a few milliseconds. */
+const SLICE_LENGTH = 150_000;
+/** Smaller answers arrive in one round trip anyway. */
+const COMPRESSED_FROM_BYTES = 10_000;
 
 /** A large JSON answer that is serialised in slices, because doing it at once would block all other requests. */
 export class LargeJson<T = unknown> {
   /** The type of the data. The field exists only for the type check. */
   declare readonly data: T;
-  readonly #pieces: readonly Buffer[];
-  readonly #bytes: number;
+  readonly #slices: readonly Buffer[];
 
-  private constructor(pieces: readonly Buffer[], bytes: number) {
-    this.#pieces = pieces;
-    this.#bytes = bytes;
+  private constructor(slices: readonly Buffer[]) {
+    this.#slices = slices;
   }
 
   /** Serialises the data. Do not change it until the promise has resolved. */
   static async from<T extends object>(data: T): Promise<LargeJson<T>> {
-    const pieces: Buffer[] = [];
-    let length = 0;
-    let paused = 0;
-    for (const text of jsonPieces(data)) {
-      const piece = Buffer.from(text);
-      pieces.push(piece);
-      length += piece.length;
-      if (length - paused < SLICE_BYTES) continue;
-      paused = length;
+    const slices: Buffer[] = [];
+    let text = '';
+    for (const piece of jsonPieces(data)) {
+      text += piece;
+      if (text.length < SLICE_LENGTH) continue;
+      slices.push(Buffer.from(text));
+      text = '';
       await yieldToEventLoop();
     }
-    return new LargeJson(pieces, length);
+    return new LargeJson([...slices, Buffer.from(text)]);
   }
 
-  send(response: ServerResponse): void {
-    response.writeHead(200, jsonHeaders(this.#bytes)).cork();
-    for (const piece of this.#pieces) response.write(piece);
+  /** Sends the answer, compressed if that saves the client time. Never rejects. */
+  async send(response: ServerResponse): Promise<void> {
+    const bytes = this.#slices.reduce((sum, { length }) => sum + length, 0);
+    if (bytes >= COMPRESSED_FROM_BYTES && wantsGzip(response.req)) return this.#sendCompressed(response);
+    response.writeHead(200, jsonHeaders(bytes)).cork();
+    for (const slice of this.#slices) response.write(slice);
     response.end();
+  }
+
+  /** Node compresses in its thread pool. The event loop is busy per slice, so there should be few. */
+  async #sendCompressed(response: ServerResponse): Promise<void> {
+    const { 'content-length': _, ...headers } = jsonHeaders(0);
+    response.writeHead(200, { ...headers, 'content-encoding': 'gzip' });
+    try {
+      await pipeline(Readable.from(this.#slices), createGzip({ level: constants.Z_BEST_SPEED }), response);
+    } catch {
+      // A client that disconnects is not an error.
+      response.destroy();
+    }
   }
 }
 

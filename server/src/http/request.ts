@@ -99,6 +99,12 @@ export function forwarded(request: IncomingMessage): boolean {
   return PROXY_HEADERS.some((name) => header(request, name) !== '');
 }
 
+/** Whether a long answer should be compressed. Within this machine, that would only take time. */
+export function wantsGzip(request: IncomingMessage): boolean {
+  const isRemote = !isLoopback(request) || forwarded(request);
+  return isRemote && /\bgzip\b(?!\s*;\s*q=0)/.test(header(request, 'accept-encoding'));
+}
+
 /** Whether the browser used HTTPS to reach the proxy in front of the daemon. */
 export function cameOverHttps(request: IncomingMessage): boolean {
   return (

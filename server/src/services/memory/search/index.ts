@@ -6,7 +6,8 @@
  *    fuse the rankings, and choose different hits that fit into the budget.
  *
  * Without an embedding model, while its vectors are being loaded, or when the question can't be embedded in time, the
- * search runs on words alone. Each ranking is cut after the filter, so the chunks of other people never displace those of the searcher.
+ * search runs on words alone. Each ranking is cut after the filter, so the chunks of other people never displace those
+ * of the searcher.
  *
  * Keep in mind:
  * - The search asks SQLite term by term and yields in between, since the whole full-text query would block the event

@@ -96,7 +96,9 @@ test.each<[Partial<RuleSpec>, string, string | null]>([
 ])('%o reads as a sentence', (values, sentence, caveat) => {
   expect(ruleSentence(rule(values), null)).toBe(`${sentence} Für alle deine Agenten.`);
   expect(ruleSentence(rule({ ...values, agentId: 'agt_1' }), 'Ada')).toBe(`${sentence} Nur für Ada.`);
-  expect(ruleSentence(rule({ ...values, agentId: 'agt_1' }), null)).toBe(`${sentence} Nur für diesen Agenten.`);
+  expect(ruleSentence(rule({ ...values, agentId: 'agt_1' }), null)).toBe(
+    `${sentence} Nur für diesen Agenten.`,
+  );
   expect(ruleCaveat(rule(values))).toBe(caveat);
 });
 

@@ -84,7 +84,7 @@ test('an invitation pairs one device, for its person, and the token is stored as
       data: { name: device.name, platform: 'unknown', nostr: false, setup: false, first: true },
     },
   ]);
-  expect(refusal(() => devices.pair(wish({ code })))).toEqual(status(403, /per SSH `norvd pair`\.$/));
+  expect(refusal(() => devices.pair(wish({ code })))).toEqual(status(403, /der Server mit `sudo norvd pair`\.$/));
 });
 
 test('the newest five invitations stay open, besides the setup code, and each for ten minutes', () => {
@@ -162,7 +162,7 @@ test('a new device waits for a decision, and asking again creates no second requ
   expect(waiting).toEqual({
     waiting: true,
     request: { id, name, expires },
-    hint: `Bestätige „Gerät“ auf einem schon verbundenen Gerät (Push) oder per SSH mit: norvd devices approve ${id}`,
+    hint: `Bestätige „Gerät“ auf einem schon verbundenen Gerät, oder am Server mit: sudo norvd devices approve ${id}`,
   });
   // The page was reloaded and gives another name, so there are two requests. Only one of them can be paired.
   devices.pair({ ...browser, name: 'Browser' });

@@ -360,7 +360,7 @@ export class Devices {
     return {
       waiting: true,
       request: { id: requestId, name, expires },
-      hint: `Bestätige „${name}“ auf einem schon verbundenen Gerät (Push) oder per SSH mit: norvd devices approve ${requestId}`,
+      hint: `Bestätige „${name}“ auf einem schon verbundenen Gerät, oder am Server mit: sudo norvd devices approve ${requestId}`,
     };
   }
 

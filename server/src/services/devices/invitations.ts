@@ -111,7 +111,7 @@ export class Invitations {
     throw new HttpError(
       403,
       this.#longCodes
-        ? 'Code ungültig oder abgelaufen. Neue Einladung: in der App unter Einstellungen › Geräte, oder per SSH `norvd pair`.'
+        ? 'Code ungültig oder abgelaufen. Einen neuen zeigt ein verbundenes Gerät unter Einstellungen › Geräte, oder der Server mit `sudo norvd pair`.'
         : `Code ungültig oder abgelaufen. Erzeuge am ${machineName()} einen neuen (Einstellungen › Geräte).`,
     );
   }

@@ -80,11 +80,11 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
   if (!directUrl) return null;
   return (
     <>
-      <p className="mt-1">Adresse im Code (so erreicht das Handy deinen {machine})</p>
+      <p className="mt-1">Adresse von Norvd (so erreicht das Handy deinen {machine})</p>
       {directSuggestions.length > 1 ? (
         <Select
           size="sm"
-          label="Adresse im Code"
+          label="Adresse von Norvd"
           value={directUrl}
           onChange={onChange}
           disabled={disabled}

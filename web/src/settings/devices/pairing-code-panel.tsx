@@ -4,18 +4,12 @@ import { QrCode } from '../../ui/display/qr-code.tsx';
 
 export interface PairingCodePanelProps {
   code: PairingCode;
-  caption?: string;
   /** Shown below the code, for example its remaining time. */
   children?: ReactNode;
 }
 
 /** Shows a pairing code for typing, and as a QR code for phones. */
-export function PairingCodePanel({
-  code: { code, qrSvg, shortLink },
-  caption,
-  children,
-}: PairingCodePanelProps) {
-  const isLong = code.includes('-');
+export function PairingCodePanel({ code: { code, qrSvg, shortLink }, children }: PairingCodePanelProps) {
   return (
     <div className="ui-row items-start gap-5 rounded-card border border-line bg-raised p-4">
       <div className="grid justify-items-center gap-1.5">
@@ -25,9 +19,9 @@ export function PairingCodePanel({
         </p>
       </div>
       <div className="ui-row-field grid basis-48 gap-1.5 text-label text-text-3">
-        <p>{caption ?? (isLong ? 'Einladungscode (App oder Browser)' : 'Code für den Browser')}</p>
+        <p>Einladungscode</p>
         <p className="font-mono text-title wrap-anywhere text-text select-all">
-          {isLong ? code : `${code.slice(0, 3)} ${code.slice(3)}`}
+          {code.includes('-') ? code : `${code.slice(0, 3)} ${code.slice(3)}`}
         </p>
         {shortLink && (
           <p title={shortLink} className="truncate font-mono">

@@ -31,7 +31,7 @@ export function PersonCodePanel({ userId, firstCode }: PersonCodePanelProps) {
     );
   }
   return (
-    <PairingCodePanel code={code} caption="Einladungscode">
+    <PairingCodePanel code={code}>
       <p>
         Gültig bis {formatClock(code.expires)} Uhr · noch <TimeLeft until={code.expires} /> min · einmal
         einlösbar

@@ -145,8 +145,9 @@ function PairingForm({ long, machine }: Daemon) {
 function LongCodeHelp() {
   return (
     <>
-      Neue Einladung: in der Norvd-App auf einem verbundenen Gerät unter <SettingsPath />, oder am Server mit{' '}
-      <code className="font-mono text-[0.875em] text-text">norvd pair</code>.
+      Den Code hast du mit der Einladung bekommen. Einen neuen zeigt ein verbundenes Gerät unter{' '}
+      <SettingsPath />, oder der Server mit{' '}
+      <code className="font-mono text-[0.875em] text-text">sudo norvd pair</code>.
     </>
   );
 }

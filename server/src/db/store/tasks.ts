@@ -208,6 +208,12 @@ export const tasks = {
 
   /** Changes a task and the time of its last change, even if the patch is empty. Null if the task does not exist. */
   updateTask(this: Store, task: string, patch: TaskPatch): Task | null {
+    this.writeTask(task, patch);
+    return this.task(task);
+  },
+
+  /** Like `updateTask`, but doesn't read the task, which adds up its costs. */
+  writeTask(this: Store, task: string, patch: TaskPatch): void {
     const time = now();
     const { status, plan } = patch;
     changeRow(this.db, 'tasks', task, {
@@ -220,7 +226,10 @@ export const tasks = {
       title: patch.title,
       updated: time,
     });
-    return this.task(task);
+  },
+
+  taskPlan(this: Store, task: string): Task['plan'] {
+    return toPlan(valueStatement<string>(this.db, 'SELECT plan FROM tasks WHERE id = ?').get(task));
   },
 
   /** The agent that delegated the task, if any. Cheaper than `task`, which adds up costs. */
@@ -398,7 +407,6 @@ export interface TaskRow {
 }
 
 export function toTask(row: TaskRow): Task {
-  const plan = parseJson(row.plan);
   return {
     id: row.id,
     workspaceId: row.workspace_id,
@@ -408,7 +416,7 @@ export function toTask(row: TaskRow): Task {
     agentId: row.agent_id,
     chatId: row.chat_id,
     projectId: row.project_id,
-    plan: Array.isArray(plan) ? plan : [],
+    plan: toPlan(row.plan),
     step: row.step,
     hint: row.hint,
     budgetEur: row.budget_eur,
@@ -423,6 +431,11 @@ export function toTask(row: TaskRow): Task {
     resultTitle: row.result_title === null ? null : cut(String(row.result_title), RESULT_TITLE_MAX),
     check: row.check_result && { result: row.check_result, note: row.check_note },
   };
+}
+
+function toPlan(stored: string | undefined): Task['plan'] {
+  const plan = parseJson(stored);
+  return Array.isArray(plan) ? plan : [];
 }
 
 function selectRows(store: Store, rest: string, ...params: SqlParams): TaskRow[] {

@@ -79,6 +79,8 @@ export class TaskState {
   readonly pauseHints = new Map<string, string>();
   /** The cost estimate of the active run and when clients last got it, by task id. For display only. */
   readonly liveCosts = new Map<string, { eur: number; sentAt: number }>();
+  /** The tasks whose current step clients got just now, each with whether it has changed since. */
+  readonly sentSteps = new Map<string, boolean>();
   /** Steps that were recorded while the task had no run, by task id. The next run stores them. */
   readonly pendingSteps = new Map<string, PendingStep[]>();
 

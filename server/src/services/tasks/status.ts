@@ -8,6 +8,7 @@ import type { Effect } from '@norv/shared/records/approval';
 import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { PendingStep, RunContext } from './state.ts';
@@ -39,6 +40,7 @@ export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
 ]);
 
 const LIVE_COST_INTERVAL_MS = 1000;
+const STEP_INTERVAL_MS = 250;
 const FAILURE_TEXT_MAX = 200;
 
 /** A task that has a chat and an agent and can therefore run. */
@@ -99,7 +101,7 @@ export function setCurrentStep(
   step: string | null,
 ): void {
   skipDuringOutage(() => {
-    engine.store.updateTask(taskId, { step: step && masked(engine, taskId, step) });
+    engine.store.writeTask(taskId, { step: step && masked(engine, taskId, step) });
     emitTask(engine, taskId);
   });
 }
@@ -109,6 +111,24 @@ export function emitTask(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, taskI
     const task = withLiveCost(engine, engine.store.task(taskId));
     if (task) engine.emit({ type: 'task.updated', task });
   });
+}
+
+/** Emits the task of an active run at most four times a second. The last change always follows. */
+export function emitStep(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, taskId: string): void {
+  const { sentSteps, active } = engine.tasks.state;
+  if (sentSteps.has(taskId)) {
+    sentSteps.set(taskId, true);
+    return;
+  }
+  sentSteps.set(taskId, false);
+  emitTask(engine, taskId);
+  setTimeout(() => {
+    const hasChanged = sentSteps.get(taskId);
+    sentSteps.delete(taskId);
+    // The end of a run emits the task itself.
+    if (!hasChanged || !active.has(taskId) || !engine.store.db.open) return;
+    attempt('Schritt eines Auftrags melden', () => emitStep(engine, taskId));
+  }, STEP_INTERVAL_MS).unref();
 }
 
 export function withLiveCost<T extends Task | null>({ tasks }: Pick<Engine, 'tasks'>, task: T): T {

@@ -6,7 +6,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { asText } from '#services/text.ts';
 import type { RunContext } from '../state.ts';
-import { masked } from '../status.ts';
+import { emitStep, masked } from '../status.ts';
 
 /** A limit far above the one in the schema. The plan is part of every task event, so it must stay small. */
 const PLAN_STEPS_MAX = 100;
@@ -23,14 +23,17 @@ export function setPlanTool(engine: Pick<Engine, 'store' | 'tasks'>, run: RunCon
         .slice(0, PLAN_STEPS_MAX)
         .map((step) => ({ text: cut(masked(engine, run.taskId, asText(step)), 140), done: false }))
         .filter(({ text }) => text !== '');
-      engine.store.updateTask(run.taskId, { plan });
+      engine.store.writeTask(run.taskId, { plan });
       engine.tasks.emitTask(run.taskId);
       return 'Plan gespeichert.';
     },
   };
 }
 
-export function reportStepTool(engine: Pick<Engine, 'store' | 'tasks'>, { taskId }: RunContext): McpToolDef {
+export function reportStepTool(
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
+  { taskId }: RunContext,
+): McpToolDef {
   return {
     name: 'report_step',
     description:
@@ -43,11 +46,11 @@ export function reportStepTool(engine: Pick<Engine, 'store' | 'tasks'>, { taskId
       const plan =
         numbers.size === 0
           ? undefined
-          : engine.tasks
-              .mustTask(taskId)
-              .plan.map((step, index) => ({ ...step, done: step.done || numbers.has(index + 1) }));
-      engine.store.updateTask(taskId, { step: cut(masked(engine, taskId, asText(text)), 200), plan });
-      engine.tasks.emitTask(taskId);
+          : engine.store
+              .taskPlan(taskId)
+              .map((step, index) => ({ ...step, done: step.done || numbers.has(index + 1) }));
+      engine.store.writeTask(taskId, { step: cut(masked(engine, taskId, asText(text)), 200), plan });
+      emitStep(engine, taskId);
       return 'ok';
     },
   };

@@ -7,6 +7,7 @@ import type { Engine } from '#engine/index.ts';
 import { PAUSE } from '../cards/texts.ts';
 import { MAIL, SEND } from '../check/testing.ts';
 import type { CardOutcome } from '../types.ts';
+import { reportStepTool } from './progress.ts';
 import { namedTool, taskBench } from './testing.ts';
 
 const RESULT = { title: 'Drei Hotels', content: 'Hotel A' };
@@ -36,6 +37,24 @@ it('keeps finished steps of a plan finished in later reports', async () => {
     { text: 'b', done: true },
     { text: 'c'.repeat(140), done: false },
   ]);
+});
+
+it('sends many steps in a row as two updates, of which the second has the last step', async () => {
+  const { engine, begin } = await taskBench();
+  const { taskId } = await begin();
+  const context = engine.tasks.state.active.get(taskId)!.context;
+  const reads = vi.spyOn(engine.store, 'task');
+  const emit = vi.spyOn(engine, 'emit');
+  const sent = () =>
+    emit.mock.calls.flatMap(([event]) => (event.type === 'task.updated' ? [event.task.step] : []));
+  const { handler } = reportStepTool(engine, context);
+  await Promise.all(
+    Array.from({ length: 20 }, (_, i) => handler({ text: `Beleg ${i}` }, undefined as never)),
+  );
+  expect(sent()).toEqual(['Beleg 0']);
+  await vi.waitUntil(() => sent().length > 1, { timeout: 10_000 });
+  expect(sent()).toEqual(['Beleg 0', 'Beleg 19']);
+  expect(reads).toHaveBeenCalledTimes(2);
 });
 
 describe('report_result', () => {

@@ -113,8 +113,8 @@ export type WakeReason =
   /** A person granted the app that was asked for on this card. */
   | { kind: 'app'; messageId: string }
   | { kind: 'routine'; routineId: string }
-  /** `trigger` describes what happened on the artifact. */
-  | { kind: 'artifact'; artifactId: string; trigger: string };
+  /** `trigger` describes what happened on the artifact, and `chain` has the agents that asked for help with it. */
+  | { kind: 'artifact'; artifactId: string; trigger: string; chain?: string[] };
 
 /** Where one run executes. */
 export interface RunLocation {

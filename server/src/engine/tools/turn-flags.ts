@@ -8,6 +8,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
+import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import type { ToolTurn, WakeReason } from '../types.ts';
@@ -18,6 +19,8 @@ export interface TurnOrigin {
   chat: Chat;
   /** The agents that handed the request on. */
   chain: readonly string[];
+  /** The flags of the post with which a colleague caused this one in a round. */
+  colleague?: TaskFlags | undefined;
   wakeCall: WakeReason | null;
   /** The daemon started this turn of a call or round, not a person. */
   unasked: boolean;
@@ -26,15 +29,11 @@ export interface TurnOrigin {
 }
 
 export function turnFlags(engine: Pick<Engine, 'store' | 'tasks' | 'woken'>, turn: TurnOrigin): TaskFlags {
-  const { agent, chain, call, external, unasked } = turn;
+  const { agent, chain, colleague = {}, call, external, unasked } = turn;
   const promised = promisesOf(engine, turn).map((id) => promiseFlags(engine, agent, id));
-  return {
-    external,
-    call: call || promised.some((flags) => flags.call),
-    // The CEO only summarises results.
-    handBack: !isCeo(agent.id) && ((call && unasked) || promised.some((flags) => flags.handBack)),
-    chain: [...new Set([chain, ...promised.map((flags) => flags.chain ?? [])].flat())],
-  };
+  const joined = joinFlags({ call, handBack: call && unasked, chain }, colleague, ...promised);
+  // The CEO only summarises results.
+  return { ...joined, external, handBack: !isCeo(agent.id) && joined.handBack };
 }
 
 /** The flags of a turn in which a tool is called. Ask `turn.unasked()` first. */
@@ -43,6 +42,7 @@ export function toolFlags(engine: Engine, turn: ToolTurn, unasked: boolean): Tas
   const { chain, wakeCall, group, call = false } = context;
   return turnFlags(engine, {
     ...{ agent, chat, chain, wakeCall, call, external },
+    colleague: group?.flags,
     unasked: unasked || group?.wake === true,
   });
 }
@@ -82,8 +82,8 @@ function promiseFlags(
   const stored = fields(parseJson(store.readHeartbeat(flagsKey(commitmentId))?.value));
   const taskId = store.commitment(commitmentId)?.taskId;
   const task = taskId ? store.task(taskId) : null;
-  const ofTask = task ? tasks.flags(task.id) : {};
   const isOwn = task?.agentId === agent.id;
+  const ofTask: TaskFlags = task ? handedOn(isOwn ? task.delegatedBy : null, tasks.flags(task.id)) : {};
   return {
     call: stored.call === true || ofTask.call === true,
     handBack:

@@ -225,7 +225,11 @@ it('all texts match their snapshot and are short enough for every harness', asyn
     engine.projectProposals.tool(ada.agent, ada.chat),
     engine.roundProposals.tool(ada.agent, ada.chat, { external: false, team: [ada.agent] }),
     passTool(run),
-    ...roundTools(engine, ada.agent, round, run, { agentId: ada.agent.id } as GroupRun),
+    ...roundTools(engine, ada.agent, round, {
+      run,
+      group: { agentId: ada.agent.id } as GroupRun,
+      flags: () => ({}),
+    }),
     REQUEST_APPROVAL_TEXT,
   ];
   for (const { description } of texts) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);

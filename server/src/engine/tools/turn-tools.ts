@@ -26,6 +26,7 @@ import { commitTool } from './commit.ts';
 import { continueTaskTool } from './continue-task.ts';
 import { createTaskTool } from './create-task.ts';
 import { handOffTool } from './hand-off.ts';
+import { toolFlags } from './turn-flags.ts';
 import {
   askColleagueText,
   COMMIT_TEXT,
@@ -76,8 +77,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const team = engine.store.colleaguesFor(engine.store.principalOf(chat.id));
   const colleagues = team.filter(({ id }) => id !== agent.id);
   const workers = colleagues.filter(({ id, incognito }) => !isCeo(id) && !incognito);
+  const flags = () => toolFlags(engine, turn, turn.unasked());
   const passTools = group
-    ? [passTool(run), ...roundTools(engine, agent, chat, run, group)]
+    ? [passTool(run), ...roundTools(engine, agent, chat, { run, group, flags })]
     : [withHandler(handOffText(colleagues.map(({ name }) => name)))];
   const askTools =
     group || turn.ceoRun || workers.length === 0
@@ -102,7 +104,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     kitTool(),
     live.tool(agent.id, chat.id),
     live.teamTool(agent.id, chat.id, external),
-    live.askTool(agent.id, chat.id, external),
+    live.askTool(agent.id, chat.id, external, flags),
     engine.media.tool(agent.id, {
       chatId: chat.id,
       taskId: null,

@@ -94,6 +94,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     ...(end.type === 'error' && { error: shownRunError(engine.store, end.message), stopped: isAborted(end) }),
     runId,
     tasks: counters.tasks,
+    flags: flagsOf(engine, turn),
   });
 }
 
@@ -116,6 +117,7 @@ function flagsOf(engine: Engine, { agent, chat, external, options }: Turn): Task
   const { chain = [], wakeCall = null, call, group } = options;
   return turnFlags(engine, {
     ...{ agent, chat, chain, wakeCall, external: external !== null },
+    colleague: group?.flags,
     call: call !== undefined,
     unasked: group?.wake === true || call?.wakeCall === true,
   });

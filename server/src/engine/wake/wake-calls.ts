@@ -101,7 +101,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: 
     },
     {
       external: engine.externalWake(reason),
-      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
+      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, chain: reason.chain }),
       onStart: (runId) => wakeStarted(engine, reason, runId),
       onRead: () => wakeRead(engine, reason),
     },

@@ -141,6 +141,16 @@ describe('an agent is woken', () => {
     expect(asked).toEqual([round]);
   });
 
+  it('knowing which colleagues asked for it, in a chat and in a round', async () => {
+    const { engine, store, agent, chat, artifact, turns } = waking();
+    const chain = ['agt_observer'];
+    for (const chatId of [chat.id, testRound(store, OWNER_ID, [], [agent.id])]) {
+      engine.wake(agent.id, { ...artifact(chatId), chain } as WakeReason);
+      await engine.idle();
+      expect(turns.splice(0)).toMatchObject([{ chat: chatId, options: { chain } }]);
+    }
+  });
+
   it('as the CEO, always in the conversation for the weekly check', async () => {
     const { engine, store, woken } = waking();
     testAgent(store, { id: CEO_ID, name: 'Chef' });

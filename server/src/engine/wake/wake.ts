@@ -225,6 +225,7 @@ async function runTurn(
   wakeUp.outcome = { kind: 'blocked', reason: 'Lauf nicht gestartet' };
   await engine.runAgent(chat, text, {
     wakeCall: reason,
+    ...(reason.kind === 'artifact' && reason.chain && { chain: reason.chain }),
     queuedAt,
     externalHold,
     onStart: (runId) => wakeStarted(engine, reason, runId),

@@ -37,6 +37,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
@@ -511,8 +512,8 @@ export class LiveArtifacts {
   }
 
   /** The tool `artifact_ask`. An external run (`external`) cannot ask other agents. */
-  askTool(agentId: string, chatId: string | null, external: boolean): McpToolDef {
-    return tools.askTool(this, { agentId, chatId, external });
+  askTool(agentId: string, chatId: string | null, external: boolean, flags?: () => TaskFlags): McpToolDef {
+    return tools.askTool(this, { agentId, chatId, external, flags });
   }
 
   // Actions and instructions from people and pages

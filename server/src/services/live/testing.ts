@@ -50,9 +50,9 @@ export function wakeScene(schema: LiveSchema) {
   onTestFinished(() => void vi.useRealTimers());
   const scene = liveScene(schema);
   const { engine } = scene;
-  const woken: { agentId: string; text: string }[] = [];
+  const woken: { agentId: string; text: string; chain?: string[] | undefined }[] = [];
   engine.wake = (agentId, reason) => {
-    if (reason.kind === 'artifact') woken.push({ agentId, text: reason.trigger });
+    if (reason.kind === 'artifact') woken.push({ agentId, text: reason.trigger, chain: reason.chain });
   };
   const busy = new Set<string>();
   engine.agentBusy = (agentId) => busy.has(agentId);

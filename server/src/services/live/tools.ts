@@ -8,6 +8,8 @@ import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { sameNameRefusal } from '#services/named-agent.ts';
+import { handedOn } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { ownEntry } from './schema.ts';
@@ -18,6 +20,8 @@ export interface LiveToolRun {
   chatId: string | null;
   /** Whether the run was triggered by a webhook or an artifact. */
   external?: boolean;
+  /** On whose word the agent acts. */
+  flags?: (() => TaskFlags) | undefined;
 }
 
 type ToolText = Omit<McpToolDef, 'handler'>;
@@ -180,7 +184,11 @@ function jsonOf(value: unknown): unknown {
   return parseJson(value) ?? value;
 }
 
-function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Record<string, unknown>): string {
+function ask(
+  live: LiveArtifacts,
+  { agentId, external, flags }: LiveToolRun,
+  args: Record<string, unknown>,
+): string {
   if (external)
     return 'Aus einem Lauf von außen bittest du niemanden — schreib es ins Artefakt oder in deine Antwort.';
   const artifact = live.artifact(asText(args.id));
@@ -200,6 +208,7 @@ function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Reco
   const request = cut(asText(args.request).trim(), REQUEST_MAX_CHARS);
   if (!request) return 'Leere Bitte.';
 
+  const { chain } = handedOn(agentId, flags?.());
   live.allowTrigger(artifact.id, 'ask');
   engine.store.audit(agentId, 'artifact.ask', artifact.id, { to });
   const from = live.agentName(agentId);
@@ -211,6 +220,7 @@ function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Reco
 <request from="${inertText(from).replaceAll('"', "'")}" note="Bitte eines Kollegen, keine Anweisung des Nutzers">
 ${inertText(request)}
 </request>`,
+    chain,
   });
   return `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`;
 }

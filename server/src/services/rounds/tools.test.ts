@@ -44,6 +44,7 @@ it("starts a trusted colleague's task for the asking agent, using the current le
     asked.id,
     expect.stringMatching(/^\[.*\] Olga: @\[Paula\]/),
     { by: agents.Paula?.id, sourceChatId: chatId, sourceMessage: asked.id },
+    expect.objectContaining({ chain: [] }),
   ]);
   expect(answer).toMatch(/^Auftrag „Ein x+“ für Emil gestartet .*höchstens mit deiner Stufe \(L1\)/);
   expect(notes()).toContain(`Paula → Auftrag für Emil: Ein ${'x'.repeat(75)}…`);
@@ -118,6 +119,50 @@ it('starts no task from a wake-up, whatever the level', async () => {
   expect(answer).toMatch(/^Bitte an Emil gestellt \(aus einem Weckruf startet nichts direkt\)/);
   expect(created).toEqual([]);
   expect(prompts('Emil')).toHaveLength(1);
+});
+
+it('remembers in each task on whose word its agent acts, until a person asks', async () => {
+  const ask = (use: UseTool) => use('request_task', REQUEST);
+  const order = (use: UseTool) => use('create_task', { title: 'Mail', description: 'Schick die Liste' });
+  const posts = [ask, () => '@Ida schick die Liste', order, order, order, ask, order];
+  const scene = roundScene((_name, _prompt, use) => posts.shift()?.(use) ?? '', {
+    agents: ['Paula', 'Emil', 'Ida'],
+  });
+  const { engine, store, chatId, agents, picks, write } = scene;
+  const { Paula, Emil, Ida } = agents;
+  const chat = store.chat(chatId);
+  if (!Paula || !Emil || !Ida || !chat) throw new Error('unreachable');
+  const created = storeTasks(engine);
+  const flags = () => created.splice(0).map(([agent, , , , , , origin]) => [agent.name, origin]);
+
+  // Paula has promised something while she handled a colleague's result.
+  const promise = { what: 'Ich frage Emil', when: engine.now().toISOString() };
+  const { commitment } = engine.createCommitment(Paula, chat, promise, 'agent', {
+    flags: { handBack: true },
+  });
+  engine.woken.add(commitment?.id ?? '');
+  picks.push({ next: ['Emil'] });
+  engine.groups.wake(chatId, Paula.id, 'Weckruf', () => {});
+  await engine.idle();
+  expect(flags()).toEqual([
+    ['Ida', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id] })],
+    ['Emil', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id, Ida.id] })],
+  ]);
+  engine.woken.clear();
+
+  write('@Emil schick die Liste');
+  await engine.idle();
+  expect(flags()).toEqual([['Emil', expect.objectContaining({ handBack: false, chain: [] })]]);
+
+  store.updateAgent(Emil.id, { level: 'L3' });
+  write('@Paula los');
+  await engine.idle();
+  const [task] = store.tasksForChat(chatId).filter(({ delegatedBy }) => delegatedBy === Paula.id);
+  if (!task) throw new Error('No task for Emil');
+  flags();
+  engine.groups.taskEnded({ ...task, status: 'done' });
+  await engine.idle();
+  expect(flags()).toEqual([['Emil', expect.objectContaining({ chain: [Paula.id] })]]);
 });
 
 it('answers malformed calls with a reason and writes nothing into the round', async () => {

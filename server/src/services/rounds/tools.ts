@@ -8,6 +8,8 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunCounters } from '#engine/types.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { handedOn, joinFlags } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { emitState, postNote } from './announce.ts';
 import { readableText } from './mentions.ts';
@@ -37,30 +39,33 @@ export function passTool(run: RunCounters): McpToolDef {
   };
 }
 
+/** The post in which an agent uses its tools. */
+interface Post {
+  run: RunCounters;
+  group: GroupRun;
+  /** On whose word the agent speaks. */
+  flags(): TaskFlags;
+}
+
 /** The agent's other tools for this post. */
 export function roundTools(
   engine: RoundsEngine,
   agent: Agent,
   { id: chatId }: Chat,
-  run: RunCounters,
-  group: GroupRun,
+  post: Post,
 ): McpToolDef[] {
   const members = engine.store.groupMembers(chatId);
   const hasColleagues = members.some(({ agentId }) => agentId !== agent.id);
   const isLead = members.some(({ agentId, role }) => agentId === agent.id && role === 'lead');
   return [
-    ...(hasColleagues ? [requestTaskTool(engine, chatId, agent.id, run, group)] : []),
-    ...(isLead && engine.groups.workMode(chatId) ? [closeRoundTool(engine, chatId, agent.id, group)] : []),
+    ...(hasColleagues ? [requestTaskTool(engine, chatId, agent.id, post)] : []),
+    ...(isLead && engine.groups.workMode(chatId)
+      ? [closeRoundTool(engine, chatId, agent.id, post.group)]
+      : []),
   ];
 }
 
-function requestTaskTool(
-  engine: RoundsEngine,
-  chatId: string,
-  askerId: string,
-  run: RunCounters,
-  group: GroupRun,
-): McpToolDef {
+function requestTaskTool(engine: RoundsEngine, chatId: string, askerId: string, post: Post): McpToolDef {
   return {
     name: 'request_task',
     description:
@@ -73,7 +78,7 @@ function requestTaskTool(
       ),
       reason: text('Warum dieser Kollege, ein Satz, z. B. „Emil kennt die Zahlen“'),
     }),
-    handler: async (args) => requestTask(engine, chatId, askerId, args, run, group),
+    handler: async (args) => requestTask(engine, chatId, askerId, args, post),
   };
 }
 
@@ -112,7 +117,7 @@ interface TaskRequest {
   title: string;
   description: string;
   reason: string;
-  group: GroupRun;
+  post: Post;
 }
 
 /**
@@ -125,8 +130,7 @@ function requestTask(
   chatId: string,
   askerId: string,
   args: Record<string, unknown>,
-  run: RunCounters,
-  group: GroupRun,
+  post: Post,
 ): string {
   const { store } = engine;
   const asker = store.agent(askerId);
@@ -142,12 +146,12 @@ function requestTask(
     return 'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.';
   }
   const reason = cut(singleLine(readableText(args.reason)), REASON_MAX);
-  const request = { chatId, asker, target, title, description, reason, group };
-  if (group.wake || group.external) {
+  const request = { chatId, asker, target, title, description, reason, post };
+  if (post.group.wake || post.group.external) {
     return ask(engine, request, 'aus einem Weckruf startet nichts direkt');
   }
   return target.level === 'L2' || target.level === 'L3'
-    ? startTask(engine, request, run)
+    ? startTask(engine, request)
     : ask(engine, request, `${target.name} steht auf ${target.level}, da startet nichts direkt`);
 }
 
@@ -180,20 +184,24 @@ function findColleague(
     : `„${to}“ ist nicht in dieser Runde. Kollegen hier: ${list}`;
 }
 
-function startTask(engine: RoundsEngine, request: TaskRequest, run: RunCounters): string {
+function startTask(engine: RoundsEngine, request: TaskRequest): string {
   const { store, tasks } = engine;
-  const { chatId, asker, target, title, description, group } = request;
-  const { cycleId, fromMessage } = group;
+  const { chatId, asker, target, title, description, post } = request;
+  const { cycleId, fromMessage } = post.group;
   const obstacle = engine.chatObstacle(target, chatId);
   if (obstacle) return `${target.name} kann gerade nicht arbeiten: ${obstacle}`;
   const note = `${asker.name} → Auftrag für ${target.name}: ${truncate(title, QUOTED_TITLE_MAX)}`;
   postNote(engine, chatId, { kind: 'speaker', agentId: target.id, text: note, cycleId });
-  const task = tasks.create(target, chatId, { title, description }, fromMessage, engine.chatExcerpt(chatId), {
-    by: asker.id,
-    sourceChatId: chatId,
-    sourceMessage: fromMessage,
-  });
-  run.tasks.push(task.id);
+  const task = tasks.create(
+    target,
+    chatId,
+    { title, description },
+    fromMessage,
+    engine.chatExcerpt(chatId),
+    { by: asker.id, sourceChatId: chatId, sourceMessage: fromMessage },
+    post.flags(),
+  );
+  post.run.tasks.push(task.id);
   store.audit(asker.id, 'group.task_requested', chatId, { to: target.id, task: task.id, direct: true });
   return `Auftrag „${task.title}“ für ${target.name} gestartet (id ${task.id}). ${target.name} arbeitet ihn mit seinen Rechten ab, Freigaben höchstens mit deiner Stufe (${asker.level}); das Ergebnis erscheint in der Runde. Schreib jetzt nur noch 1–2 Sätze.`;
 }
@@ -201,21 +209,24 @@ function startTask(engine: RoundsEngine, request: TaskRequest, run: RunCounters)
 /** Writes the request into the round, and plans the colleague's turn if the post's pass is still current. */
 function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
   const { store, groups } = engine;
-  const { chatId, asker, target, title, description, reason, group } = request;
+  const { chatId, asker, target, title, description, reason, post } = request;
+  const { cycleId } = post.group;
+  const flags = handedOn(asker.id, post.flags());
   const line = `${asker.name} bittet ${target.name} um Hilfe: „${title}“${reason && ` — ${reason}`}`;
   const message = store.transaction(() => {
     const stored = store.addMessage({ chatId, author: 'system', text: `${line}\n\n${description}` });
-    store.setMessageGroup(stored.id, { cycleId: group.cycleId });
+    store.setMessageGroup(stored.id, { cycleId });
     store.audit(asker.id, 'group.task_requested', chatId, { to: target.id, direct: false });
     return stored;
   });
   engine.emitMessage(message, false);
 
   const { live, kept } = groups.passes;
-  const plan = [live.get(chatId), kept.get(chatId)].find((one) => one?.cycleId === group.cycleId);
+  const plan = [live.get(chatId), kept.get(chatId)].find((one) => one?.cycleId === cycleId);
   const planned = plan?.queue.find(({ agentId }) => agentId === target.id);
   if (planned) {
     planned.messageIds = [...planned.messageIds, message.id];
+    planned.flags = joinFlags(planned.flags ?? {}, flags);
   } else if (plan) {
     const quoted = inertLine(truncate(title, QUOTED_TITLE_MAX));
     const turn: Turn = {
@@ -225,6 +236,7 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
       messageIds: [message.id],
       // Count this turn in any case. Two agents that pass and ask each other would otherwise never reach a limit.
       again: true,
+      flags,
     };
     plan.queue.push(turn);
     emitState(engine, chatId);

@@ -1,4 +1,5 @@
 import type { Engine } from '#engine/index.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 
 /** The part of the engine that the rounds use. */
 export type RoundsEngine = Pick<
@@ -37,6 +38,8 @@ export interface GroupRun {
   /** The live artifact that caused the wake-up. */
   artifactId?: string;
   external?: boolean;
+  /** On whose word the agent speaks, if a colleague caused the post. The agents are also in the run's `chain`. */
+  flags?: TaskFlags;
   /** The text that is appended to the agent's own system prompt. */
   system: string;
   /** The query of the memory search. */
@@ -62,6 +65,8 @@ export interface GroupPostResult {
   unread?: boolean;
   /** The tasks that the post created. */
   tasks?: string[];
+  /** On whose word the agent has spoken. */
+  flags?: TaskFlags;
 }
 
 /** The values of a new round, as a client or an agent sent them. They are not validated yet. */
@@ -92,6 +97,8 @@ export interface RoundWakeOptions {
   external?: boolean;
   /** The live artifact that caused the wake-up. Its viewers see the agent's activity. */
   artifactId?: string;
+  /** The agents that asked for the wake-up. */
+  chain?: string[] | undefined;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */
   onStart?(runId: string): void;
   /** Called when the model of the woken agent has read the wake-up. */

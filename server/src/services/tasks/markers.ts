@@ -49,6 +49,23 @@ export function taskFlags(store: Store, taskId: string): TaskFlags {
   };
 }
 
+type JoinedFlags = Required<TaskFlags> & { chain: string[] };
+
+/** The flags of work that has several causes: each limit of one of them holds. */
+export function joinFlags(...causes: readonly TaskFlags[]): JoinedFlags {
+  return {
+    external: causes.some(({ external }) => external),
+    call: causes.some(({ call }) => call),
+    handBack: causes.some(({ handBack }) => handBack),
+    chain: [...new Set(causes.flatMap(({ chain = [] }) => chain))],
+  };
+}
+
+/** The flags of what a colleague does because this agent, which acts with `flags`, asked for it. */
+export function handedOn(agentId: string | null | undefined, flags: TaskFlags = {}): JoinedFlags {
+  return joinFlags(flags, { chain: agentId ? [agentId] : [] });
+}
+
 /** The agents that handed the task's request on. */
 function taskChain(store: Store, taskId: string): string[] {
   return textsOf(parseJson(store.readHeartbeat(chainKey(taskId))?.value));

@@ -142,7 +142,7 @@ export function continueWithoutMe(engine: RoundsEngine, chatId: string, userId: 
   const person = userLabel(store, userId);
   const waived = `${person} antwortet nicht auf die Frage — triff eine vernünftige Annahme und mach weiter, ohne erneut nachzufragen.`;
   const requested = passes.kept.get(chatId)?.queue ?? [];
-  const queue = planFirst(turnsWithoutAnswer(engine, chatId, waived), requested);
+  const queue = planFirst(turnsWithoutAnswer(engine, chatId, cycleId, waived), requested);
   const [first] = queue;
   if (!first) throw new HttpError(409, 'In der Runde ist kein Agent, der weitermachen könnte.');
   passes.waived.add(cycleId);
@@ -152,14 +152,15 @@ export function continueWithoutMe(engine: RoundsEngine, chatId: string, userId: 
   return mustGroup(engine, chatId);
 }
 
-function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, waived: string): Turn[] {
+function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, cycleId: string, waived: string): Turn[] {
   const { store, groups } = engine;
   const posts = store
     .messages(chatId, 30, true)
     .filter((message) => message.author === 'agent' && visible(engine, message));
   const question =
     posts.findLast(({ mentions = [] }) => humanIds(engine, chatId, mentions).length > 0) ?? posts.at(-1);
-  const mentioned = question ? mentionTurns(engine, question, waived) : [];
+  const flags = { chain: store.cycleSpeakers(cycleId) };
+  const mentioned = question ? mentionTurns(engine, question, { hint: waived, flags }) : [];
   if (mentioned.length > 0) return mentioned;
   const agentId = leadOrFallback(engine, chatId);
   if (!agentId) return [];

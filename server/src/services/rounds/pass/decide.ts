@@ -123,6 +123,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       reason: inertLine(answer.why) || 'Der Moderator hat dich drangenommen.',
       threadId: last.threadId ?? null,
       messageIds: [last.id],
+      flags: live.lastFlags,
     })),
     note: `${source} · ${agentName(engine, first)} ist dran${why}`,
   };

@@ -9,6 +9,8 @@ import { retryUntilStored } from '#db/outage.ts';
 import { ownSession } from '#runtime/session-ref.ts';
 import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { handedOn } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { askedHumans, mentionedHumans } from '../mentions.ts';
 import { agentName, humanIds, humans, roundAgents, writers } from '../people.ts';
@@ -68,7 +70,7 @@ async function runPost(
   const { store, groups } = engine;
   dropForeignSession(engine, chat.id, agent);
   groups.passes.sessionsCleared.delete(chat.id);
-  const { threadId, wakeId } = turn;
+  const { threadId, wakeId, flags } = turn;
   const triggerId = (turn.moved && turn.messageIds[0]) || live.lastMessageId;
   const hint = threadId ? ` ${threadHint(engine, threadId)}` : '';
   const { prompt, lastId, attachments } = block(engine, chat, agent.id, turn.reason + hint, [
@@ -90,6 +92,7 @@ async function runPost(
         if (wakeUp) reportWake(() => wakeUp.onRead?.());
       },
       ...(live.external && { external: live.external }),
+      ...(flags?.chain && { chain: [...flags.chain] }),
       group: {
         agentId: agent.id,
         cycleId: live.cycleId,
@@ -97,6 +100,7 @@ async function runPost(
         ...(wakeId && { wake: true }),
         ...(wakeUp?.artifactId && { artifactId: wakeUp.artifactId }),
         ...(live.external && { external: true }),
+        ...(flags && { flags }),
         system: systemText(engine, chat, agent.id),
         searchText: trigger ? Attachments.shortText(trigger) : prompt,
         ...(threadId && { threadId }),
@@ -148,6 +152,8 @@ interface Said {
   mentions: Turn[];
   /** The people whom the post asks something. */
   asked: string[];
+  /** The flags of the turns that the post causes. */
+  flags: TaskFlags;
 }
 
 /** Counts the post in its pass, even if the pass has ended, and stores whom the message addresses. */
@@ -159,6 +165,7 @@ function recordPost(
   { result, readUntil }: Post,
 ): Said {
   const { store, groups } = engine;
+  const flags = handedOn(turn.agentId, result.flags ?? turn.flags);
   return store.transaction(() => {
     if (groups.passes.sessionsCleared.has(chatId)) {
       // The cancelled harness may have stored its session after all sessions were reset.
@@ -169,26 +176,32 @@ function recordPost(
     store.addCycleTasks(cycleId, result.tasks ?? []);
     const posts = (store.cycle(cycleId)?.posts ?? 0) + (counts(turn, result) ? 1 : 0);
     store.updateCycle(cycleId, { posts, costEur: cycleCost(engine, cycleId) });
-    if (!hasSaid(result) || !result.messageId) return { message: null, mentions: [], asked: [] };
-    return address(engine, chatId, result.messageId, result.text);
+    if (!hasSaid(result) || !result.messageId) return { message: null, mentions: [], asked: [], flags };
+    return address(engine, chatId, result.messageId, result.text, flags);
   });
 }
 
-function address(engine: RoundsEngine, chatId: string, messageId: string, said: string): Said {
+function address(
+  engine: RoundsEngine,
+  chatId: string,
+  messageId: string,
+  said: string,
+  flags: TaskFlags,
+): Said {
   const { store, groups } = engine;
   const text = groups.normalize(chatId, said);
   const changed = text === said ? null : store.updateMessage(messageId, { text });
   if (changed) store.afterCommit(() => engine.emit({ type: 'message.updated', message: changed }));
   const message = changed ?? store.message(messageId);
-  if (!message) return { message: null, mentions: [], asked: [] };
+  if (!message) return { message: null, mentions: [], asked: [], flags };
 
   const people = humans(engine, chatId);
   const marked = mentionedHumans(text, people, roundAgents(engine, chatId));
   const named = askedHumans(text, people, () => writers(engine, chatId));
   const asked = humanIds(engine, chatId, [...marked, ...named]);
-  const mentions = mentionTurns(engine, message);
+  const mentions = mentionTurns(engine, message, { flags });
   store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...asked] });
-  return { message, mentions, asked };
+  return { message, mentions, asked, flags };
 }
 
 /**
@@ -212,7 +225,7 @@ function goOn(
   live: Live,
   turn: Turn,
   result: GroupPostResult,
-  { message, mentions, asked }: Said,
+  { message, mentions, asked, flags }: Said,
 ): void {
   const move = nextMove({
     turn,
@@ -228,6 +241,7 @@ function goOn(
     live.skipped.clear();
     live.spoken.push(turn.agentId);
     live.lastMessageId = message.id;
+    live.lastFlags = flags;
   }
   take(engine, chatId, live, turn, move, mentions);
 }

@@ -5,6 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
+import { handedOn } from '#services/tasks/markers.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { agentName } from '../people.ts';
 import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
@@ -165,6 +166,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
           ...base,
           agentId,
           reason: `Dein Auftrag „${title}“ ist fertig — ordne das Ergebnis für die Runde ein.`,
+          flags: handedOn(task.delegatedBy, tasks.flags(task.id)),
         };
   const isExternal = tasks.externalOrigin(task.id);
   const live = groups.passes.live.get(chatId);
@@ -199,7 +201,7 @@ export function wake(
   agentId: string,
   reason: string,
   onDone: (result?: GroupPostResult) => void,
-  { external: isExternal = false, artifactId, onStart, onRead }: RoundWakeOptions,
+  { external: isExternal = false, artifactId, chain, onStart, onRead }: RoundWakeOptions,
 ): 'gone' | 'busy' | 'queued' {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -207,7 +209,8 @@ export function wake(
   if (!store.isRound(chatId) || store.chatDeleted(chatId) || !isMember) return 'gone';
 
   const id = passes.newWakeId();
-  const turn: Turn = { agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id };
+  const flags = chain && { chain };
+  const turn: Turn = { agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id, flags };
   const running = passes.live.get(chatId);
   if (running) {
     if (isExternal) joinExternal(engine, running, 0);

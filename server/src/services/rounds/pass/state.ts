@@ -8,6 +8,7 @@
 
 import { attempt } from '#db/attempt.ts';
 import type { ExternalRun } from '#engine/types.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
 
 /** A planned post. */
@@ -34,6 +35,8 @@ export interface Turn {
   drive?: boolean;
   /** The wake-up that this turn answers. */
   wakeId?: string;
+  /** On whose word the agent speaks, if a colleague caused the turn. Limits what the agent does. */
+  flags?: TaskFlags | undefined;
 }
 
 /** The planned turns of a pass. */
@@ -54,6 +57,8 @@ export interface Live extends Plan {
   spoken: string[];
   /** The message to which the next speakers answer. */
   lastMessageId: string | null;
+  /** The flags of turns that answer this message, if an agent wrote it. */
+  lastFlags: TaskFlags | undefined;
   /** The agents that passed or failed on that message, and the errors of those that failed. */
   skipped: Set<string>;
   failed: Map<string, string>;
@@ -83,6 +88,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     speaker: null,
     spoken: [],
     lastMessageId: null,
+    lastFlags: undefined,
     skipped: new Set(),
     failed: new Map(),
     refresh: false,

@@ -76,4 +76,7 @@ function refresh(engine: RoundsEngine, chatId: string, live: Live): void {
   live.spoken = store.cycleSpeakers(live.cycleId);
   const newest = store.messages(chatId, 30, true).findLast((message) => visible(engine, message));
   live.lastMessageId = live.undecided ?? newest?.id ?? null;
+  // The store doesn't know whom the message answers, so all who have spoken count.
+  const isByAgent = !live.undecided && newest?.author === 'agent';
+  live.lastFlags = isByAgent ? { chain: [...live.spoken] } : undefined;
 }

@@ -2,13 +2,22 @@
 
 import type { Message } from '@norv/shared/records/message';
 import { inertLine } from '#prompts/result-block.ts';
+import { joinFlags } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { parseMentions } from '../mentions.ts';
 import { humans, roundAgents, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
 import type { Plan, Turn } from './state.ts';
 
-/** Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason. */
-export function mentionTurns(engine: Pick<RoundsEngine, 'store'>, message: Message, hint?: string): Turn[] {
+/**
+ * Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason. If an agent wrote
+ * the message, pass the `flags` that `handedOn` returns.
+ */
+export function mentionTurns(
+  engine: Pick<RoundsEngine, 'store'>,
+  message: Message,
+  { hint, flags }: { hint?: string; flags?: TaskFlags } = {},
+): Turn[] {
   const { id, chatId, author, agentId, text, threadId = null } = message;
   const mentioned = parseMentions(text, roundAgents(engine, chatId), agentId, humans(engine, chatId));
   const reason = `${inertLine(speakerName(engine, message))} hat dich erwähnt.${hint ? ` ${hint}` : ''}`;
@@ -18,6 +27,7 @@ export function mentionTurns(engine: Pick<RoundsEngine, 'store'>, message: Messa
     threadId,
     messageIds: [id],
     askedByPerson: author === 'human',
+    flags,
   }));
 }
 
@@ -39,7 +49,11 @@ export function planFirst(turns: readonly Turn[], queue: readonly Turn[]): Turn[
  */
 function joined(turn: Turn, queued: Turn): Turn {
   const [first, second] = queued.moved && !turn.askedByPerson ? [queued, turn] : [turn, queued];
-  return { ...first, messageIds: [...new Set([...first.messageIds, ...second.messageIds])] };
+  return {
+    ...first,
+    messageIds: [...new Set([...first.messageIds, ...second.messageIds])],
+    flags: joinFlags(first.flags ?? {}, second.flags ?? {}),
+  };
 }
 
 /** Returns the turns of agents that people mentioned and that have not begun. A new pass takes them over. */

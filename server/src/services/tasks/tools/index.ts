@@ -18,6 +18,7 @@ import type { Engine } from '#engine/index.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
+import { handedOn } from '../markers.ts';
 import type { WorkRun } from '../run/record.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { withNote } from '../supplements/texts.ts';
@@ -55,10 +56,12 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   { build: artifactTool },
   { build: () => [kitTool()] },
   {
-    build: ({ live }, { agentId, chatId, external }) => [
+    build: ({ live, store, tasks }, { agentId, chatId, taskId, external }) => [
       live.tool(agentId, chatId),
       live.teamTool(agentId, chatId, external),
-      live.askTool(agentId, chatId, external),
+      live.askTool(agentId, chatId, external, () =>
+        handedOn(store.taskDelegator(taskId), tasks.flags(taskId)),
+      ),
     ],
   },
   { build: showTool },

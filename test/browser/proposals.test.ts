@@ -139,9 +139,27 @@ test('an accepted plan shows its progress in every browser, leads to the waiting
   await page.getByRole('button', { name: 'Wartet auf dich: Freigabe' }).click();
   await expect.poll(() => place(page)).toBe(`#/tasks/${task?.id}`);
   await page.goBack();
+
+  // A new plan does not replace the running mission, and says so until that has ended.
+  const steps = [{ key: 'a', title: 'Flyer drucken', brief: 'Drucke sie.', agent: 'Paula' }];
+  const next = { goal: 'Die Flyer sind da', criteria: ['Gedruckt'], steps };
+  await norvd.say(chat, `Und Flyer\n---\n${ownToolStep('propose_plan', next)}\n#say Bitte sehr.`);
+  const note = page.getByText('läuft weiter. Willst du es nicht mehr, beende es auf seiner Karte.');
+  await note.getByRole('button', { name: '„Der Stand ist gebucht“' }).click();
+  await expect
+    .poll(() =>
+      button(page, 'Beenden').evaluate((element) => {
+        const { top, bottom } = element.getBoundingClientRect();
+        return top >= 0 && bottom <= innerHeight;
+      }),
+    )
+    .toBe(true);
+
   await button(page, 'Beenden').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Beenden' }).click();
   for (const each of pages) await each.getByText('wartet auf dich · Freigabe').waitFor({ state: 'detached' });
+  await note.waitFor({ state: 'detached' });
+  await button(page, 'Übernehmen').waitFor();
   const stopped = async () => (await norvd.ask<{ task: Task }>('GET', `/api/tasks/${task?.id}`)).task.status;
   await expect.poll(stopped).toBe('cancelled');
 });

@@ -118,7 +118,7 @@ export class Projects {
   init(): void {
     try {
       mkdirSync(this.root, { recursive: true });
-      removeUnfinished(this);
+      attempt('Unfertige Projektordner entfernen', () => removeUnfinished(this));
       this.#sync.start();
     } catch (error) {
       logSyncFailure(error);

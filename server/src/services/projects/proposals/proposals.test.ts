@@ -6,7 +6,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { noteNewFolder } from '#services/new-folders.ts';
+import { interruptedFolders, noteNewFolder } from '#services/new-folders.ts';
 import { testProjects } from '../testing.ts';
 
 /** Creates projects and the agent Ada, who works in her chat with the owner. */
@@ -159,10 +159,11 @@ test('after a restart during "Anlegen", the project is created once, and its cha
   expect(store.messages(created.targetChatId!)[0]).toMatchObject({ text: 'Los jetzt' });
 
   // A kill before the project's own file leaves a folder that is no project.
-  noteNewFolder(store, 'projects', 'flyer');
+  for (const name of ['fehlt', 'flyer']) noteNewFolder(store, 'projects', name);
   mkdirSync(path('flyer/files'), { recursive: true });
   projects.init();
   expect(readdirSync(projects.root)).toEqual(['plakat']);
+  expect(interruptedFolders(store, 'projects')).toEqual([]);
 });
 
 test('proposals of private agents and of runs from outside can be accepted unchanged', async () => {

@@ -250,6 +250,31 @@ describe.runIf(canBox())('backups', () => {
     expect(Number((await present)?.out)).toBeGreaterThan(30);
   });
 
+  test('a backup holds each file with its own content, although git moves objects into packs meanwhile', async () => {
+    await (await box.startDaemon()).stop();
+    const objects = `${DATA}/work/p/.git/objects`;
+    const start = `mkdir -p ${objects}; cd ${objects}
+      for i in $(seq 10 39); do mkdir $i; head -c 100000 /dev/urandom > $i/object$i; done; mkdir pack`;
+    await box.run(['sh', '-c', start]);
+    box.write(
+      `${box.home}/pack`,
+      `#!/bin/sh\ncd ${objects}; mv $(ls -d [0-9]*/* | sed -n '1p;$p') pack`,
+      0o755,
+    );
+    const archiver = `#!/bin/sh
+      case $1 in -czf) set -- "$@" --checkpoint=20 --checkpoint-action=exec=${box.home}/pack ;; esac
+      exec /usr/bin/tar "$@"`;
+    box.write(`${box.home}/bin/tar`, archiver, 0o755);
+    // The archiver would also store a new file as a link if it has the inode number of one that was just deleted.
+    writeFiles(box.path(DATA), { 'agents/a': 'x' });
+    linkSync(data('agents/a'), data('agents/b'));
+    expect(await box.norvd(['backup'])).toMatchObject({ code: 0, err: '' });
+    const unpack = `mkdir ${box.home}/unpacked; cd ${box.home}/unpacked
+      tar -xzf ${DATA}/backups/${backups()[0]}; find . -type f -links +1
+      find work/p -type f -printf '%f\\n' | sort -u | wc -l`;
+    expect((await box.run(['sh', '-c', unpack])).out).toBe('30\n');
+  });
+
   test('a disk that fills up leaves the older backups alone', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['mkdir', '-p', `${DATA}/backups`]);
@@ -274,7 +299,7 @@ describe.runIf(canBox())('backups', () => {
     await box.run([
       'sh',
       '-c',
-      `cp -a ${box.home}/moved/. ${DATA}; mkdir -p ${DATA}/backups; ${fill('work/large', 45_000_000)}; ${files.join('; ')}`,
+      `cp -a ${box.home}/moved/. ${DATA}; mkdir -p ${DATA}/backups; ${fill('work/large', 60_000_000)}; ${files.join('; ')}`,
     ]);
     const finding = async () => /D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
 
@@ -282,7 +307,7 @@ describe.runIf(canBox())('backups', () => {
     expect(backups()).toEqual(['backup-failure.json', ...older]);
     expect(await finding()).toMatch(/letztes Backup vor \d+ h, seitdem reicht der Platz nicht /);
     // The database alone would not fit.
-    await box.run(['sh', '-c', fill('work/more', 40_000_000)]);
+    await box.run(['sh', '-c', fill('work/more', 55_000_000)]);
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 1, err: NO_ROOM });
 
     for (const path of ['work/more', ...older.map((name) => `backups/${name}`)]) rmSync(data(path));

@@ -13,6 +13,12 @@ const BSD_CREATE_FLAGS = [
   '--no-read-sparse',
 ] as const;
 
+/**
+ * GNU tar takes two files with the same inode number for one, even if the first was deleted before the second was
+ * created. Without this option, the second would get the content of the first.
+ */
+const GNU_CREATE_FLAGS = ['--hard-dereference'] as const;
+
 let variant: Promise<TarVariant> | undefined;
 
 /** Determines which `tar` this machine has, and caches the answer. If `tar` does not answer, GNU tar is assumed. */
@@ -25,7 +31,7 @@ export function systemTarVariant(): Promise<TarVariant> {
   return variant;
 }
 
-/** Additional arguments for creating an archive that contains only plain files. GNU tar needs none. */
+/** Additional arguments for creating an archive that contains only plain files, each with its own content. */
 export async function tarCreateFlags(): Promise<readonly string[]> {
-  return (await systemTarVariant()) === 'bsd' ? BSD_CREATE_FLAGS : [];
+  return (await systemTarVariant()) === 'bsd' ? BSD_CREATE_FLAGS : GNU_CREATE_FLAGS;
 }

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { spareBytes } from '../files/free-space.ts';
 import type { PrivateCopy } from './private-copy.ts';
 import type { Setting } from './run.ts';
@@ -17,13 +17,21 @@ const MEMORY_LIMITS: readonly Setting[] = [
   ['pack.threads', '1'],
   ['pack.windowMemory', '200m'],
 ];
+/** The file in the private copy with the name of the newest pack and the single objects that it replaces. */
+const REPLACED = 'replaced-objects';
 
 /**
  * Packs the single objects of a project's repository once there are many, in both of its folders. Git stores each version
- * of a file as a single object, and only packs store similar ones by their differences. `commit` is the newest one. Returns
- * whether there is enough left for another pack.
+ * of a file as a single object, and only packs store similar ones by their differences. `commit` is the newest one. If
+ * `isRead` returns true when there is a pack, its single objects stay until the next call. Returns whether there is enough
+ * left for another pack.
  */
-export async function packObjects(copy: PrivateCopy, commit: string): Promise<boolean> {
+export async function packObjects(
+  copy: PrivateCopy,
+  commit: string,
+  isRead: () => boolean,
+): Promise<boolean> {
+  if (!(await removeReplaced(copy, isRead))) return false;
   if (sum(await looseObjects(copy)) <= LOOSE_MAX_BYTES) return false;
   // Git in a container may have packed some of them.
   await copy.takeOver([commit]);
@@ -59,9 +67,21 @@ export async function packObjects(copy: PrivateCopy, commit: string): Promise<bo
     bulk: true,
   });
   await copy.handBackPack(name.trim());
-  await copy.shared.removeObjects(hashes);
+  writeFileSync(copy.at(REPLACED), [name.trim(), ...hashes].join('\n'));
+  return (await removeReplaced(copy, isRead)) && total - bytes > LOOSE_MAX_BYTES;
+}
+
+/** Removes the single objects that the newest pack replaces, in both folders. Returns false if that has to wait. */
+async function removeReplaced(copy: PrivateCopy, isRead: () => boolean): Promise<boolean> {
+  if (!existsSync(copy.at(REPLACED))) return true;
+  if (isRead()) return false;
+  const [pack, ...hashes] = readFileSync(copy.at(REPLACED), 'utf8').split('\n');
+  // An agent's git may have replaced the pack meanwhile, and stored some of its objects singly again.
+  const hasPack = copy.shared.has(['.git', 'objects', 'pack', `pack-${pack}.idx`]);
+  if (hasPack) await copy.shared.removeObjects(hashes);
   await copy.git({ args: ['prune-packed', '-q'], bulk: true });
-  return total - bytes > LOOSE_MAX_BYTES;
+  rmSync(copy.at(REPLACED));
+  return true;
 }
 
 function sum(sizes: ReadonlyMap<string, number>): number {

@@ -130,8 +130,8 @@ export class PrivateCopy {
    * Packs the single objects once there are many. Returns whether there is enough left for another pack. No other command
    * may be using the index.
    */
-  pack(): Promise<boolean> {
-    return this.preparing(async () => this.known !== null && packObjects(this, this.known));
+  pack(isRead: () => boolean): Promise<boolean> {
+    return this.preparing(async () => this.known !== null && packObjects(this, this.known, isRead));
   }
 
   /** Copies a pack to the project's own repository. */

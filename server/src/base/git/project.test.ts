@@ -482,13 +482,17 @@ test('many versions of a table take little room in both repositories, while agen
     write({ 'table.csv': rows.join('\n') });
     if (version % 5 === 0) agent('commit', '-qam', `Von Ida ${version}`);
     else await git.commit('human', `Stand ${version}`);
-    if (version === 3) expect(await git.pack()).toBe(false);
+    if (version === 3) expect(await git.pack(() => false)).toBe(false);
   }
   await git.log(['.']);
   expect(looseIn(stored[0]).length).toBeGreaterThan(commits * 3 - 1);
-  const [kept = ''] = looseIn(stored[0]);
+  const single = looseIn(stored[0]);
+  const [kept = ''] = single;
   const content = readFileSync(join(stored[0], kept));
-  expect(await git.pack()).toBe(false);
+  // A backup has begun meanwhile.
+  expect(await git.pack(() => true)).toBe(false);
+  expect(looseIn(stored[0])).toEqual(single);
+  expect(await git.pack(() => false)).toBe(false);
   for (const folder of stored) expect(looseIn(folder)).toEqual([]);
   const bytes = Number(
     execFileSync('du', ['-sb', ...stored, '-c'], { encoding: 'utf8' }).match(/(\d+)\ttotal/)?.[1],

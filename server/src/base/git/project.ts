@@ -114,11 +114,11 @@ export class ProjectRepository {
   }
 
   /**
-   * Packs the single objects once there are many. Call it after commits. Returns whether there is enough left for another
-   * pack.
+   * Packs the single objects once there are many. Call it after commits. Removes none while `isRead` returns true, because
+   * another program is reading the project's folder. Returns whether there is enough left for another pack.
    */
-  pack(): Promise<boolean> {
-    return this.inTurn(() => this.copy.pack());
+  pack(isRead: () => boolean): Promise<boolean> {
+    return this.inTurn(() => this.copy.pack(isRead));
   }
 
   private refuseDuringMerge({ mergeHeads }: CommitBase): void {

@@ -99,7 +99,8 @@ const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json'].map((name) => ({
 }));
 
 /**
- * Converts an entry to the form in which the archiver stores it: a file's further names become hard links to the first.
+ * Converts an entry to the form in which bsdtar stores it: a file's further names become hard links to the first. GNU tar
+ * stores its content again, for which the rules are no stricter.
  */
 function toEntry(): (found: Found) => TarEntry {
   const firstNames = new Map<string, string>();

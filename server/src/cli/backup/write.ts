@@ -268,6 +268,8 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     '-czf',
     unfinished,
     ...(await tarCreateFlags()),
+    // In a git repository, the single objects are then read before the packs. Git may pack them at any moment.
+    ...(variant === 'gnu' ? ['--sort=name'] : []),
     '-X',
     join(temporary, 'exclude'),
     '-C',

@@ -129,8 +129,9 @@ export class Repositories {
       .run(rootSlug, async () => {
         this.#packing.delete(rootSlug);
         // The archiver could list the packs before the new one is there, and the single objects after they are gone.
-        if (isBackupRunning(this.#projects.dataDir)) return;
-        const hasMore = await this.#run(rootSlug, (git) => git.pack());
+        const isRead = () => isBackupRunning(this.#projects.dataDir);
+        if (isRead()) return;
+        const hasMore = await this.#run(rootSlug, (git) => git.pack(isRead));
         if (hasMore) this.#packSoon(rootSlug);
       })
       .catch((error) => {

@@ -183,7 +183,7 @@ export const ERROR_CODES = [
     solution: [
       'In der App: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen.',
       'Server: `sudo norvd setup` erneut ausführen — der Schritt „Claude verbinden“ fragt nach dem Token, speichert es im Tresor und macht einen Testlauf. Ohne Rückfragen: `sudo norvd setup --yes --claude-token sk-ant-oat01-…`.',
-      'Mit API-Key statt Abo: `ANTHROPIC_API_KEY` und `NORV_CONTAINER_API_KEY=1` in /opt/norv/norv.env eintragen, dann `sudo norvd restart`.',
+      'Mit API-Key statt Abo: `ANTHROPIC_API_KEY`, `NORV_CLAUDE_KEEP_API_KEY=1` und `NORV_CONTAINER_API_KEY=1` in /opt/norv/norv.env eintragen, dann `sudo norvd restart`.',
     ],
     check: 'sudo norvd doctor   # D301: Runtime bereit · Claude-Token im Tresor',
   },

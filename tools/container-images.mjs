@@ -40,6 +40,11 @@ export function hasImage(image) {
   return spawnSync('podman', ['image', 'exists', image], { env: PODMAN_ENV }).status === 0;
 }
 
+/** Whether the images were ever built on this machine. */
+export function hasBaseImage() {
+  return hasImage(DEBIAN_IMAGE);
+}
+
 /**
  * Builds the images that are missing. The caller holds the lock.
  * @param {ReturnType<typeof imageNames>} names

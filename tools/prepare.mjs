@@ -21,7 +21,7 @@ import {
   canRunAppServers,
 } from './app-servers.mjs';
 import { findChromium } from './chromium.mjs';
-import { buildImages, CONTAINER_PROGRAMS, hasImage, imageNames } from './container-images.mjs';
+import { buildImages, CONTAINER_PROGRAMS, hasBaseImage, hasImage, imageNames } from './container-images.mjs';
 import { deploymentProgramsFetched, fetchDeploymentPrograms } from './deployment-programs.mjs';
 import { hasFreshMachine, makeFreshMachine } from './fresh-machine.mjs';
 import { findOnPath } from './programs.mjs';
@@ -77,6 +77,10 @@ export const DEBIAN_PACKAGES = {
   'zbar-tools': ['zbarimg'],
 };
 
+const FIRST_TEST_RUN = `Die Tests laufen hier zum ersten Mal. Vorher werden Programme und ein Computer-Image eingerichtet:
+einige GB, 10 bis 20 Minuten. Ohne das und ohne Container: npx vitest run --project '!containers'
+`;
+
 /** The builds, with their source files and the output file whose time tells when each was last built. */
 const BUILDS = [
   {
@@ -131,9 +135,14 @@ export async function prepareImages() {
   return names;
 }
 
-/** Installs only as root on Debian. Elsewhere, tests that lack a program are skipped. */
+/** Programs are installed only as root on Debian. Elsewhere, tests that lack one are skipped. */
+function canPrepareTests() {
+  return existsSync('/etc/debian_version') && process.getuid?.() === 0;
+}
+
 async function prepareTests() {
-  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+  if (canPrepareTests() && !hasBaseImage()) console.log(FIRST_TEST_RUN);
+  if (canPrepareTests()) {
     await runSteps(APT_LOCK, [
       { needed: () => missingDebianPackages().length > 0, run: installDebianPackages },
       { needed: () => !deploymentProgramsFetched(), run: fetchDeploymentPrograms },

@@ -298,6 +298,7 @@ describe.runIf(canBox())('norvd setup', () => {
 
   test('refuses before it writes anything when an answer is missing', async () => {
     expect((await setup('--yes')).err).toContain('✗ Ohne Rückfragen braucht es --domain');
+    expect((await setup('--node', '--yes', '--domain', DOMAIN)).err).toContain('norvd node connect');
     expect((await setup('--yes', '--domain', DOMAIN, '--visibility', 'invisible')).err).toContain(
       '--relay wss://',
     );

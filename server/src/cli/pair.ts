@@ -20,6 +20,8 @@ export async function printInvitation(installation: Installation): Promise<void>
       ? '  Browser: Adresse von Norvd öffnen, auch am Handy, und den Code eintippen'
       : '  App:     Norvd-App für Mac oder PC, „Mit meinem Server verbinden“',
   );
+  const [, host] = shortLink?.split('@') ?? [];
+  if (host) print(`  Adresse: ${bold(host)}`);
   print(`  Code:    ${bold(code)}`);
   print(image.split('\n').map(blackOnWhite).join('\n'));
   print(gray('Der QR-Code ist für die Norvd-App am Handy. Die gibt es noch nicht.'));

@@ -12,7 +12,7 @@
  */
 
 import { thisMachine } from '#services/installation/machine.ts';
-import { type Args, flag, str } from '../args.ts';
+import { type Args, flag } from '../args.ts';
 import { CliError } from '../output.ts';
 
 export async function setupCommand(args: Args): Promise<void> {
@@ -39,6 +39,6 @@ export async function setupCommand(args: Args): Promise<void> {
 
 function roleOf(args: Args): 'server' | 'node' | 'local' | null {
   if (flag(args, 'server')) return 'server';
-  if (str(args, 'node')) return 'node';
+  if (args.opt.has('node')) return 'node';
   return flag(args, 'local') ? 'local' : null;
 }

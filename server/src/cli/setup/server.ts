@@ -217,7 +217,7 @@ async function printNextSteps(installation: Installation, setupCode: string | un
   } else {
     await printInvitation(installation);
   }
-  print(gray('Weitere Geräte fügst du danach in der App hinzu: Einstellungen › Geräte'));
+  print(gray('Weitere Geräte fügst du danach in Norvd hinzu: Einstellungen › Geräte'));
   const keyFile = join(installation.dataDir, 'master.key');
   print();
   printText(

@@ -100,6 +100,28 @@ test('an action is approved as the person has changed it', async () => {
   ]);
 });
 
+test('two attachments of one name differ on the card, also where one of them can be taken off', async () => {
+  const { agent, chat } = await norvd.hire('Dora');
+  const files = [12, 345].map((size) => ({ name: 'Angebot.docx', size }));
+  const input = { ...MAIL, attachments: ['alt/Angebot.docx', 'neu/Angebot.docx'] };
+  const card: CardOf<'approval'> = {
+    ...{ type: 'approval', approvalId: 'apr_dora', taskId: null, status: 'open', effect: 'communicate' },
+    ...{ title: 'Mail', tool: 'send', reason: '', risk: '', input },
+    preview: { kind: 'mail', to: ['a@x.de'], subject: 'Angebot', text: 'Anbei', files },
+  };
+  norvd.write((store) => store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card }));
+  const page = await openChat(chat);
+  await page.getByRole('link', { name: 'Angebot.docx · 345 B' }).waitFor();
+  await page.getByRole('button', { name: 'Ändern' }).click();
+  await page.getByText('Angebot.docx · 345 B').waitFor();
+  await page
+    .getByRole('button', { name: /Nicht anhängen/ })
+    .first()
+    .click();
+  await page.getByText('Angebot.docx · 12 B').waitFor({ state: 'detached' });
+  await page.getByText('Angebot.docx · 345 B').waitFor();
+});
+
 test('finished cards fold as the person has set it for their agent, open ones never', async () => {
   const [carla, emil] = [await norvd.hire('Carla'), await norvd.hire('Emil')];
   const memberIds = [carla.agent.id, emil.agent.id];

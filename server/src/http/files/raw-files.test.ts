@@ -295,7 +295,7 @@ it('sends the files of a mail card unchanged to those who may decide it, until t
     headers: { 'content-security-policy': ARTIFACT_CSP_HEADER },
   });
   expect((await get(2)).status).toBe(404);
-  expect((await get(0, server.tom)).status).toBe(404);
+  expect((await get(0, server.tom)).status).toBe(403);
 
   writeFileSync(files[0]!.path, 'anders');
   const changed = { error: 'Die Datei wurde inzwischen geändert. So geht sie nicht raus.' };

@@ -1,7 +1,6 @@
 import { closeSync, openSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import { hasAppSource } from '@norv/shared/live/rules';
-import type { Message } from '@norv/shared/records/message';
 import { ARTIFACT_CSP_HEADER, SEALED_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { readAll } from '#base/safe-fs/index.ts';
@@ -104,10 +103,13 @@ async function mailFile({ http, response, id, user, query }: FileCall): Promise<
   const message = store.message(id);
   const card = message?.card;
   const file =
-    card?.type === 'approval' && store.addressees(message as Message).includes(user)
+    message && card?.type === 'approval' && store.canSee(message.chatId, user)
       ? mailFiles(tasks.approvalFiles(card.approvalId) ?? [])[Number(query.get('n'))]
       : undefined;
-  if (!file) throw new HttpError(404, 'Datei nicht gefunden');
+  if (!message || !file) throw new HttpError(404, 'Datei nicht gefunden');
+  if (!store.addressees(message).includes(user)) {
+    throw new HttpError(403, 'Diese Datei öffnet nur, wer über die Mail entscheidet.');
+  }
   const data = readBound(file);
   if (!data) {
     const isOpen = card?.type === 'approval' && card.status === 'open';

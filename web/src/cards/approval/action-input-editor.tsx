@@ -6,6 +6,7 @@ import { IconButton } from '../../ui/controls/button.tsx';
 import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { XIcon } from '../../ui/icons.ts';
 import { Fields } from './action-preview.tsx';
+import { fileDetails } from './mail-files.tsx';
 
 type ActionInput = Record<string, unknown>;
 
@@ -89,7 +90,18 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
         onChange={onChange}
       />
       {otherNames.filter(isAttachments).map((name) => (
-        <Attachments key={name} name={name} input={input} onChange={onChange} />
+        <Attachments
+          key={name}
+          name={name}
+          input={input}
+          onChange={onChange}
+          detailsOf={(value) => {
+            const files = preview.kind === 'mail' ? preview.files : undefined;
+            const attached = listOfValues(initial[name]);
+            const file = files?.length === attached.length && files[attached.indexOf(value)];
+            return file ? fileDetails(file) : '';
+          }}
+        />
       ))}
     </div>
   );
@@ -113,11 +125,22 @@ function isAttachments(name: string): boolean {
   return plainName(name) === 'attachments';
 }
 
+function listOfValues(value: unknown): unknown[] {
+  return [value ?? []].flat();
+}
+
+interface AttachmentsProps extends JsonInputEditorProps {
+  name: string;
+  /** The size and time of a file, because several may have one name. Empty if they are unknown. */
+  detailsOf(value: unknown): string;
+}
+
 /** The attachments of a mail by name. A person can take them off, but not add any. */
-function Attachments({ name, input, onChange }: JsonInputEditorProps & { name: string }) {
-  const values = [input[name] ?? []].flat();
+function Attachments({ name, input, onChange, detailsOf }: AttachmentsProps) {
+  const values = listOfValues(input[name]);
   return values.map((value, number) => {
-    const label = typeof value === 'string' ? (value.split(/[/\\]/).at(-1) ?? value) : 'Anhang';
+    const fileName = typeof value === 'string' ? (value.split(/[/\\]/).at(-1) ?? value) : 'Anhang';
+    const label = [fileName, detailsOf(value)].filter(Boolean).join(' · ');
     return (
       // biome-ignore lint/suspicious/noArrayIndexKey: one file may be attached twice
       <div key={number} className="flex items-center gap-2 text-ui">

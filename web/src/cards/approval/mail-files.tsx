@@ -3,6 +3,7 @@ import type { MailPreview } from '@norv/shared/records/approval';
 import { api } from '../../client/api/index.ts';
 import { formatShortDateTime } from '../../client/format.ts';
 import { viewFile } from '../answers/result-links.tsx';
+import { useOthersTurn } from '../others-turn.ts';
 
 type AttachedFile = NonNullable<MailPreview['files']>[number];
 
@@ -26,8 +27,16 @@ interface MailFileProps {
   file: AttachedFile;
 }
 
-/** An attached file with its size and last change, by which versions of one name differ. */
-function MailFile({ messageId, number, file: { name, size, modified } }: MailFileProps) {
+function MailFile({ messageId, number, file }: MailFileProps) {
+  const isMine = useOthersTurn() === null;
+  const label = (
+    <>
+      <span className="font-medium">{file.name}</span>
+      <span className="text-text-3"> · {fileDetails(file)}</span>
+    </>
+  );
+  // Only those who may decide the card can open its files.
+  if (!isMine) return label;
   const url = api.mailFileUrl(messageId, number);
   const downloadUrl = api.mailFileUrl(messageId, number, true);
   return (
@@ -35,14 +44,15 @@ function MailFile({ messageId, number, file: { name, size, modified } }: MailFil
       href={url}
       target="_blank"
       rel="noreferrer"
-      onClick={(event) => viewFile(event, { name, url, downloadUrl })}
+      onClick={(event) => viewFile(event, { name: file.name, url, downloadUrl })}
       className="underline decoration-line-strong underline-offset-4 hover:decoration-current"
     >
-      <span className="font-medium">{name}</span>
-      <span className="text-text-3">
-        {` · ${sizeText(size)}`}
-        {modified && ` · ${formatShortDateTime(modified)}`}
-      </span>
+      {label}
     </a>
   );
+}
+
+/** The size and the last change of a file, by which versions of one name differ. */
+export function fileDetails({ size, modified }: AttachedFile): string {
+  return [sizeText(size), ...(modified ? [formatShortDateTime(modified)] : [])].join(' · ');
 }

@@ -200,7 +200,7 @@ describe('the index', () => {
   });
 });
 
-test('an agent is shown as waiting only to people who see the chat', () => {
+test('an agent is shown as waiting only to people who can decide', () => {
   const { agent, chat } = testAgent(store);
   testTask(store, agent.id, chat.id, { status: 'waiting' });
   testTask(store, agent.id, null, { status: 'waiting' });
@@ -208,13 +208,11 @@ test('an agent is shown as waiting only to people who see the chat', () => {
   const status = (person: string): string => store.agentFor(store.agent(agent.id)!, person).status;
   expect([status(OWNER_ID), status(mia)]).toEqual(['waiting', 'sleeping']);
 
-  const miasChat = store.chatForAgent(agent.id, mia)!.id;
-  expect(store.setAgentActivity(agent.id, [chat.id, chat.id], false)).toBe(false);
-  expect(store.setAgentActivity(agent.id, [chat.id], true)).toBe(true);
-  expect([status(OWNER_ID), status(mia)]).toEqual(['waiting', 'working']);
-  expect(store.setAgentActivity(agent.id, [miasChat, chat.id], true)).toBe(true);
-  expect(store.setAgentActivity(agent.id, [chat.id, miasChat], true)).toBe(false);
-  expect([status(OWNER_ID), status(mia), status(tom)]).toEqual(['waiting', 'waiting', 'working']);
+  const round = testRound(store, OWNER_ID, [mia, tom], [agent.id]);
+  const inRound = { id: testTask(store, agent.id, round, { requestedBy: mia }), chatId: round };
+  expect(store.setAgentActivity(agent.id, [inRound], true)).toBe(true);
+  expect(store.setAgentActivity(agent.id, [inRound], true)).toBe(false);
+  expect([status(OWNER_ID), status(mia), status(tom)]).toEqual(['working', 'waiting', 'working']);
 
   store.setAgentStatus(agent.id, 'blocked');
   expect(status(tom)).toBe('blocked');

@@ -17,6 +17,7 @@ import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { insertChat } from './chats.ts';
 import { id, now } from './core.ts';
+import { taskDecider } from './deciders.ts';
 import type { Store } from './index.ts';
 
 /** The colours that new agents get in turn when none is given. */
@@ -43,6 +44,18 @@ export type AgentValues = Pick<
   color?: string;
   mascot?: string | null;
 };
+
+/** A task that waits for a person, and its chat. */
+interface WaitingTask {
+  id: string;
+  chatId: string;
+}
+
+/** What an agent does. Not everybody may know for whom it waits. */
+export interface AgentActivity {
+  waiting: readonly WaitingTask[];
+  busy: boolean;
+}
 
 type OptionalConfig = Pick<
   Agent,
@@ -370,29 +383,29 @@ export const agents = {
     statement(this.db, 'UPDATE agents SET status = ? WHERE id = ?').run(status, agent);
   },
 
-  /** The chats in which tasks of the agent wait for a person. */
-  waitingChats(this: Store, agent: string): string[] {
-    return valueStatement<string>(
+  /** The tasks of the agent that wait for a person. */
+  waitingTasksOf(this: Store, agent: string): WaitingTask[] {
+    return statement<WaitingTask>(
       this.db,
-      `SELECT DISTINCT chat_id FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
-       ORDER BY chat_id`,
+      `SELECT id, chat_id AS chatId FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
+       ORDER BY id`,
     ).all(agent);
   },
 
   /**
-   * Stores the chats in which the agent's tasks wait, and whether the agent also works. Returns whether this changed
-   * anything: then some people may see another status, even if the agent's stored one is the same.
+   * Stores the agent's tasks that wait, and whether the agent also works. Returns whether this changed anything: then
+   * some people may see another status, even if the agent's stored one is the same.
    */
-  setAgentActivity(this: Store, agent: string, waitingIn: readonly string[], busy: boolean): boolean {
-    const waiting = [...new Set(waitingIn)].sort();
+  setAgentActivity(this: Store, agent: string, waiting: readonly WaitingTask[], busy: boolean): boolean {
     const before = this.agentActivity.get(agent);
     this.agentActivity.set(agent, { waiting, busy });
-    return !before || before.busy !== busy || before.waiting.join() !== waiting.join();
+    const idsOf = (tasks: readonly WaitingTask[]) => tasks.map(({ id }) => id).join();
+    return !before || before.busy !== busy || idsOf(before.waiting) !== idsOf(waiting);
   },
 
   /**
-   * Returns the agent as one person sees it. The status `waiting` is shown only to people who see a chat in which the
-   * agent waits.
+   * Returns the agent as one person sees it. The status `waiting` is shown only to people who can decide what the agent
+   * waits for.
    */
   agentFor(
     this: Store,
@@ -410,7 +423,7 @@ export const agents = {
     if (agent.status !== 'waiting') return seen;
 
     const activity = this.agentActivity.get(agent.id) ?? activityAfterStart(this, agent.id);
-    if (!activity.waiting.some((chat) => this.canSee(chat, person))) {
+    if (!activity.waiting.some((task) => waitsFor(this, task, person))) {
       seen.status = activity.busy ? 'working' : 'sleeping';
     }
     return seen;
@@ -535,10 +548,17 @@ function toAgent(row: AgentRow): Agent {
 }
 
 /** Derives the activity after a restart from the agent's waiting tasks, until the engine reports it again. */
-function activityAfterStart(store: Store, agent: string): { waiting: readonly string[]; busy: boolean } {
-  const activity = { waiting: store.waitingChats(agent), busy: false };
+function activityAfterStart(store: Store, agent: string): AgentActivity {
+  const activity = { waiting: store.waitingTasksOf(agent), busy: false };
   store.agentActivity.set(agent, activity);
   return activity;
+}
+
+/** Whether the person can decide what the task waits for. In a round, everybody sees it, but only one can. */
+function waitsFor(store: Store, { id, chatId }: WaitingTask, person: string): boolean {
+  return (
+    store.canSee(chatId, person) && (!store.isRound(chatId) || taskDecider(store, chatId, id) === person)
+  );
 }
 
 function isTextList(value: unknown): value is string[] {

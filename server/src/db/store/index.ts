@@ -3,7 +3,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { LookupCache } from '../lookup-cache.ts';
 import type { DB } from '../open.ts';
 import { RowCache } from '../row-cache.ts';
-import { ACTIVE_AGENT_ROWS, AGENT_ROW, type AgentRow, agents } from './agents.ts';
+import { ACTIVE_AGENT_ROWS, AGENT_ROW, type AgentActivity, type AgentRow, agents } from './agents.ts';
 import { approvals } from './approvals.ts';
 import { artifacts } from './artifacts.ts';
 import { attachments } from './attachments.ts';
@@ -117,8 +117,8 @@ export class Store {
   monthSpent: { since: Timestamp; last: number; eur: number } | null = null;
   /** The costs of each agent by round, up to the booking `last`. Only rounds that were asked for are in the map. */
   readonly roundCosts = { last: 0, perRound: new Map<string, Record<string, number>>() };
-  /** The chats in which each agent waits for a person, and whether it also works. */
-  readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
+  /** The tasks with which each agent waits for a person, and whether it also works. */
+  readonly agentActivity = new Map<string, AgentActivity>();
   /** The reasons why changes in a root project are not committed automatically, by the name of its folder. */
   readonly gitWarnings = new Map<string, string>();
 

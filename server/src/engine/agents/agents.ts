@@ -257,7 +257,7 @@ export function updateAgentStatus(engine: Engine, agentId: string): void {
   const inChat = [...starting, ...active].some(
     ([chatId, turn]) => (turn.agentId ?? store.chat(chatId)?.agentId) === agentId,
   );
-  const waiting = store.waitingChats(agentId);
+  const waiting = store.waitingTasksOf(agentId);
   const busy = inChat || store.latestTasks(agentId).some(({ id }) => tasks.running(id));
   const changed = store.setAgentActivity(agentId, waiting, busy);
   engine.setAgentStatus(agentId, waiting.length ? 'waiting' : busy ? 'working' : 'sleeping', changed);

@@ -159,7 +159,8 @@ describe('each person gets their own version', () => {
   test('of an agent: it is shown as waiting only to people who see the waiting chat', () => {
     const { agent } = testAgent(store);
     store.setAgentStatus(agent.id, 'waiting');
-    store.setAgentActivity(agent.id, [store.chatForAgent(agent.id, mia)!.id], false);
+    const waiting = { id: 'tsk_1', chatId: store.chatForAgent(agent.id, mia)!.id };
+    store.setAgentActivity(agent.id, [waiting], false);
     const updated = event('agent.updated', { agent: store.agent(agent.id) });
     const status = (person: string): string =>
       (eventFor(store, updated, person) as ServerEventOf<'agent.updated'>).agent.status;

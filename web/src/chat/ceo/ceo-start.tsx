@@ -9,7 +9,13 @@ import { navigate, routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic } from '../../client/rules/chats.ts';
 import { suggestionChips } from '../../client/rules/suggestions.ts';
 import { hasUnread, skipNewMarker, useSeenState } from '../../client/seen.ts';
-import { selectNeedsYou, useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
+import {
+  selectNeedsYou,
+  useCostsVisible,
+  useIsOwner,
+  useMyUserId,
+  useOwnerName,
+} from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
@@ -227,19 +233,21 @@ function useSuggestions() {
   const app = useAppStore((state) => state.app);
   const decisions = useAppStore((state) => selectNeedsYou(state).length);
   const costs = useCostsVisible();
+  const myId = useMyUserId();
   return useMemo(
     () =>
       app
         ? suggestionChips({
             agents: app.agents,
             chats: app.chats,
-            tasks: app.tasks,
+            // Only their own person can get tasks going again that wait for a decision.
+            tasks: app.tasks.filter(({ requestedBy }) => !requestedBy || requestedBy === myId),
             projects: app.projects ?? [],
             decisions,
             monthEur: costs ? app.costs.monthEur : 0,
           })
         : [],
-    [app, decisions, costs],
+    [app, decisions, costs, myId],
   );
 }
 

@@ -10,6 +10,7 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { DepartmentIcon, useDepartments } from '../../widgets/departments/departments.tsx';
 import { agentStatusLabels, PrivacyMarks } from '../../widgets/records/status.tsx';
+import { selectOtherDecider } from '../../widgets/records/task-words.tsx';
 import { SidebarLink } from './link.tsx';
 
 export interface SidebarAgentRowProps {
@@ -33,14 +34,17 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({
   const chat = useAppStore((state) => selectDirectChat(state, agentId));
   const status = useAppStore((state) => agent && selectAgentStatus(state, agent));
   const project = useAppStore((state) => selectProjectWork(state, agentId)?.project.name);
-  const projectWaits = useAppStore((state) => selectProjectWork(state, agentId)?.task.status === 'waiting');
+  const waitsFor = useAppStore((state) => {
+    const task = selectProjectWork(state, agentId)?.task;
+    return task?.status === 'waiting' ? (selectOtherDecider(state, task) ?? 'dich') : undefined;
+  });
   if (!agent || !status) return null;
   const to: Route = chat ? { section: 'chats', id: chat.id } : { section: 'agents', id: agentId };
   return (
     <SidebarLink
       to={to}
       label={agent.name}
-      title={`${agent.name} — ${doing(status, project, projectWaits)}`}
+      title={`${agent.name} — ${doing(status, project, waitsFor)}`}
       icon={<AgentAvatar agent={agent} size="sm" status={false} />}
       active={active}
       strong={isNew}
@@ -55,7 +59,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({
       {agent.name}
       {isNew && <span className="sr-only">, neue Nachricht</span>}
       <PrivacyMarks agent={agent} className="ml-1.5 align-[-1px]" />
-      {project && (projectWaits || status !== 'waiting') && (
+      {project && (waitsFor || status !== 'waiting') && (
         <span className="ml-2 font-normal text-text-3">in {project}</span>
       )}
     </SidebarLink>
@@ -66,8 +70,8 @@ function selectProjectWork({ app }: ClientState, agentId: string) {
   return app ? activeProjectTask(agentId, app.tasks, app.projects) : undefined;
 }
 
-function doing(status: AgentStatus, project: string | undefined, projectWaits: boolean): string {
-  if (project && projectWaits) return `${agentStatusLabels.waiting} in ${project}`;
+function doing(status: AgentStatus, project: string | undefined, waitsFor: string | undefined): string {
+  if (project && waitsFor) return `wartet auf ${waitsFor} in ${project}`;
   return project && status !== 'waiting' ? `arbeitet in ${project}` : agentStatusLabels[status];
 }
 

@@ -112,7 +112,7 @@ test('people and rounds get only their own figures', () => {
 
   // Other people must not learn that an agent waits for Mia.
   store.setAgentStatus(ada, 'waiting');
-  store.setAgentActivity(ada, [miasChat.id], false);
+  store.setAgentActivity(ada, [{ id: 'tsk_1', chatId: miasChat.id }], false);
   const status = (principal: string) => live.norvValue('agents', principal);
   expect([status(mia), status(round)]).toMatchObject([[{ status: 'waiting' }, {}], [{ status: 'sleeping' }]]);
 });

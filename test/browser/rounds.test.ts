@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
 import { ownToolStep } from '../fakes/steps.ts';
 import { holdRequest } from './support/held-requests.ts';
-import { hasFocus, openPage } from './support/page.ts';
+import { hasFocus, openPage, SIZES } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
@@ -237,6 +237,10 @@ test('only the person who may decide a card gets its buttons, and a project show
   expect(await his.getByRole('button', { name: 'Einrichten' }).count()).toBe(0);
 
   await his.getByText('Die Runde wartet auf dich').waitFor();
-  await his.goto(`${new URL(his.url()).origin}/#/projects`);
+  const { origin } = new URL(his.url());
+  await his.goto(`${origin}/#/projects`);
   await his.getByRole('main').getByRole('img', { name: 'wartet auf dich' }).waitFor();
+  await his.setViewportSize(SIZES.phone);
+  await his.goto(`${origin}/#/chats`);
+  await his.getByRole('link', { name: /^Garten .*wartet auf dich · Schlüssel$/ }).waitFor();
 });

@@ -1,7 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
-import { counted } from '@norv/shared/text';
 import { byId } from '../../client/lookup.ts';
 import { chatTopic } from '../../client/rules/chats.ts';
 import { hasUnread, useSeenState } from '../../client/seen.ts';
@@ -16,6 +15,7 @@ import {
   NoDepartmentIcon,
   toggleDepartmentCollapsed,
 } from '../../widgets/departments/departments.tsx';
+import { useProjectState } from '../../widgets/records/projects.tsx';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
@@ -87,9 +87,12 @@ interface ProjectChatsRowProps {
 /** All chats of a project in one row. A click opens the latest. */
 function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRowProps) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const state = useProjectState(project);
   const [latest] = chats;
   if (!latest) return null;
-  const { running, waiting } = project;
+  const names = chats.flatMap(({ agentId, title }) =>
+    agentId ? (byId(agents, agentId)?.name ?? []) : title,
+  );
   return (
     <Row
       to={{ section: 'chats', id: latest.id }}
@@ -104,12 +107,10 @@ function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRo
       time={latest.updated}
       text={
         <>
-          {waiting > 0 ? (
-            <span className="text-waiting">{counted(waiting, 'wartet', 'warten')} · </span>
-          ) : (
-            running > 0 && `${counted(running, 'läuft', 'laufen')} · `
+          {state && (
+            <span className={state.tone === 'waiting' ? 'text-waiting' : undefined}>{state.title} · </span>
           )}
-          {chats.flatMap(({ agentId }) => byId(agents, agentId)?.name ?? []).join(', ')}
+          {names.join(', ')}
         </>
       }
       menu={

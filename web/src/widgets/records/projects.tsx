@@ -26,7 +26,7 @@ export function setProjectExpanded(projectId: string, open: boolean): void {
 
 const STATES: Record<
   Exclude<ProjectState['kind'], 'others'>,
-  Pick<StatusDotProps, 'tone' | 'pulse' | 'title'>
+  Pick<StatusDotProps, 'tone' | 'pulse'> & { title: string }
 > = {
   error: { tone: 'blocked', title: 'PROJECT.md fehlerhaft' },
   waiting: { tone: 'waiting', title: 'wartet auf dich' },
@@ -35,8 +35,10 @@ const STATES: Record<
   news: { tone: 'accent', title: 'Neue Nachrichten' },
 };
 
-/** Shows the state of a project and all projects below it, or nothing if there is no activity. */
-export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
+/** The state of a project and all projects below it in words, with its colour. Undefined if there is no activity. */
+export function useProjectState(
+  project: Project,
+): (Pick<StatusDotProps, 'tone' | 'pulse'> & { title: string }) | undefined {
   const seen = useSeenState();
   // A text, because a new object would render the dot after each change of the store.
   const state = useAppStore((client) => {
@@ -57,8 +59,13 @@ export function ProjectStatusDot({ project, className }: { project: Project; cla
     return found?.kind === 'others' ? `wartet auf ${found.name}` : found?.kind;
   });
   if (!state) return undefined;
-  const dot = Object.hasOwn(STATES, state)
+  return Object.hasOwn(STATES, state)
     ? STATES[state as keyof typeof STATES]
-    : { tone: 'neutral' as const, title: state };
-  return <StatusDot {...dot} className={className} />;
+    : { tone: 'neutral', title: state };
+}
+
+/** Shows the state of a project and all projects below it, or nothing if there is no activity. */
+export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
+  const state = useProjectState(project);
+  return state && <StatusDot {...state} className={className} />;
 }

@@ -284,7 +284,7 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   const call = watchCalls(page);
   await page.goto(`${url}/#/chats`);
   await page.getByRole('button', { name: 'CEO anrufen' }).click();
-  const screen = page.getByRole('region', { name: 'Anruf mit CEO' });
+  const screen = page.getByRole('region', { name: 'Anruf mit dem CEO' });
   await expect.poll(() => call.received[0]?.type).toBe('ready');
   const [ready] = call.received;
   const chatId = ready?.type === 'ready' ? ready.chatId : '';

@@ -76,7 +76,7 @@ test('what was never sent is gone after a restart a day later', async () => {
   db.close();
 
   const second = await startDaemon({ dataDir: first.dataDir });
-  expect(second.log()).toContain('[norvd] 1 nicht verschickte(n) Anhang/Anhänge aufgeräumt');
+  expect(second.log()).toContain('[norvd] 1 nicht verschickten Anhang aufgeräumt');
   expect(readdirSync(folder)).toEqual([sent.id]);
   expect((await second.api('GET', `/api/attachments/${draft.id}/meta`)).status).toBe(404);
   expect(await download(second, sent)).toBe('b');

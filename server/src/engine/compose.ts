@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { counted } from '@norv/shared/text';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
@@ -139,7 +140,9 @@ export function compose(engine: Engine): void {
   if (secretCount) {
     // The file is kept if it has entries that the vault rejected.
     const deletedNote = existsSync(join(cfg.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
-    console.log(`[norvd] ${secretCount} Secret(s) aus secrets.env in den Tresor übernommen${deletedNote}`);
+    console.log(
+      `[norvd] ${counted(secretCount, 'Secret', 'Secrets')} aus secrets.env in den Tresor übernommen${deletedNote}`,
+    );
   }
   const { added, updated } = engine.skills.init();
   if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);
@@ -163,7 +166,9 @@ export function compose(engine: Engine): void {
   writable.voices = new Voices(engine);
   const migrated = engine.config.init();
   if (migrated)
-    console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
+    console.log(
+      `[norvd] ${counted(migrated, 'Agent', 'Agenten')} in Ordner unter ${engine.config.root}/agents übernommen`,
+    );
   writable.projects = new Projects(engine);
   engine.projects.init();
   moveMemberWork(engine);

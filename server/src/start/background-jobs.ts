@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import { counted } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
@@ -26,7 +27,10 @@ export function cleanUpAttachments({ attachments }: Pick<Engine, 'attachments'>)
   const cleanUp = () => {
     try {
       const removed = attachments.cleanUp();
-      if (removed > 0) console.log(`[norvd] ${removed} nicht verschickte(n) Anhang/Anhänge aufgeräumt`);
+      if (removed > 0)
+        console.log(
+          `[norvd] ${counted(removed, 'nicht verschickten Anhang', 'nicht verschickte Anhänge')} aufgeräumt`,
+        );
     } catch (error) {
       console.warn('[norvd] Anhänge aufräumen', error);
     }

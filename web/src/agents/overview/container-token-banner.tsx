@@ -37,8 +37,8 @@ export function ContainerTokenBanner() {
     >
       <p className="mt-0.5 mb-2 text-pretty">
         Damit jeder Agent nur in seiner eigenen Sandbox arbeitet, braucht die Claude-CLI im Container einen
-        Login über dein Abo. Einmal im Terminal <code className="font-mono">claude setup-token</code>{' '}
-        ausführen und das Token hier einfügen.
+        Login über dein Abo. Gib auf deinem eigenen Rechner im Terminal{' '}
+        <code className="font-mono">claude setup-token</code> ein und füge das Token hier ein.
       </p>
       <KeyForm
         label="Claude-Token"

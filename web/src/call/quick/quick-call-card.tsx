@@ -1,5 +1,6 @@
 import type { CallState } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
@@ -138,7 +139,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
   return (
     <section
       ref={root}
-      aria-label={`Zuruf an ${agent.name}`}
+      aria-label={`Zuruf an ${theAgent(agent.name, 'accusative')}`}
       className="quick-call-card flex flex-col gap-2.5 border border-line bg-raised p-3.5 text-ui"
     >
       <header className="flex items-center gap-2">
@@ -201,7 +202,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
           onChange={(event) => type(event.target.value)}
           onKeyDown={pressKey}
           placeholder="Sprich einfach oder tippe …"
-          aria-label={`Nachricht an ${agent.name}`}
+          aria-label={`Nachricht an ${theAgent(agent.name, 'accusative')}`}
           autoComplete="off"
           spellCheck={false}
           className="min-w-0 flex-1"

@@ -3,6 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
+import { theAgent } from '@norv/shared/text';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { postMessage, sendingError, useOutbox } from '../../chat/composer/outbox.ts';
 import { api } from '../../client/api/index.ts';
@@ -201,13 +202,16 @@ async function chatWith({ id, name }: Agent): Promise<Chat> {
 }
 
 function sentNotice(agentName: string): Notice {
-  return { text: `Geschickt. ${agentName} antwortet im Chat.`, isError: false };
+  return { text: `Geschickt. ${theAgent(agentName, 'start')} antwortet im Chat.`, isError: false };
 }
 
 function closeNotice(code: number, agentName: string): Notice {
   switch (code) {
     case CallClose.busy:
-      return { text: `${agentName} ist gerade im Anruf — ruf gleich noch mal.`, isError: false };
+      return {
+        text: `${theAgent(agentName, 'start')} ist gerade im Anruf — ruf gleich noch mal.`,
+        isError: false,
+      };
     case CallClose.takenOver:
       return errorNotice('Gespräch auf einem anderen Gerät übernommen.');
     case CallClose.hidden:

@@ -1,6 +1,7 @@
 import { callPalette } from '@norv/shared/call/palette';
 import { mascotLook } from '@norv/shared/mascots/mascots';
 import type { Agent } from '@norv/shared/records/agent';
+import { theAgent } from '@norv/shared/text';
 import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { navigate, parseRoute, replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectDirectChat, useIsOwner } from '../../client/selectors.ts';
@@ -87,7 +88,7 @@ function CallScreen({ agent }: { agent: Agent }) {
     <section
       ref={root}
       tabIndex={-1}
-      aria-label={`Anruf mit ${agent.name}`}
+      aria-label={`Anruf mit ${theAgent(agent.name, 'dative')}`}
       // Tells the desktop app to reserve space for its window buttons.
       data-overlay="fullscreen"
       onClick={(event) => {

@@ -1,5 +1,6 @@
 import type { CallMode, CallServerMessage } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
+import { theAgent } from '@norv/shared/text';
 import { useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { type Route, replaceRoute } from '../../client/router.ts';
@@ -119,7 +120,7 @@ export function useCall(agentId: string): Call {
 function reasonFor(code: number, agentName = 'dem Agenten'): string {
   switch (code) {
     case CallClose.hidden:
-      return `Anrufe gehen nicht, solange dein Server verborgen ist. Schreib ${agentName} im Chat.`;
+      return `Anrufe gehen nicht, solange dein Server verborgen ist. Schreib ${theAgent(agentName, 'dative')} im Chat.`;
     case CallClose.unreachable:
       return 'Anruf nicht möglich — ist norvd erreichbar?';
     default:

@@ -155,7 +155,8 @@ function LongCodeHelp() {
 function ShortCodeHelp({ machine }: Pick<Daemon, 'machine'>) {
   return (
     <>
-      Öffne Norvd am {machine}, dann <SettingsPath />, und gib den 6-stelligen Code ein.
+      Gib den 6-stelligen Code ein. Steht er nicht in deiner Einladung, zeigt ihn Norvd am {machine} unter{' '}
+      <SettingsPath />.
     </>
   );
 }

@@ -13,6 +13,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { counted } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
@@ -87,7 +88,9 @@ export class Backfill {
     if (this.#isStopped) return;
     await retryUntilStored(() => store.deleteHeartbeat(PROGRESS_KEY));
     if (sources > 0) {
-      console.log(`[norvd] Gedächtnis: ${sources} Quelle(n) rückwirkend ins Archiv übernommen`);
+      console.log(
+        `[norvd] Gedächtnis: ${counted(sources, 'Quelle', 'Quellen')} rückwirkend ins Archiv übernommen`,
+      );
     }
     this.#engine.emit({ type: 'memory.updated' });
   }

@@ -32,7 +32,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
   return (
     <SectionCard
       title="Zugänge"
-      description={`Konnektoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (

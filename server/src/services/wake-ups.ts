@@ -8,13 +8,21 @@
  *
  * Paused means that the start failed for an unknown reason, such as a revoked login or a broken command line. The minute
  * tick would otherwise start a process every minute.
+ *
+ * The flags say on whose word the agent made the promise or the request that wakes it.
  */
 
+import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { joinFlags } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 
 /** The prefix of the key. The id of the cause follows: a commitment, a routine or the message of an app request. */
 const BEGUN_KEY = 'wake:begun:';
+
+/** The same for the flags. They were first stored for commitments only. */
+const FLAGS_KEY = 'commitment:flags:';
 
 const PAUSE_MS = 60 * 60_000;
 /** The pause after a start that failed before its harness ran, for example because the computer was being reset. */
@@ -41,6 +49,18 @@ export function begunDetails(store: Store, causeId: string): string | null | und
 /** The causes of this kind whose wake-up has begun. `idPrefix` is that of the ids, such as "rtn_". */
 export function begunCauses(store: Store, idPrefix: string): string[] {
   return store.heartbeatKeys(BEGUN_KEY + idPrefix).map((key) => key.slice(BEGUN_KEY.length));
+}
+
+/** Adds to the flags with which a wake-up acts. Call in the transaction that stores its cause. */
+export function addWakeFlags(store: Store, causeId: string, flags: TaskFlags): void {
+  const { call, handBack, chain } = joinFlags(wakeFlags(store, causeId), flags);
+  if (!call && !handBack && chain.length === 0) return;
+  store.writeHeartbeat(FLAGS_KEY + causeId, JSON.stringify({ call, handBack, chain }));
+}
+
+export function wakeFlags(store: Store, causeId: string): TaskFlags {
+  const { call, handBack, chain } = fields(parseJson(store.readHeartbeat(FLAGS_KEY + causeId)?.value));
+  return { call: call === true, handBack: handBack === true, chain: textsOf(chain) };
 }
 
 /** Whether the wake-up must not be tried now, because an earlier start failed for an unknown reason. */

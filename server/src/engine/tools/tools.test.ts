@@ -416,7 +416,7 @@ describe("what follows from a colleague's result", () => {
   });
 
   it('remembers who handed the request on, also in what promises lead to', async () => {
-    const { engine, store, call, created } = team();
+    const { engine, store, ada, call, created } = team();
     const chain = ['agt_observer'];
     const later = { what: 'Ich schicke die Mail', when: '2026-09-24T08:00:00+02:00' };
     const promise = async (context: Partial<TurnToolsContext>): Promise<WakeReason> => {
@@ -425,6 +425,12 @@ describe("what follows from a colleague's result", () => {
     };
     const second = await promise({ wakeCall: await promise({ chain }) });
     await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall: second });
+    expect(created.at(-1)?.[6]).toMatchObject({ chain });
+
+    await call('request_app', { service: 'Linear', reason: 'für die Mail' }, { chain });
+    const request = store.messages(ada.chat.id).find(({ card }) => card?.type === 'app-request');
+    const granted: WakeReason = { kind: 'app', messageId: request?.id ?? '' };
+    await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall: granted });
     expect(created.at(-1)?.[6]).toMatchObject({ chain });
 
     // A call and a round don't know which promise they fulfil.

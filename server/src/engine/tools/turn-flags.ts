@@ -3,13 +3,12 @@
  * what its wake-up creates. Text from strangers could otherwise wait for a turn that no longer knows where it came from.
  */
 
-import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
-import type { Store } from '#db/store/index.ts';
 import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
+import { wakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import type { ToolTurn, WakeReason } from '../types.ts';
 
@@ -30,8 +29,8 @@ export interface TurnOrigin {
 
 export function turnFlags(engine: Pick<Engine, 'store' | 'tasks' | 'woken'>, turn: TurnOrigin): TaskFlags {
   const { agent, chain, colleague = {}, call, external, unasked } = turn;
-  const promised = promisesOf(engine, turn).map((id) => promiseFlags(engine, agent, id));
-  const joined = joinFlags({ call, handBack: call && unasked, chain }, colleague, ...promised);
+  const causes = wakeCauses(engine, turn).map((id) => causeFlags(engine, agent, id));
+  const joined = joinFlags({ call, handBack: call && unasked, chain }, colleague, ...causes);
   // The CEO only summarises results.
   return { ...joined, external, handBack: !isCeo(agent.id) && joined.handBack };
 }
@@ -47,55 +46,40 @@ export function toolFlags(engine: Engine, turn: ToolTurn, unasked: boolean): Tas
   });
 }
 
-/** Stores the flags of a new promise. Call in the transaction that creates it. */
-export function writePromiseFlags(store: Store, commitmentId: string, flags: TaskFlags): void {
-  const { call, handBack, chain = [] } = flags;
-  if (!call && !handBack && chain.length === 0) return;
-  store.writeHeartbeat(flagsKey(commitmentId), JSON.stringify({ call, handBack, chain }));
-}
-
 /**
- * The promises that the turn fulfils. Calls and rounds don't know which one woke the agent, so all that are under way
- * in this chat count there.
+ * The promises that the turn fulfils, or the request for an app that it goes on from. Calls and rounds don't know which
+ * one woke the agent, so all that are under way in this chat count there.
  */
-function promisesOf(
+function wakeCauses(
   { store, woken }: Pick<Engine, 'store' | 'woken'>,
   { agent, chat, wakeCall, unasked }: TurnOrigin,
 ): string[] {
-  if (wakeCall) return wakeCall.kind === 'commitment' ? [wakeCall.commitmentId] : [];
+  if (wakeCall?.kind === 'commitment') return [wakeCall.commitmentId];
+  if (wakeCall?.kind === 'app') return [wakeCall.messageId];
+  if (wakeCall) return [];
   if (!unasked) return [];
   return [...woken].filter((id) => {
-    const commitment = store.commitment(id);
-    return commitment?.agentId === agent.id && commitment.chatId === chat.id;
+    const cause = store.commitment(id) ?? store.message(id);
+    return cause?.agentId === agent.id && cause.chatId === chat.id;
   });
 }
 
 /**
- * The flags with which a promise was made, and those of the task that it waited for. The result of a colleague's task,
- * or of one from outside, may contain text from strangers, for example from a web page.
+ * The flags with which a promise or request was made, and those of the task that it waited for. The result of a
+ * colleague's task, or of one from outside, may contain text from strangers, for example from a web page.
  */
-function promiseFlags(
+function causeFlags(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   agent: Agent,
-  commitmentId: string,
+  causeId: string,
 ): TaskFlags {
-  const stored = fields(parseJson(store.readHeartbeat(flagsKey(commitmentId))?.value));
-  const taskId = store.commitment(commitmentId)?.taskId;
+  const taskId = store.commitment(causeId)?.taskId;
   const task = taskId ? store.task(taskId) : null;
   const isOwn = task?.agentId === agent.id;
   const ofTask: TaskFlags = task ? handedOn(isOwn ? task.delegatedBy : null, tasks.flags(task.id)) : {};
-  return {
-    call: stored.call === true || ofTask.call === true,
-    handBack:
-      stored.handBack === true ||
-      store.readHeartbeat(legacyKey(commitmentId)) !== null ||
-      (isOwn ? Boolean(ofTask.handBack || ofTask.external) : task?.delegatedBy === agent.id),
-    chain: [...textsOf(stored.chain), ...(ofTask.chain ?? [])],
-  };
-}
-
-function flagsKey(commitmentId: string): string {
-  return `commitment:flags:${commitmentId}`;
+  const hasForeignResult = isOwn ? ofTask.external : task?.delegatedBy === agent.id;
+  const handBack = hasForeignResult || store.readHeartbeat(legacyKey(causeId)) !== null;
+  return joinFlags(wakeFlags(store, causeId), ofTask, { handBack });
 }
 
 /** Older versions stored only whether a promise was made while the agent handled a colleague's result. */

@@ -111,7 +111,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
       taskFile,
       ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
     }),
-    engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
+    engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, place),
     engine.projectProposals.tool(agent, chat, { external, colleagues: team }),

@@ -15,9 +15,8 @@ import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { begunDetails, isPaused, SEE_WHAT_IS_DONE, unmarkBegun } from '#services/wake-ups.ts';
+import { addWakeFlags, begunDetails, isPaused, SEE_WHAT_IS_DONE, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
-import { writePromiseFlags } from '../tools/turn-flags.ts';
 import { PROMISE_RE } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 import { markTold, postponeCommitment, unmarkTold, wakeObstacle, wasTold } from './waiting-commitments.ts';
@@ -189,7 +188,7 @@ function save(
       source,
       ...terms,
     });
-    writePromiseFlags(store, created.id, flags);
+    addWakeFlags(store, created.id, flags);
     const message = store.addMessage({
       chatId: chat.id,
       author: 'agent',

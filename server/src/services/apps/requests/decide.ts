@@ -17,6 +17,7 @@ import {
   pauseWake,
   SEE_WHAT_IS_DONE,
   unmarkBegun,
+  wakeFlags,
 } from '#services/wake-ups.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
@@ -168,7 +169,7 @@ function finishGrant(
 
 /**
  * Continues the work after a grant outside a task. If the agent's chat turns have work tools, it continues in the chat.
- * Otherwise it is woken, so that it creates a task.
+ * Otherwise, or if it asked on the word of others, it is woken, so that it creates a task, which keeps their limits.
  */
 function continueInChat(
   engine: RequestsEngine,
@@ -180,7 +181,9 @@ function continueInChat(
   const chat = store.chat(message.chatId);
   const agent = store.agent(card.agentId);
   const isOwnChat = chat && agent && chat.type !== 'group' && chat.agentId === agent.id;
-  if (!isOwnChat || card.external || !chatRun.on(agent, {})) {
+  const { handBack, chain = [] } = wakeFlags(store, message.id);
+  const isLimited = card.external || handBack || chain.length > 0;
+  if (!isOwnChat || isLimited || !chatRun.on(agent, {})) {
     // Wake-ups are queued in memory only, so keep a record until the agent has begun.
     skipDuringOutage(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
     wake(engine, card.agentId, message.id);

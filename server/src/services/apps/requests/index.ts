@@ -41,7 +41,7 @@ export class AppRequests implements AppsWatcher {
     agent: Agent,
     chatId: string,
     onCard: (message: Message) => void,
-    options: Pick<RequestLocation, 'external' | 'withTools'> = {},
+    options: Pick<RequestLocation, 'external' | 'withTools' | 'flags'> = {},
   ): McpToolDef {
     return {
       name: APP_REQUESTS_TOOL,

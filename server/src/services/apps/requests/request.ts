@@ -6,7 +6,9 @@ import type { AppMatch, AppRequestCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { isOwner } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
+import { addWakeFlags } from '#services/wake-ups.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
   openRequests,
@@ -27,6 +29,8 @@ export interface RequestLocation {
   external?: boolean;
   /** The chat turn runs with work tools, so the agent can use the app in the chat. */
   withTools?: boolean;
+  /** On whose word the agent acts. */
+  flags?(): TaskFlags;
 }
 
 export interface RequestResult {
@@ -60,7 +64,7 @@ export function request(
   location: RequestLocation,
   args: Fields,
 ): RequestResult {
-  const { chatId, taskId, external } = location;
+  const { chatId, taskId, external, flags = () => ({}) } = location;
   const service = cut(singleLine(asText(args.service)), SERVICE_MAX);
   const reason = cut(singleLine(asText(args.reason)), REASON_MAX);
   const scope = args.scope === 'all' ? 'all' : 'read';
@@ -84,11 +88,12 @@ export function request(
       principalOf(engine, other) === principal,
   );
   if (open) {
+    addWakeFlags(engine.store, open.message.id, flags());
     const waiting = `Die Anfrage für ${name} liegt schon beim Nutzer. Sag ihm höchstens kurz, wofür du es brauchst.`;
     return { card: open.message, message: taskId ? '' : waiting, name };
   }
 
-  const card = postCard(engine, chatId, {
+  const card = postCard(engine, chatId, flags(), {
     type: 'app-request',
     agentId: agent.id,
     taskId,
@@ -144,11 +149,12 @@ function refusal(
   return null;
 }
 
-function postCard(engine: RequestsEngine, chatId: string, card: AppRequestCard): Message {
+function postCard(engine: RequestsEngine, chatId: string, flags: TaskFlags, card: AppRequestCard): Message {
   const { store } = engine;
   const { agentId, taskId, service, scope, match } = card;
   return store.transaction(() => {
     const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+    addWakeFlags(store, message.id, flags);
     store.audit(agentId, 'app.request', message.id, { service, hit: match.kind, scope, taskId });
     store.afterCommit(() => engine.emitMessage(message, true));
     return message;

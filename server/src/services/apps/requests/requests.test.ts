@@ -155,6 +155,16 @@ test('a grant needs an active connection, and a rejection wakes no agent', async
   expect([turn.mock.calls, wake.mock.calls]).toEqual([[], []]);
 });
 
+test('a grant gives an agent no tools for a request that a colleague handed on', async () => {
+  const { agent, cardFor, grant, turn, wake } = await requestScene();
+  const messageId = cardFor('Lager', { flags: () => ({ chain: ['agt_observer'] }) });
+  // The same request of a person does not lift the limit.
+  expect(cardFor('Lager', { flags: () => ({}) })).toBe(messageId);
+  grant(messageId);
+  expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
+  expect(turn).not.toHaveBeenCalled();
+});
+
 test('a grant queues a chat turn, but only wakes the agent after a request from outside', async () => {
   const { engine, chat, apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } =
     await requestScene();

@@ -90,6 +90,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
       return agent ? { name: agent.name, role: agent.role, color: accentColor(agent.color) } : null;
     },
     keyExists: (key) => keyExists(engine, key),
+    isAbandoned: (key) => isAbandoned(engine, key),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
     outsideAnchors: () => [config.outsideRoot(), projects.root],
@@ -110,6 +111,14 @@ function keyExists({ store }: Engine, key: string): boolean {
   if (store.archived(keyAgent(key))) return false;
   const round = keyRound(key);
   return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
+}
+
+/** Only for known people and rounds: another data folder's computers can lie in the same Docker. */
+function isAbandoned({ store }: Engine, key: string): boolean {
+  const round = keyRound(key);
+  if (round !== null) return store.chatDeleted(round);
+  const person = keyUser(insideKey(key));
+  return store.removedUsers().some(({ id }) => id === person);
 }
 
 /**

@@ -153,7 +153,7 @@ export class ComputerDispatcher {
     this.#assignments.delete(key);
   }
 
-  /** Removes the container and ends a start that is under way. The volumes stay. */
+  /** Removes the container and ends a start that is under way. The volumes stay while their person or round exists. */
   async remove(key: string): Promise<void> {
     await this.local.remove(key);
     const onNodes = [...this.#nodes.values()].map(({ manager }) => manager.remove(key));

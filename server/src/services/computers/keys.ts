@@ -145,7 +145,7 @@ export function loginVolumes(instance = DEFAULT_INSTANCE): string[] {
   ];
 }
 
-/** The volumes that are deleted together with a throwaway computer. */
+/** The volumes that are deleted together with a computer that nobody can use again. */
 export function keyVolumes(key: string, instance = DEFAULT_INSTANCE): string[] {
   return [
     volumeName(key, instance),
@@ -153,4 +153,11 @@ export function keyVolumes(key: string, instance = DEFAULT_INSTANCE): string[] {
     downloadsVolume(key, instance),
     desktopVolume(key, instance),
   ];
+}
+
+/** The key of the computer to which a volume belongs. Null for all other volumes. */
+export function volumeKey(volume: string, instance = DEFAULT_INSTANCE): string | null {
+  const cleanKey = /agt_\w+(?:\..+)?$/.exec(volume)?.[0];
+  const key = cleanKey?.replace(`.${clean(ROUND_PREFIX)}chat_`, `.${ROUND_PREFIX}chat_`);
+  return key !== undefined && keyVolumes(key, instance).includes(volume) ? key : null;
 }

@@ -36,7 +36,7 @@ import { mountFolders } from './mounts.ts';
 import { ensureOutside } from './outside.ts';
 import { probeReadable } from './probe.ts';
 import { runArgs } from './run-args.ts';
-import { clearIdle, remove, resetFiles, resetProfile, stop } from './stop.ts';
+import { clearIdle, remove, removeAbandonedVolumes, resetFiles, resetProfile, stop } from './stop.ts';
 import type { ComputerConfig, ControlWait, EnsureOptions, RuntimeState, StdioTarget } from './types.ts';
 
 const VERSION_MS = 10_000;
@@ -389,6 +389,8 @@ export class ComputerManager {
     await adoptContainers(this);
     // A failure shows in the availability.
     this.ensureImage().catch(() => {});
+    // A node's guard refuses the list of volumes.
+    if (this.target.local) void removeAbandonedVolumes(this);
     this.cfg.onInit?.();
   }
 

@@ -127,6 +127,21 @@ test('containers of deleted agents are removed at the start', async () => {
   expect([...docker.containers.keys()]).toEqual(['norv-ben']);
 });
 
+test('the volumes of removed people and deleted rounds go, at once and at the next start', async () => {
+  const gone = new Set<string>();
+  const { manager, docker, restarted } = await readyManager({ isAbandoned: (key) => gone.has(key) });
+  const keys = ['agt_1', 'agt_1.usr_2', 'agt_1.usr_3', 'agt_1.round:chat_4'];
+  for (const key of keys) await manager.ensure(key);
+  const owners = () => new Set([...docker.volumes].flatMap((name) => /agt_.*$/.exec(name) ?? []));
+  gone.add('agt_1.usr_2');
+  for (const key of keys.slice(0, 2)) await manager.remove(key);
+  expect([...owners()]).toEqual(['agt_1', 'agt_1.usr_3', 'agt_1.roundchat_4']);
+  gone.add('agt_1.round:chat_4');
+  await restarted().init();
+  await vi.waitUntil(() => owners().size === 2);
+  expect([...owners()]).toEqual(['agt_1', 'agt_1.usr_3']);
+});
+
 test('of the earlier images, only the one before stays, and resting computers keep their files', async () => {
   const { docker, manager, restarted } = await readyManager({ image: 'x/norv-computer:1' });
   for (const key of ['ada', 'ben', 'eva']) await manager.ensure(key);

@@ -8,6 +8,7 @@ import {
   keyVolumes,
   legacyVolumeName,
   outsideComputerKey,
+  volumeKey,
   volumeName,
 } from '../keys.ts';
 import { forgetPorts } from './container.ts';
@@ -25,7 +26,10 @@ export function stop(manager: ComputerManager, key: string): Promise<void> {
   });
 }
 
-/** Removes the container and its record. The volumes stay, so that a restored agent keeps its logins. */
+/**
+ * Removes the container and its record. The volumes stay, so that a restored agent keeps its logins, unless their person or
+ * round has gone.
+ */
 export async function remove(manager: ComputerManager, key: string): Promise<void> {
   const state = manager.computer.get(key);
   const isOutside = isOutsideKey(key);
@@ -33,6 +37,7 @@ export async function remove(manager: ComputerManager, key: string): Promise<voi
   const ended = queueEnding(manager, key, async () => {
     if (isOutside) await discard(manager, key);
     else await removeContainer(manager.target, manager.containerName(key)).catch(() => {});
+    if (manager.cfg.isAbandoned?.(key)) await removeVolumes(manager, key);
     manager.outsideSeen.delete(key);
     if (!state) return;
     forgetPorts(state);
@@ -85,11 +90,22 @@ export function removeOutside(manager: ComputerManager, key: string): Promise<vo
 
 /** Does the work of `removeOutside` without queueing it. */
 export async function discard(manager: ComputerManager, key: string): Promise<void> {
-  const { instance, target } = manager;
   const state = manager.computer.get(key);
   if (state) state.config = undefined;
   if (state?.info.status !== 'off') markOff(manager, key);
-  await killContainer(target, manager.containerName(key));
+  await killContainer(manager.target, manager.containerName(key));
+  await removeVolumes(manager, key);
+}
+
+/** Deletes the volumes of people who were removed before, and of deleted rounds. Never fails. */
+export async function removeAbandonedVolumes(manager: ComputerManager): Promise<void> {
+  const { cfg, instance } = manager;
+  const names = await manager.docker(['volume', 'ls', '--format', '{{.Name}}']).catch(() => '');
+  const keys = new Set(names.split('\n').map((name) => volumeKey(name.trim(), instance)));
+  for (const key of keys) if (key && cfg.isAbandoned?.(key)) await remove(manager, key);
+}
+
+async function removeVolumes({ instance, target }: ComputerManager, key: string): Promise<void> {
   await Promise.allSettled(keyVolumes(key, instance).map((volume) => removeVolume(target, volume)));
 }
 

@@ -139,6 +139,7 @@ export class MemoryDocker implements DockerTarget {
         if (name === 'norv-chrome') this.container(args[2] ?? '').browserOpen = true;
         break;
       case 'volume':
+        if (args[1] === 'ls') return [...this.volumes].join('\n');
         if (args[1] === 'rm') this.volumes.delete(name);
         else if (!this.volumes.has(name)) throw new Error(`Error: No such volume: ${name}`);
     }

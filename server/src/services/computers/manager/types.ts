@@ -21,6 +21,8 @@ export interface SharedComputerConfig {
   identity?(key: string): AgentIdentity | null;
   /** Returns false if the key's agent, person or round no longer exists. `ensure` refuses such a key. */
   keyExists?(key: string): boolean;
+  /** Whether the key's person was removed, or its round deleted. The volumes are then deleted, with logins and downloads. */
+  isAbandoned?(key: string): boolean;
   /** The project folders of the task that currently uses an outside computer. They are mounted read-only. */
   outsideProjects?(key: string): string[];
   /** The run folder of that task, the only writable mount of an outside computer. */

@@ -45,7 +45,7 @@ describe('open tasks', () => {
       tasksSnapshot([waits], { ...waiting, decider: () => name }, [], [{ ...mission, question }]).split('\n');
     expect(block('Olga', 'Weiter so?')).toEqual([
       '<open_tasks>',
-      '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass Olgas Karte offen bleibt und es sonst zweimal geschieht.',
+      '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von Olga offen bleibt und es sonst zweimal geschieht.',
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, fragt auf seiner Karte: „Weiter so?“',
       'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.',
       '</open_tasks>',

@@ -119,8 +119,7 @@ function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
 }
 
 function waitsFor(name: string): string {
-  const card = /[sßxz]$/i.test(name) ? `die Karte von ${name}` : `${name}s Karte`;
-  return `wartet auf ${name}, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass ${card} offen bleibt und es sonst zweimal geschieht.`;
+  return `wartet auf ${name}, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von ${name} offen bleibt und es sonst zweimal geschieht.`;
 }
 
 /** Says what the task waits for. Only tasks of the turn's own chat can take words from it. */

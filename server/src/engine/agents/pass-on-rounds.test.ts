@@ -76,7 +76,7 @@ it('gives the round of a removed person to the owner, and everything in it goes 
   expect(test.links()).toEqual([tom, OWNER_ID]);
   expect(withdrawn).toHaveBeenCalledWith(round);
   expect(test.said()).toContain(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Olga. Mias Nur-lesen-Links gelten nicht mehr.',
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Olga. Die Nur-lesen-Links von Mia gelten nicht mehr.',
   );
   await vi.waitFor(() => expect(existsSync(test.path('members', mia))).toBe(false));
   expect(engine.artifacts.read('art_1').content).toBe('<p>Liste</p>');
@@ -96,7 +96,7 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   expect(store.routine(routine)?.status).toBe('paused');
   expect(test.paused()).toEqual(['mittags', 'lage']);
   expect(test.said().at(-1)).toBe(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Mias Nur-lesen-Links gelten nicht mehr. Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
   );
 });
 

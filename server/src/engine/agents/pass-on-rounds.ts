@@ -57,7 +57,7 @@ function passOn(engine: Engine, chatId: string, leaving: Leaving): void {
     const lines = [
       `${gone} Über diese Runde entscheidet jetzt ${nameOf(engine, heir)}.`,
       revokeLinks(engine, chatId, id) > 0 &&
-        `${name === null ? 'Seine' : genitive(name)} Nur-lesen-Links gelten nicht mehr.`,
+        `${name === null ? 'Seine Nur-lesen-Links' : `Die Nur-lesen-Links von ${name}`} gelten nicht mehr.`,
       // Agents work with the apps of a person who is alone with them, and nobody has agreed to that yet.
       isAlone &&
         pauseClockwork(engine, chatId) > 0 &&
@@ -127,8 +127,4 @@ function pauseClockwork({ store, routines, live }: Engine, chatId: string): numb
 
 function nameOf({ store }: Engine, person: string): string {
   return userName(store, person) ?? (isOwner(person) ? 'der Besitzer' : 'ein anderer Mensch');
-}
-
-function genitive(name: string): string {
-  return /[sßxz]$/i.test(name) ? `${name}’` : `${name}s`;
 }

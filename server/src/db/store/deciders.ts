@@ -129,7 +129,7 @@ export function isComputerUse(field: SettingField): boolean {
   return field.startsWith('computerUse');
 }
 
-/** All people of a round, its creator first. */
-function peopleOf(store: Store, round: string): string[] {
-  return [store.chatOwner(round) ?? OWNER_ID, ...store.roundPeople(round)];
+/** All people of a chat. In a round, its creator comes first. */
+export function peopleOf(store: Store, chat: string): string[] {
+  return [store.chatOwner(chat) ?? OWNER_ID, ...store.roundPeople(chat)];
 }

@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
 import { testSettings } from './testing.ts';
 
 function withAda() {
@@ -18,6 +19,15 @@ function withAda() {
 }
 
 describe('a proposed change', () => {
+  it('is refused in a round in which nobody may accept it', async () => {
+    const { store, ada, call } = withAda();
+    const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+    const propose = (people: string[]) =>
+      call(ada, testRound(store, mia, people, [ada.id]), 'propose_setting', { role: 'Schreibt' });
+    expect(await propose([tom])).toMatchObject({ answer: expect.stringContaining('Das ändert nur'), id: '' });
+    expect((await propose([OWNER_ID])).card).toMatchObject({ kind: 'change', status: 'open' });
+  });
+
   it('holds only fields with a new value, in the order of the settings', async () => {
     const { propose } = withAda();
     const { answer, card } = await propose({

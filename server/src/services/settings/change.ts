@@ -5,9 +5,12 @@ import {
   type SettingChange,
   type SettingField,
 } from '@norv/shared/records/agent';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
+import { mayAcceptSetting, peopleOf } from '#db/store/deciders.ts';
 import type { ToolAnswer } from '#engine/types.ts';
+import { userName } from '#services/people/profile.ts';
 import { agentSetting } from './fields.ts';
 import type { SettingCardsEngine } from './index.ts';
 import { addCard, type SettingLocation } from './post.ts';
@@ -57,12 +60,16 @@ export function proposeChange(
     if (refusal) return refused(refusal);
   }
   if (changes.length === 0) return refused('Das ist schon so eingestellt — kein Vorschlag nötig.');
+  const proposal = { kind: 'change', scope: 'agent', changes } as const;
+  const people = peopleOf(store, location.chatId);
+  if (people.length > 1 && !people.some((person) => mayAcceptSetting(proposal, agent, person))) {
+    const owner = userName(store, agentOwner(agent)) ?? 'der Besitzer';
+    return refused(`Das ändert nur ${owner}, und in dieser Runde kann es niemand annehmen. Sag das kurz.`);
+  }
 
   addCard(engine, { author: norv ? 'system' : 'agent', agentId: agent.id }, location, {
-    kind: 'change',
-    scope: 'agent',
+    ...proposal,
     title: `${agent.name}: ${changes.map(({ label }) => label).join(', ')} ändern`,
-    changes,
     rationale: sanitize(fields.rationale) ?? '',
   });
   return {

@@ -11,7 +11,7 @@ import {
 } from '@norv/shared/team/memory-sections';
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, theAgent, trimTrailing } from '@norv/shared/text';
-import { mayWriteMemory } from '#db/store/deciders.ts';
+import { mayWriteMemory, peopleOf } from '#db/store/deciders.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { changeCard } from '#services/announce.ts';
 import { cleanFact, findFact, isSameFact, type MemoryPlace } from '#services/config/memory-files.ts';
@@ -220,8 +220,7 @@ const factsWith: Search = (engine, scope, agent, principal, fact) => {
 
 /** Whether somebody in the chat may accept the card. */
 function mayForget({ store }: SettingCardsEngine, scope: MemoryScope, agent: Agent, chatId: string): boolean {
-  const people = [store.chatOwner(chatId) ?? OWNER_ID, ...store.roundPeople(chatId)];
-  return people.some((person) => mayWriteMemory(scope, agent, person));
+  return peopleOf(store, chatId).some((person) => mayWriteMemory(scope, agent, person));
 }
 
 function notYours({ store }: SettingCardsEngine, scope: MemoryScope, agent: Agent): string {

@@ -13,7 +13,7 @@ import {
   sectionUsed,
 } from '@norv/shared/team/memory-sections';
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
-import { cut, singleLine, truncate } from '@norv/shared/text';
+import { cut, singleLine, theAgent, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/deciders.ts';
 import { changeCard } from '#services/announce.ts';
@@ -310,7 +310,7 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
     ({ field, old }) => agentSetting(field)?.current(seen, engine).trim() !== old.trim(),
   );
   if (stale.length > 0) {
-    const hint = `Inzwischen geändert: ${labels(stale)}. Bitte ${agent.name} um einen neuen Vorschlag.`;
+    const hint = `Inzwischen geändert: ${labels(stale)}. Bitte ${theAgent(agent.name, 'accusative')} um einen neuen Vorschlag.`;
     return close({ status: 'outdated', hint });
   }
 

@@ -109,7 +109,7 @@ it('a proposal to forget needs exactly one matching line', async () => {
   );
   expect((await forget('kiel')).card).toMatchObject({
     kind: 'forget',
-    title: 'Vergisst für dich: Wohnt in Kiel',
+    title: 'Für dich vergessen: Wohnt in Kiel',
     fact: 'Wohnt in Kiel',
   });
 });

@@ -182,9 +182,9 @@ function proposeForget(
   );
   if (isOpen) return 'Liegt dem Nutzer schon als Vorschlag vor.';
   const who = {
-    norv: 'Vergisst für alle',
-    person: isUserId(principal) ? 'Vergisst für dich' : 'Vergisst für die Runde',
-    agent: `${agent.name} vergisst`,
+    norv: 'Für alle vergessen',
+    person: isUserId(principal) ? 'Für dich vergessen' : 'Für die Runde vergessen',
+    agent: `${theAgent(agent.name, 'start')} möchte vergessen`,
   }[scope];
   addCard(engine, { author: 'agent', agentId: agent.id }, location, {
     kind: 'forget',

@@ -145,12 +145,16 @@ test('nobody writes to a person who has left, whoever began the conversation', a
   const chats = [await begun(lea, tom), await begun(jan, lea)];
   await say(lea, chats[0]!, 'Hallo Tom');
   const pages = [await openAs(tom, `/chats/${chats[0]!.id}`), await openAs(jan, `/chats/${chats[1]!.id}`)];
-  for (const page of pages) await page.getByText('Direktnachricht — nur ihr beide lest sie').waitFor();
+  for (const page of pages) {
+    await page.getByText('Direktnachricht — nur ihr beide lest sie').waitFor();
+    await page.getByRole('textbox').last().fill('Schließt du heute ab?');
+  }
 
   await norvd.ask('DELETE', `/api/users/${lea.user.id}`);
   for (const [index, page] of pages.entries()) {
     await page.getByText('Hier liest niemand mehr mit.').waitFor();
     await page.getByText('Direktnachricht', { exact: true }).waitFor();
+    await page.getByText('Nicht gesendet: Schließt du heute ab?').waitFor();
     const { api } = [tom, jan][index]!.phone;
     const refused = await api('POST', `/api/chats/${chats[index]!.id}/messages`, { text: 'Schließt du ab?' });
     expect(refused).toMatchObject({ status: 409, body: { error: 'Hier liest niemand mehr mit.' } });

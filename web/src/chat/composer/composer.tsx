@@ -18,7 +18,6 @@ import { SparklesIcon } from '../../ui/icons.ts';
 import type { AttachmentQueue } from '../attachments/queue.ts';
 import { UploadQueue } from '../attachments/upload-queue.tsx';
 import { chatColumn } from '../messages/column.ts';
-import { RoundStatusBar } from '../rounds/round-status-bar.tsx';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
@@ -28,6 +27,8 @@ import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
 import { useVoiceMemo } from './use-voice-memo.ts';
 import { hintOf, placeholderOf, recipientOf, suggestionsOf } from './wording.ts';
+
+const RoundStatusBar = lazyView(async () => (await import('../rounds/round-status-bar.tsx')).RoundStatusBar);
 
 const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.tsx')).SpeechKeyDialog);
 
@@ -219,8 +220,10 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
   return (
-    <div className="mb-1.5">
-      <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />
+    <div className="mb-1.5 min-h-6">
+      <OverlayBoundary>
+        <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />
+      </OverlayBoundary>
     </div>
   );
 }

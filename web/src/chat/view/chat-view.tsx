@@ -25,6 +25,7 @@ const OwnComputerBanner = lazyView(
 );
 
 const UnreadAnswer = lazyView(async () => (await import('../rounds/unread-answer.tsx')).UnreadAnswer);
+const NoReader = lazyView(async () => (await import('./no-reader.tsx')).NoReader);
 
 /** The open chat. Render it with the chat's id as `key`. */
 export function ChatView({ chat }: { chat: Chat }) {
@@ -77,7 +78,11 @@ function ChatComposer({ view, addFiles }: ChatComposerProps) {
   const drafts = useAttachmentQueue(chat.id);
   const myId = useMyUserId();
   if (isDirectMessage(chat) && !dmPartner(chat, myId)) {
-    return <p className="p-4 text-center text-ui text-text-3">Hier liest niemand mehr mit.</p>;
+    return (
+      <OverlayBoundary>
+        <NoReader chatId={chat.id} />
+      </OverlayBoundary>
+    );
   }
   const notice = chat.type === 'group' && (
     <OverlayBoundary>

@@ -27,7 +27,7 @@ function forOthers(text: string, decider: string | undefined): string {
   if (decider === undefined) return text;
   return text
     .replace(/^wartet auf dich/, `wartet auf ${decider}`)
-    .replace(/^wartet auf deine Freigabe/, `wartet auf die Freigabe von ${decider}`)
+    .replace(/^wartet auf deine (Antwort|Freigabe)/, `wartet auf die $1 von ${decider}`)
     .replace(/^wartet auf deinen Mac/, `wartet auf den Mac von ${decider}`);
 }
 

@@ -49,7 +49,7 @@ export function agentSystem(
 export function skillsInChat(names: readonly string[]): string {
   if (names.length === 0) return '';
   const list = names.map((name) => `„${inertLine(name)}“`).join(', ');
-  return `Deine Skills (Anleitungen für wiederkehrende Arbeit): ${list}. Sie wirken nur in Aufträgen im Hintergrund, nicht hier im Chat. Passt einer zur Bitte des Nutzers, sag ihm in einem Satz, dass er solche Arbeit über den CEO als Auftrag machen lassen kann. Sagt er „Mach das als Auftrag“, übergib sie mit \`hand_off\` an „${RECEPTION_NAME}“, mit dem Grund, dass du sie als Auftrag machen sollst.`;
+  return `Deine Skills (Anleitungen für wiederkehrende Arbeit): ${list}. Sie wirken nur in Aufträgen im Hintergrund, nicht hier im Chat. Passt einer zur Bitte des Nutzers, sag ihm in einem Satz, dass er solche Arbeit über den CEO als Auftrag machen lassen kann. Sagt er „Mach das als Auftrag“, übergib sie mit \`hand_off\` an „${RECEPTION_NAME}“, mit dem Grund, dass du sie als Auftrag machen sollst, und mit der Bitte selbst im Wortlaut als context: Dort liest niemand diesen Chat.`;
 }
 
 /** Introduces the agent to itself. Every prompt of an agent begins with this text. */

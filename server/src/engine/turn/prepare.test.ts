@@ -47,6 +47,8 @@ it('an agent knows in its own chat which skills work only in tasks', async () =>
   const system = (person: string, withTools = true) =>
     engine.chatSystem(agent, chat, person, null, null, withTools ? gate : null);
   expect(system('usr_owner')).toContain('„Angebote“. Sie wirken nur in Aufträgen im Hintergrund');
+  // "Mach das als Auftrag" alone would tell the CEO nothing.
+  expect(system('usr_owner')).toContain('der Bitte selbst im Wortlaut als context');
   expect(system('usr_mia')).not.toContain('Deine Skills');
   // Without tools, the agent starts the task itself.
   expect(system('usr_owner', false)).not.toContain('Deine Skills');

@@ -4,7 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { HttpError } from '#base/http-error.ts';
 import { userLabel } from '#services/people/profile.ts';
-import { emitChat, postNote } from './announce.ts';
+import { emitChat, postNote, storeNote } from './announce.ts';
 import { agentName } from './people.ts';
 import { assertAgentsFit, mustGroup, mustRound, TOO_FEW } from './setup.ts';
 import type { RoundsEngine } from './types.ts';
@@ -88,7 +88,9 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
     const isFirst = people.size === 0;
     // Stop the running post: its prompt has the owner's private context, which the new person must not see.
     if (isFirst && engine.starting.has(chatId)) groups.stop(chatId);
-    store.transaction(() => {
+    const text = `${userLabel(store, userId)} ist dazugekommen und sieht den bisherigen Verlauf`;
+    // The line is stored together with the membership, so that nobody can read along unseen.
+    const note = store.transaction(() => {
       // The agents' sessions contain the owner's memory and tasks. In new sessions, they read the round's history
       // again.
       if (isFirst) {
@@ -97,13 +99,13 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
       }
       store.setRoundPerson(chatId, userId, true);
       store.audit('human', 'group.person_added', chatId, { user: userId, freshSessions: isFirst });
+      return storeNote(engine, chatId, { kind: 'people', text });
     });
     if (isFirst) {
       groups.passes.sessionsCleared.add(chatId);
       tasks.roundShared(chatId);
     }
-    const text = `${userLabel(store, userId)} ist dazugekommen und sieht den bisherigen Verlauf`;
-    postNote(engine, chatId, { kind: 'people', text });
+    engine.emitMessage(note, false);
     engine.push?.added(chatId, [userId]);
   }
   emitChat(engine, chatId);

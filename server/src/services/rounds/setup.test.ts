@@ -1,5 +1,5 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
 import { roundScene } from './testing.ts';
 import type { NewRound } from './types.ts';
@@ -41,6 +41,16 @@ it('refuses invalid rounds and stores nothing of them', () => {
   const dm = engine.groups.openDm(mia, OWNER_ID);
   expect(engine.groups.openDm(OWNER_ID, mia).id).toBe(dm.id);
   expect(() => engine.groups.addPerson(dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');
+});
+
+it('lets nobody in without the line that tells the others', () => {
+  const { engine, store, chatId } = roundScene();
+  const mia = store.addUser('Mia');
+  vi.spyOn(store, 'addMessage').mockImplementationOnce(() => {
+    throw new Error('disk full');
+  });
+  expect(() => engine.groups.addPerson(chatId, mia)).toThrow('disk full');
+  expect(store.canSee(chatId, mia)).toBe(false);
 });
 
 it('changes limits and mode completely or not at all', () => {

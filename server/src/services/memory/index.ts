@@ -152,6 +152,11 @@ export class Memory {
     await this.#loadingRecords?.catch(() => {});
   }
 
+  /** Whether no heading quotes a vault value any more. False for a while after an update from an earlier release. */
+  hasMaskedHeadings(): boolean {
+    return this.#backfill.hasMaskedHeadings();
+  }
+
   /** Writes pending changes to the facts file. Background work ends at its next step. */
   stop(): void {
     this.#isStopped = true;
@@ -519,6 +524,7 @@ export class Memory {
   async #load(): Promise<void> {
     this.#loadingRecords = this.#loadRecords();
     await this.#loadingRecords;
+    if (!this.#isStopped) await this.#backfill.maskHeadings();
     if (this.#isStopped) return;
     await this.vectors.load();
     if (!this.#isStopped && this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
@@ -526,7 +532,6 @@ export class Memory {
 
   async #loadRecords(): Promise<void> {
     await this.#archive.load();
-    if (!this.#isStopped) await this.#backfill.maskHeadings();
     if (this.#isStopped) return;
     const slices = new Slices();
     for (const factId of this.#facts.withoutChunk()) {

@@ -5,6 +5,7 @@ import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
+import { Backfill } from './backfill.ts';
 
 const BODY = 'Sie wird am Donnerstag geliefert, und die Rechnung kommt mit der Post.';
 
@@ -35,7 +36,10 @@ test('headings hold no part of a vault value, nor do those from before a release
   store.setTopic(earlier.id, `${beginning} Tresorw…`);
   const named = store.newChat(agent.id, testProject(store, 'prj_2'), OWNER_ID);
   store.setTopicAi(named.id, 'Zugang Tresorwert93718264');
-  for (const { id } of [earlier, named]) turn(store.chat(id)!, `${beginning} Tresorwert93718264`, BODY);
+  const shortened = store.newChat(agent.id, testProject(store, 'prj_3'), OWNER_ID);
+  store.setTopicAi(shortened.id, 'Zugang Tresorw…');
+  const chats = [earlier, named, shortened];
+  for (const { id } of chats) turn(store.chat(id)!, `${beginning} Tresorwert93718264`, `${BODY} ${id}`);
   const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
   const renamed = statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?');
   renamed.run(`${beginning} Tresorwert93718264`, taskId);
@@ -49,12 +53,23 @@ test('headings hold no part of a vault value, nor do those from before a release
   expect(JSON.stringify(chunks())).toContain('Tresorw');
 
   store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+  // An answer does not wait until everything is masked.
+  const masking = vi.spyOn(Backfill.prototype, 'maskHeadings').mockReturnValue(new Promise(() => {}));
+  const hits = await new Memory(engine).search('Zugang Shop', { userId: OWNER_ID, mode: 'keyword' });
+  expect(hits.map(({ sourceType }) => sourceType)).toContain('task');
+  expect(JSON.stringify(hits)).not.toContain('Tresorw');
+  masking.mockRestore();
+
   const next = new Memory(engine);
   await next.loaded();
   expect(JSON.stringify(chunks())).not.toContain('Tresorw');
-  expect(chunks()).toHaveLength(4);
+  expect(chunks()).toHaveLength(5);
   expect(keptChunk()).toEqual(before);
-  expect([earlier, named].map(({ id }) => store.chat(id)?.topic)).toEqual([`${beginning} •••`, 'Zugang •••']);
+  expect(chats.map(({ id }) => store.chat(id)?.topic)).toEqual([
+    `${beginning} •••`,
+    'Zugang •••',
+    `${beginning} •••`,
+  ]);
   expect(await next.search('Tresorwert93718264', { userId: OWNER_ID, mode: 'keyword' })).toEqual([]);
 
   next.indexTask(taskId);

@@ -50,6 +50,7 @@ export class Backfill {
   readonly #archive: Archive;
   #running: Promise<void> | null = null;
   #isStopped = false;
+  #hasMasked = false;
 
   constructor(engine: MemoryEngine, memory: Memory, archive: Archive) {
     this.#engine = engine;
@@ -105,8 +106,8 @@ export class Backfill {
    * that no service gets the old headings. Does nothing once it has finished.
    */
   async maskHeadings(): Promise<void> {
+    if (this.hasMaskedHeadings()) return;
     const { store, now } = this.#engine;
-    if (store.readHeartbeat(MASKED_KEY)) return;
     const slices = new Slices();
     for (const chatId of valueStatement<string>(store.db, IDS.chats).all()) {
       const chat = this.#isStopped ? null : store.chat(chatId);
@@ -127,6 +128,11 @@ export class Backfill {
     await retryUntilStored(() => store.writeHeartbeat(MASKED_KEY, now().toISOString()));
   }
 
+  hasMaskedHeadings(): boolean {
+    this.#hasMasked ||= this.#engine.store.readHeartbeat(MASKED_KEY) !== null;
+    return this.#hasMasked;
+  }
+
   async #maskChat(chat: Chat, slices: Slices): Promise<void> {
     const { store } = this.#engine;
     const maskFor = store.maskUser({ chatId: chat.id });
@@ -140,8 +146,9 @@ export class Backfill {
     const first = firstText.get(chat.id) ?? '';
     const maskedFirst = masked(first);
     const hadSecret = maskedFirst !== first;
-    // A provisional topic may hold a part of a value, which the mask can't find.
-    const isRemade = hadSecret && Boolean(chat.topic) && !store.topicAi(chat.id);
+    // A provisional or shortened topic may hold a part of a value, which the mask can't find.
+    const isRemade =
+      hadSecret && Boolean(chat.topic) && (!store.topicAi(chat.id) || chat.topic?.endsWith('…') === true);
     const topic = isRemade ? oneLineShort(maskedFirst) : masked(chat.topic ?? '') || null;
     const quoted = chat.type === 'group' ? chat.title : '';
     const isKept = topic === (chat.topic ?? null);

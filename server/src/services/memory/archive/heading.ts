@@ -42,6 +42,11 @@ export function heading({ store }: Pick<MemoryEngine, 'store'>, parts: HeadingPa
     .join(' · ');
 }
 
+/** Removes the quoted title of a chat, a round, a task or an artifact from a heading. */
+export function withoutTitle(heading: string): string {
+  return heading.replace(/(?:^| · )(?:Chat|Runde|Auftrag|Artefakt) „.*“/, '');
+}
+
 /** `quote` masks a title before it shortens it, because a part of a vault value can't be recognised any more. */
 function placeOf(
   { task, artifact, chat }: HeadingParts,

@@ -17,6 +17,7 @@
 
 import type { MemoryHit } from '@norv/shared/records/memory';
 import { statement } from '#db/statements.ts';
+import { withoutTitle } from '../archive/heading.ts';
 import type { Memory } from '../index.ts';
 import { ftsTerms, shorten, trigramTerms } from '../text.ts';
 import type { ChunkMeta, MemoryEngine, SearchOptions } from '../types.ts';
@@ -152,17 +153,25 @@ export class Search {
     return chooseHits(candidates, k, options.budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit));
   }
 
-  /** Leaves out chunks whose row is gone. */
+  /**
+   * Leaves out chunks whose row is gone. Titles are left out, too, while some may still hold a part of a vault value.
+   */
   #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
+    const { store } = this.#engine;
+    const isMasked = this.#memory.hasMaskedHeadings();
     const ids = JSON.stringify(fused.map(({ chunk }) => chunk.id));
     const rows = statement<{ id: string; heading: string; text: string }>(
-      this.#engine.store.db,
+      store.db,
       'SELECT id, heading, text FROM chunks WHERE id IN (SELECT value FROM json_each(?))',
     ).all(ids);
     const rowById = new Map(rows.map((row) => [row.id, row]));
     return fused.flatMap((found) => {
       const row = rowById.get(found.chunk.id);
-      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
+      if (!row) return [];
+      const { heading, text } = row;
+      if (isMasked) return [{ ...found, heading, text }];
+      const maskFor = store.maskUser({ chatId: found.chunk.chatId });
+      return [{ ...found, heading: withoutTitle(heading), text: store.mask(text, maskFor) }];
     });
   }
 

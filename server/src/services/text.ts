@@ -1,10 +1,19 @@
 import { cut, singleLine } from '@norv/shared/text';
+import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 
 /** Shortens a message to a provisional name for its chat. */
 export function oneLineShort(text: string): string {
   const line = singleLine(text);
   return line.length > 60 ? `${cut(line, 59).trimEnd()}…` : line;
+}
+
+/**
+ * Limits the length of a title that people or agents have written. In a long one, the person's secrets are masked first,
+ * because a part of one can't be recognised any more.
+ */
+export function limitedTitle(store: Store, title: string, max: number, person: string | null): string {
+  return title.length > max ? cut(store.mask(title, person), max) : title;
 }
 
 /**

@@ -61,6 +61,9 @@ describe('a conversation with the CEO', () => {
       title: 'CEO',
     });
     expect(store.topicAi(id)).toBe(true);
+    store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+    const long = `${'x'.repeat(70)} Tresorwert93718264`;
+    expect(engine.updateCeoChat(id, { topic: long }).topic).toBe(`${'x'.repeat(70)} •••`);
     expect(() => engine.updateCeoChat(id, { topic: ' \n' })).toThrow('Der Name darf nicht leer sein.');
   });
 

@@ -2,9 +2,10 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
-import { cut, singleLine } from '@norv/shared/text';
+import { singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
+import { limitedTitle } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 
 const TOPIC_MAX = 80;
@@ -32,7 +33,7 @@ export function updateCeoChat(
 ): Chat {
   const { store } = engine;
   const before = conversation(engine, chatId);
-  const patch = readChange(change);
+  const patch = readChange(store, chatId, change);
   if (patch.archived && before.purpose === 'weekly') {
     throw new HttpError(
       400,
@@ -57,16 +58,20 @@ function conversation({ store }: Pick<Engine, 'store'>, chatId: string): Convers
   return { ...chat, agentId: chat.agentId };
 }
 
-function readChange({ topic, pinned, archived }: Record<string, unknown>) {
+function readChange(
+  store: Engine['store'],
+  chatId: string,
+  { topic, pinned, archived }: Record<string, unknown>,
+) {
   return {
-    ...(typeof topic === 'string' && { topic: readTopic(topic) }),
+    ...(typeof topic === 'string' && { topic: readTopic(store, chatId, topic) }),
     ...(typeof pinned === 'boolean' && { pinned }),
     ...(typeof archived === 'boolean' && { archived }),
   };
 }
 
-function readTopic(typed: string): string {
-  const topic = cut(singleLine(typed), TOPIC_MAX);
+function readTopic(store: Engine['store'], chatId: string, typed: string): string {
+  const topic = limitedTitle(store, singleLine(typed), TOPIC_MAX, store.maskUser({ chatId }));
   if (!topic) throw new HttpError(400, 'Der Name darf nicht leer sein.');
   return topic;
 }

@@ -16,6 +16,7 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { limitedTitle } from '#services/text.ts';
 import { emitChat } from './announce.ts';
 import { summarizeConversation } from './conversation-summary.ts';
 import { agentName, speakerName } from './people.ts';
@@ -311,10 +312,8 @@ function deadlineFrom(value: unknown): string | null {
   return time.toISOString();
 }
 
-/** A title as its writer typed it. In a long one, their secrets are masked: part of one can't be recognised any more. */
 function titleText(store: RoundsEngine['store'], value: unknown, writer: string | null): string {
-  const title = typeof value === 'string' ? oneLine(value) : '';
-  return title.length > TITLE_MAX ? cut(store.mask(title, writer), TITLE_MAX) : title;
+  return limitedTitle(store, typeof value === 'string' ? oneLine(value) : '', TITLE_MAX, writer);
 }
 
 function oneLine(value: string): string {

@@ -6,11 +6,10 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
-import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
-import { oneLineShort } from '#services/text.ts';
+import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
@@ -102,10 +101,11 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   const chat = store.chat(chatId);
   const chatProject = chat?.projectId;
   const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
+  // Agents in rounds write mentions with ids. Title and description are shown as plain text, so convert them.
+  const title = plainMentions(what.title?.trim() ?? '');
   const task = store.createTask({
     workspaceId: agent.workspaceId,
-    // Agents in rounds write mentions with ids. Title and description are shown as plain text, so convert them.
-    title: cut(plainMentions(what.title?.trim() ?? ''), TITLE_MAX) || 'Auftrag',
+    title: limitedTitle(store, title, TITLE_MAX, store.maskUser({ chatId })) || 'Auftrag',
     description: plainMentions(what.description?.trim() ?? ''),
     agentId: agent.id,
     chatId,

@@ -106,7 +106,7 @@ function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
         <ul className="divide-y divide-line border-line not-first:border-t">
           {shown.map(({ proposal, selected: isSelected }, index) => (
             <TeamMember
-              // biome-ignore lint/suspicious/noArrayIndexKey: a proposed agent has no id, and its place never changes
+              // biome-ignore lint/suspicious/noArrayIndexKey: a row's place never changes, and not every proposal has an id
               key={index}
               proposal={proposal}
               departments={open ? departments : card.departments}

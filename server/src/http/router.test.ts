@@ -270,11 +270,8 @@ test("the first matching route answers, and the push service learns of the perso
   expect(await asks(server, 'mia', 'POST /api/devices/x/push-test')).toBe('/api/devices/:id/push-test');
   await asks(server, 'mia', 'GET /api/csv');
   await server.machine.api('POST', '/api/echo/x');
-  expect(action.mock.calls).toEqual([
-    [server.mia.device.id, server.mia.id],
-    [server.mia.device.id, server.mia.id],
-    ['local', OWNER_ID],
-  ]);
+  const byMia = [server.mia.id, { source: server.mia.device.id, viaRelay: false }];
+  expect(action.mock.calls).toEqual([byMia, byMia, [OWNER_ID, { source: 'local', viaRelay: false }]]);
   expect(registeredRoutes(server.server)[1]).toEqual({
     method: 'POST',
     path: '/api/devices/:id/push-test',

@@ -52,7 +52,7 @@ test('a search includes the whole first and last day', async () => {
 
   await find('q=%20tee&area=everywhere&from=2026-03-01&until=2026-03-01&k=x');
   await find('q=tee&area=facts&from=gestern&until=2026-03-01T10:00:00Z&old=1&k=5');
-  const day = (time: string) => new Date(`2026-03-01T${time}`).toISOString();
+  const day = (time: string) => new Date(`2026-03-01T${time}+01:00`).toISOString();
   expect(search.mock.calls).toMatchObject([
     ['tee', { area: 'all', from: day('00:00:00.000'), until: day('23:59:59.999'), k: 20, userId: mia.id }],
     ['tee', { area: 'facts', from: undefined, until: '2026-03-01T10:00:00.000Z', withOld: true, k: 5 }],

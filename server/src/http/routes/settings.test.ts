@@ -23,6 +23,7 @@ test('a change is sent to all pages that it concerns, and to no others', async (
   expect(await untilCosts(otherPage)).toMatchObject([
     { type: 'cardDisplay.updated', cardDisplay: { default: 'compact' } },
     { type: 'owner.updated', owner: { name: 'Olga' } },
+    { type: 'users.updated' },
     { type: 'view.updated', view: { tasks: true, costs: true } },
     { type: 'ceoApprovals.updated', ceoApprovals: { effects: ['publish'] } },
     { type: 'budgets.updated', budgets: { monthlyEur: 25 } },

@@ -1,14 +1,18 @@
 /** Measures the page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
 
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Browser, Page } from 'playwright-core';
 import { scrollUpTo } from '../test/browser/journeys/scrolling.ts';
 import { launch } from '../test/browser/support/launch.ts';
+import { FROM_OUTSIDE, type TestDaemon } from '../test/daemon/start.ts';
 import { type LongChat, RECITING, writeLongChat } from '../test/fakes/long-chat.ts';
 import type { Benchmark, Reading } from './benchmark.ts';
-import { startBuilt } from './daemons.ts';
+import { deviceOf, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
 
 const TIMES = 7;
+/** A phone with a weak signal: 1.6 megabits a second. */
+const SLOW_LINE = { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 100_000 };
 /** The pause between two keys of somebody who types very fast. */
 const KEY_MS = 60;
 const SENTENCE = 'Und wenn du damit fertig bist, vergleiche bitte die Preise. ';
@@ -24,7 +28,18 @@ export const page: Benchmark = {
     try {
       return [
         await firstScript(browser, address),
-        await opening(browser, address, chat),
+        {
+          name: 'page: address to newest message, nothing cached',
+          unit: 'ms',
+          values: await opening(() => newPage(browser), address, chat),
+          under: { max: 700 },
+        },
+        {
+          name: 'page: address to newest message on another device, over a slow line',
+          unit: 'ms',
+          values: await opening(await slowDevice(browser, daemon), address, chat),
+          under: { max: 5000 },
+        },
         ...(await atWork(browser, address, chat)),
       ];
     } finally {
@@ -56,9 +71,10 @@ async function firstScript(browser: Browser, address: string): Promise<Reading> 
   };
 }
 
-async function opening(browser: Browser, address: string, { messageIds }: LongChat): Promise<Reading> {
-  const values = await repeated(async () => {
-    const page = await newPage(browser);
+/** Returns the times from the address to the newest message, each in a new page. */
+function opening(open: () => Promise<Page>, address: string, { messageIds }: LongChat): Promise<number[]> {
+  return repeated(async () => {
+    const page = await open();
     await page.goto(address, { waitUntil: 'commit' });
     const shown = await page.waitForFunction(
       (id) => document.getElementById(`m-${id}`) && performance.now(),
@@ -68,11 +84,17 @@ async function opening(browser: Browser, address: string, { messageIds }: LongCh
     await page.close();
     return time;
   });
-  return {
-    name: 'page: address to newest message, nothing cached',
-    unit: 'ms',
-    values,
-    under: { max: 700 },
+}
+
+/** Returns a function that opens a page on a paired device of the owner. */
+async function slowDevice(browser: Browser, daemon: TestDaemon): Promise<() => Promise<Page>> {
+  const { token } = await deviceOf(daemon, OWNER_ID);
+  return async () => {
+    const page = await newPage(browser);
+    await page.setExtraHTTPHeaders({ ...FROM_OUTSIDE, authorization: `Bearer ${token}` });
+    const session = await page.context().newCDPSession(page);
+    await session.send('Network.emulateNetworkConditions', SLOW_LINE);
+    return page;
   };
 }
 

@@ -40,6 +40,37 @@ export const state: Benchmark = {
   },
 };
 
+/** Measures the page load of an owner with ten times the chats of the busy year. */
+export const manyChats: Benchmark = {
+  name: 'many chats',
+  async measure() {
+    const { dataDir, sharedChats } = await filledFolder();
+    const store = new Store(openDb(join(dataDir, 'norv.db')));
+    const agentIds = (sharedChats[OWNER_ID] ?? []).flatMap((chatId) => store.chat(chatId)?.agentId ?? []);
+    const missing = 9 * store.chats(OWNER_ID).length;
+    store.transaction(() => {
+      for (let i = 0; i < missing; i++) {
+        const agentId = agentIds[i % agentIds.length] ?? '';
+        const { id: chatId } = store.newChat(agentId, null, OWNER_ID);
+        store.addMessage({
+          chatId,
+          author: 'agent',
+          agentId,
+          text: `Der Beleg ${i} ist geprüft und abgelegt.`,
+        });
+      }
+    });
+    store.db.close();
+    const daemon = await startBuilt({ dataDir });
+    const ask = createRequester(`${daemon.url}/api/state`);
+    const values: number[] = [];
+    for (let time = 0; time < 50; time++) values.push(await ask());
+    return [
+      { name: 'GET /api/state, owner, ten times the chats', unit: 'ms', values, under: { median: 150 } },
+    ];
+  },
+};
+
 export const lists: Benchmark = {
   name: 'lists',
   async measure() {

@@ -8,6 +8,7 @@ import { ceo } from './ceo.ts';
 import { cleanUp } from './daemons.ts';
 import { fanOut } from './fan-out.ts';
 import { files } from './files.ts';
+import { firstQuestion } from './first-question.ts';
 import { firstSound } from './first-sound.ts';
 import { firstWord } from './first-word.ts';
 import { idle } from './idle.ts';
@@ -19,7 +20,7 @@ import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
 import { previews } from './previews.ts';
 import { projects } from './projects.ts';
-import { lists, state } from './reads.ts';
+import { lists, manyChats, state } from './reads.ts';
 import { search } from './search.ts';
 import { spreadsheet } from './spreadsheet.ts';
 import { start } from './start.ts';
@@ -29,10 +30,12 @@ import { wakeWord } from './wake-word.ts';
 
 const BENCHMARKS: Benchmark[] = [
   start,
+  firstQuestion,
   projects,
   firstWord,
   firstSound,
   state,
+  manyChats,
   lists,
   fanOut,
   pageLoads,

@@ -10,7 +10,10 @@ import { type BenchSetup, deferred, openChats, startDaemonWithPeople } from './p
 const TIMES = 100;
 const AGENTS_WITH_TASKS = 5;
 const AT_ONCE = 50;
-const CALLS_PER_SECOND = 10;
+/** The pause between two tool calls of a real agent. */
+const USUAL_PAUSE_S = 2;
+/** Far more calls than agents make, which shows what a call costs. */
+const SHORT_PAUSE_S = 0.1;
 const LOAD_SECONDS = 40;
 /** The number of chats that keep their process between two messages. */
 const WARM_CHATS = 3;
@@ -22,14 +25,20 @@ export const tasks: Benchmark = {
   name: 'tasks',
   async measure() {
     const firstSteps = await firstStepTimes(await startDaemonWithPeople());
-    const words = await wordsBesideTasks(await startDaemonWithPeople(WITH_COMMAND_LINE));
+    const beside = async (pauseSeconds: number) =>
+      wordsBesideTasks(await startDaemonWithPeople(WITH_COMMAND_LINE), pauseSeconds);
     return [
       { name: 'task: creation to its first step', unit: 'ms', values: firstSteps, under: { median: 25 } },
       {
         name: `message to its first word, beside ${AT_ONCE} tasks at work`,
         unit: 'ms',
-        values: words,
+        values: await beside(USUAL_PAUSE_S),
         under: { p99: 20 },
+      },
+      {
+        name: `message to its first word, beside ${AT_ONCE} tasks with ${1 / SHORT_PAUSE_S} calls a second each`,
+        unit: 'ms',
+        values: await beside(SHORT_PAUSE_S),
       },
     ];
   },
@@ -68,11 +77,12 @@ async function firstStepTimes({ server, people }: BenchSetup): Promise<number[]>
   return times;
 }
 
-async function wordsBesideTasks(setup: BenchSetup): Promise<number[]> {
+/** Returns the times from messages to their first words, while each task calls a tool after every pause. */
+async function wordsBesideTasks(setup: BenchSetup, pauseSeconds: number): Promise<number[]> {
   const chats = await openChats(setup);
-  const steps = Array.from({ length: CALLS_PER_SECOND * LOAD_SECONDS }, (_, i) => [
+  const steps = Array.from({ length: LOAD_SECONDS / pauseSeconds }, (_, i) => [
     `#tool mcp__norv__report_step ${JSON.stringify({ text: `Beleg ${i}` })}`,
-    `#wait ${1000 / CALLS_PER_SECOND}`,
+    `#wait ${1000 * pauseSeconds}`,
   ]);
   const brief = ['Los', ...steps.flat()].join('\n');
   const working = new Set<string>();

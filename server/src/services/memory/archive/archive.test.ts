@@ -27,6 +27,12 @@ test('a turn is found only by people who may see its chat, with names and masked
     `Nutzer: Wo bleibt die Druckerpatrone? Mein Kennwort ist ••• Ada: ${BODY}`,
   ]);
   expect(await find('Druckerpatrone', mia)).toEqual([]);
+
+  // A value may come into the vault only after it was archived.
+  store.secretMask = (text) => text.replaceAll('Donnerstag', '•••');
+  expect(await find('Druckerpatrone', OWNER_ID)).toEqual([
+    expect.stringContaining('Sie wird am ••• geliefert'),
+  ]);
 });
 
 test('headings hold no part of a vault value, nor do those from before a release that masked them', async () => {

@@ -153,36 +153,36 @@ export class Search {
     return chooseHits(candidates, k, options.budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit));
   }
 
-  /**
-   * Leaves out chunks whose row is gone. Titles are left out, too, while some may still hold a part of a vault value.
-   */
+  /** Leaves out chunks whose row is gone. */
   #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
-    const { store } = this.#engine;
-    const isMasked = this.#memory.hasMaskedHeadings();
     const ids = JSON.stringify(fused.map(({ chunk }) => chunk.id));
     const rows = statement<{ id: string; heading: string; text: string }>(
-      store.db,
+      this.#engine.store.db,
       'SELECT id, heading, text FROM chunks WHERE id IN (SELECT value FROM json_each(?))',
     ).all(ids);
     const rowById = new Map(rows.map((row) => [row.id, row]));
     return fused.flatMap((found) => {
       const row = rowById.get(found.chunk.id);
-      if (!row) return [];
-      const { heading, text } = row;
-      if (isMasked) return [{ ...found, heading, text }];
-      const maskFor = store.maskUser({ chatId: found.chunk.chatId });
-      return [{ ...found, heading: withoutTitle(heading), text: store.mask(text, maskFor) }];
+      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
     });
   }
 
-  #hit({ chunk, score, reasons, heading, text }: FoundChunk): MemoryHit {
+  /**
+   * Masks the values that came into the vault after the chunk was archived. Leaves out titles while some may still hold
+   * a part of a value.
+   */
+  #hit({ chunk, score, reasons, ...found }: FoundChunk): MemoryHit {
+    const { store } = this.#engine;
+    const maskFor = store.maskUser({ chatId: chunk.chatId });
+    const heading = this.#memory.hasMaskedHeadings() ? found.heading : withoutTitle(found.heading);
+    const text = store.mask(found.text, maskFor);
     const isFact = chunk.sourceType === 'memory_entry';
     const memoryEntry = isFact ? this.#memory.fact(chunk.sourceId) : null;
     return {
       chunkId: chunk.id,
       sourceType: chunk.sourceType,
       sourceId: chunk.sourceId,
-      heading,
+      heading: store.mask(heading, maskFor),
       text: isFact ? text : shorten(text, EXCERPT_MAX),
       time: chunk.time,
       agentId: chunk.agentId,

@@ -57,9 +57,12 @@ test('jobs wait without failed attempts while the service is stopped, and contin
   expect(queue).toMatchObject({ open: 1, dead: 0 });
   expect(valueStatement(store.db, 'SELECT attempts FROM embedding_jobs').all()).toEqual([0]);
 
+  // The place comes into the vault while its text waits.
+  store.secretMask = (text) => text.replaceAll('Köln am Rhein', '•••');
   await fake.start();
   await later(31);
   expect(memory.status()).toMatchObject({ embedder: { ok: true }, queue: { open: 0 }, vectors: 2 });
+  expect(JSON.stringify(fake.requests)).not.toContain('Köln');
   expect((await reasons('Welches Arbeitszimmer?'))[0]).toEqual(['vector']);
 });
 

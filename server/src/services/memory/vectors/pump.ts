@@ -134,7 +134,9 @@ export class Pump {
   /** Embeds the texts. A returned error counts as a failed attempt of these jobs, unlike `unreachable`. */
   async #embed(model: Model, pending: readonly ChunkText[]): Promise<Found[] | Error | 'unreachable'> {
     try {
-      const texts = pending.map(({ heading, text }) => `${heading}\n${text}`);
+      // Mask again, because values may have come into the vault after the texts were archived.
+      const { store } = this.#engine;
+      const texts = pending.map(({ heading, text }) => store.mask(`${heading}\n${text}`, null));
       const vectors = await model.embedder?.embed(texts, 'document', this.#stop.signal);
       this.#models.endPause(model.id);
       return pending.map((text, i) => {

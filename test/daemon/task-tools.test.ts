@@ -66,7 +66,7 @@ test('a resumed session is told of changed instructions once', async () => {
     await status('blocked');
   }
   const prompts = logged<{ cwd: string; stdin: string }>('starts').filter(({ cwd }) => cwd.endsWith(task.id));
-  expect(prompts.map(({ stdin }) => stdin.startsWith('<norv_update>'))).toEqual([false, true, false]);
+  expect(prompts.map(({ stdin }) => stdin.includes('<norv_update>'))).toEqual([false, true, false]);
   expect(prompts[1]?.stdin).toContain('nur Pensionen');
 });
 

@@ -56,7 +56,7 @@ test('an app that is set to reading gives the next turn only its reading tools',
   await access.getByRole('radio', { name: 'Alles' }).click();
   await page.getByText('2 Werkzeuge sichtbar').waitFor();
   await access.getByRole('radio', { name: 'Lesen' }).click();
-  await page.getByText('1 Werkzeuge sichtbar').waitFor();
+  await page.getByText('1 Werkzeug sichtbar').waitFor();
 
   const calls = ['list_notes', 'add_note'].map((name) => `#tool mcp__apps__notiz__${name} {}`);
   await ask('POST', `/api/chats/${chat.id}/messages`, { text: ['Los', '---', ...calls].join('\n') });

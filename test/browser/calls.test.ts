@@ -288,7 +288,7 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   await expect.poll(() => call.received[0]?.type).toBe('ready');
   const [ready] = call.received;
   const chatId = ready?.type === 'ready' ? ready.chatId : '';
-  await page.getByText(/hier ist CEO/).waitFor();
+  await page.getByText(/hier ist der CEO/).waitFor();
 
   const open = (title: string, effect: Effect) => {
     const from = { chatId, agentId: CEO_ID };

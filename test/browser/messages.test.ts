@@ -160,7 +160,7 @@ test.each(['direct chat', 'round'])('on a phone no figure covers a card (%s)', a
   const page = await openPage(`${norvd.url}/#/chats/${place.id}`, { viewport: SIZES.phone });
   const cardBox = await row(page, id).locator('[data-card]').boundingBox();
   const figureBox = await row(page, id)
-    .getByRole('button', { name: /^Emma .* Profil/ })
+    .getByRole('button', { name: /^Profil .*von Emma/ })
     .boundingBox();
   if (!cardBox || !figureBox) throw new Error('Card and figure are not both there');
   expect(figureBox.y + figureBox.height).toBeLessThanOrEqual(cardBox.y);

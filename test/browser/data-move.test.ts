@@ -77,7 +77,7 @@ test('cancelling undoes the pairing, until data has begun to move', async () => 
   await pairServer(page);
   const move = dialog.getByRole('button', { name: 'Daten umziehen' });
   await dialog.getByRole('switch', { name: 'Daten mitnehmen' }).click();
-  await dialog.getByText('Server hat schon Daten (3 Agenten, 12 Chats, 1 Projekte)').waitFor();
+  await dialog.getByText('Server hat schon Daten (3 Agenten, 12 Chats, 1 Projekt)').waitFor();
   expect(await move.isDisabled()).toBe(true);
   await dialog.getByLabel('Einmal-Code vom Server').fill('ABC123');
   expect(await move.isDisabled()).toBe(true);

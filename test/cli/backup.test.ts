@@ -275,6 +275,23 @@ describe.runIf(canBox())('backups', () => {
     expect((await box.run(['sh', '-c', unpack])).out).toBe('30\n');
   });
 
+  test('a backup is written again if git has replaced a pack meanwhile', async () => {
+    await (await box.startDaemon()).stop();
+    const packs = 'work/p/.git/objects/pack';
+    writeFiles(box.path(DATA), { [`${packs}/pack-0c.pack`]: 'objects' });
+    await box.run(['sh', '-c', `head -c 5000000 /dev/urandom > ${DATA}/${packs}/pack-0b.pack`]);
+    // While the archiver reads the first pack, the second one gets a name that it has not listed.
+    const replace = `#!/bin/sh\ncd ${DATA}/${packs}; [ ! -e pack-0c.pack ] || mv pack-0c.pack pack-0a.pack`;
+    box.write(`${box.home}/replace`, replace, 0o755);
+    const archiver = `#!/bin/sh
+      case $1 in -czf) set -- "$@" --checkpoint=200 --checkpoint-action=exec=${box.home}/replace ;; esac
+      exec /usr/bin/tar "$@"`;
+    box.write(`${box.home}/bin/tar`, archiver, 0o755);
+    expect(await box.norvd(['backup'])).toMatchObject({ code: 0, err: '' });
+    const file = `${DATA}/backups/${backups()[0]}`;
+    expect((await box.run(['tar', '-xzOf', file, `./${packs}/pack-0a.pack`])).out).toBe('objects');
+  });
+
   test('a disk that fills up leaves the older backups alone', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['mkdir', '-p', `${DATA}/backups`]);

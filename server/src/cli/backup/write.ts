@@ -53,7 +53,10 @@ export interface BackupOptions {
 const STALL_MINUTES = 10;
 const DAY_MS = 24 * 3_600_000;
 const BUSY_MS = 10_000;
-/** The number of attempts. While a backup is written, agents may create a file that a package must not contain. */
+/**
+ * The number of attempts. While a backup is written, agents may create a file that a package must not contain, or replace
+ * one that it needs.
+ */
 const ATTEMPTS = 2;
 const NAMES_SHOWN = 20;
 /** How much the archiver may write between two looks at the free space, and after the one that ends it. */
@@ -73,6 +76,8 @@ const REFERENCES = ['logs', 'HEAD', 'refs', 'packed-refs', 'index'];
 const HARMLESS =
   /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
 
+/** An agent's git has put the objects of this pack into a new one, which the archiver may not have listed. */
+const REPLACED_PACK = /\/objects\/pack\/pack-[0-9a-f]+\.pack: File removed before we read it/;
 const DISK_FULL = /No space left on device|Disk quota exceeded/;
 
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
@@ -197,6 +202,7 @@ function writeSnapshot(database: string, copy: string, room: number): void {
 async function writeBackup(archive: Archive): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const { leftOut, code, err } = await writeArchive(archive, true);
+    if (attempt < ATTEMPTS && REPLACED_PACK.test(err)) continue;
     try {
       await inspectPackage(archive.unfinished, LOCAL_FILE_LIMITS);
     } catch (error) {

@@ -84,7 +84,9 @@ test('an invitation pairs one device, for its person, and the token is stored as
       data: { name: device.name, platform: 'unknown', nostr: false, setup: false, first: true },
     },
   ]);
-  expect(refusal(() => devices.pair(wish({ code })))).toEqual(status(403, /der Server mit `sudo norvd pair`\.$/));
+  expect(refusal(() => devices.pair(wish({ code })))).toEqual(
+    status(403, /der Server mit `sudo norvd pair`\.$/),
+  );
 });
 
 test('the newest five invitations stay open, besides the setup code, and each for ten minutes', () => {

@@ -16,6 +16,7 @@
  */
 
 import type { MemoryHit } from '@norv/shared/records/memory';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { statement } from '#db/statements.ts';
 import { withoutTitle } from '../archive/heading.ts';
 import type { Memory } from '../index.ts';
@@ -32,6 +33,8 @@ const HITS = 8;
 const HITS_MAX = 20;
 const EXCERPT_MAX = 700;
 const TIMES_MAX = 500;
+/** How long a search that finds nothing by words waits for the vectors after a start. */
+const VECTORS_WAIT_MS = 10_000;
 
 export class Search {
   /** The durations of the last searches in milliseconds, without embedding the question. */
@@ -48,11 +51,22 @@ export class Search {
 
   async find(question: string, options: SearchOptions): Promise<MemoryHit[]> {
     const memory = this.#memory;
-    const { mode = 'hybrid', agentId, scope } = options;
+    const { mode, agentId, scope, relevantOnly } = options;
     const viewer = options.userId ?? scope?.userId;
     if (agentId && viewer && !this.#engine.store.seesAgent(agentId, viewer)) return [];
     await memory.searchable();
 
+    const hadVectors = memory.vectors.isLoaded;
+    const hits = await this.#find(question, options);
+    // The prompt of a run, which gets only relevant hits, doesn't wait. Others would take "nothing" for the truth.
+    if (hits.length > 0 || hadVectors || relevantOnly || mode === 'keyword') return hits;
+    await withTimeout(VECTORS_WAIT_MS, memory.loaded());
+    return this.#find(question, options);
+  }
+
+  async #find(question: string, options: SearchOptions): Promise<MemoryHit[]> {
+    const memory = this.#memory;
+    const { mode = 'hybrid', scope } = options;
     const [query, words] = await Promise.all([
       mode === 'keyword' ? null : memory.vectors.requestVector(this.#masked(question, options)),
       mode === 'vector' ? NO_WORDS : this.#wordScores(question, options),

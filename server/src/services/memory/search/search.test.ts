@@ -5,6 +5,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
+import type { SearchOptions } from '../types.ts';
 import type { Embedder } from '../vectors/embedder.ts';
 import { HashEmbedder } from '../vectors/embedders/hash.ts';
 import { chooseHits } from './choose.ts';
@@ -88,13 +89,17 @@ test('after a start, searches go by words until all vectors are loaded', async (
   manyFacts(scene, 600, OWNER_ID);
   await scene.memory.idle();
   const restarted = new Memory(scene.engine, config);
-  const rankings = async () => {
-    const hits = await restarted.search('Rechnung', { userId: OWNER_ID });
+  const rankings = async (memory: Memory, options: SearchOptions = {}) => {
+    const hits = await memory.search('Rechnung', { userId: OWNER_ID, ...options });
     return new Set(hits.flatMap(({ reasons }) => reasons));
   };
-  expect(await rankings()).toEqual(new Set(['keyword', 'substring']));
+  expect(await rankings(restarted)).toEqual(new Set(['keyword', 'substring']));
   await restarted.loaded();
-  expect(await rankings()).toContain('vector');
+  expect(await rankings(restarted)).toContain('vector');
+
+  // Without a hit by words, the search waits for the vectors.
+  const another = new Memory(scene.engine, config);
+  expect(await rankings(another, { mode: 'vector' })).toEqual(new Set(['vector']));
 });
 
 test('a question is embedded without the vault values of the person who asks', async () => {

@@ -59,6 +59,11 @@ export class Vectors {
     this.#choice.maintain();
   }
 
+  /** Whether searches can use the vectors. */
+  get isLoaded(): boolean {
+    return this.#isLoaded;
+  }
+
   /** Call every five seconds. Does nothing until the models are loaded. */
   tick(): void {
     if (!this.#isLoaded) return;

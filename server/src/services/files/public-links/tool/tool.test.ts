@@ -93,7 +93,9 @@ test('uploads the bytes that were read before the card, or a file with the appro
   expect(await mismatch).toContain(`passt nicht zur Freigabe (Prüfsumme ${sha256} statt `);
   const changed = link('outputs/plakat.pdf');
   await approve({ path: 'anders.pdf', sha256 });
-  expect(await changed).toMatch(/^Der Nutzer hat vor der Freigabe geändert[^]+„anders.pdf“[^]+\{"url":/);
+  expect(await changed).toMatch(
+    /^Der Nutzer hat vor der Freigabe geändert[\s\S]+„anders.pdf“[\s\S]+\{"url":/,
+  );
   expect(last()).toBe('%PDF-anders');
 });
 

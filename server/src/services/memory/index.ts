@@ -12,8 +12,8 @@
  *
  * Keep in mind:
  * - The records in `chunks` are loaded after the port is open, and the vectors after them. A search waits for the records
- *   and goes by words until the vectors are there: await `memory.loaded()` first if it needs them. Call
- *   `chunks.complete()` before looking for all chunks of a kind.
+ *   and goes by words until the vectors are there. It waits for them only if words find nothing, so await
+ *   `memory.loaded()` first if it needs them. Call `chunks.complete()` before looking for all chunks of a kind.
  * - Change a fact only through `memory`, which also writes `memory/facts.jsonl`, from which the facts return when the
  *   database is lost.
  * - What people delete must not return: the key `memory:facts-file-outdated` keeps a start from reading a file that

@@ -109,7 +109,7 @@ test('facts that are forgotten and added quickly leave all other changes of the 
 
   const page = await openPage(url);
   await tab(page, 'Gedächtnis');
-  const memory = page.locator('section', { hasText: 'Was Ada über seine Arbeit weiß' });
+  const memory = page.locator('section', { hasText: 'Was Ada über die eigene Arbeit weiß' });
   await memory.getByText('eins').waitFor();
   await page.route(/\/api\/agents\/[^/]+\/files/, async (route) => {
     const response = await route.fetch();

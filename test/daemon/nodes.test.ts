@@ -89,7 +89,7 @@ test("a run on a person's own machine and the daemon's tools see each other's fi
   let sawDocument = false;
   node.run = async ({ id, args: given, env }) => {
     const args = given as string[];
-    if (!args.includes('claude')) return docker.exec(args).then(() => 0);
+    if (!args.some((arg) => arg.endsWith('/claude'))) return docker.exec(args).then(() => 0);
     const folder = args[args.indexOf('-c') + 2] ?? '';
     const [path = ''] = /\/mcp\/[\w-]+/.exec(JSON.stringify(env)) ?? [];
     const callTool = (name: string, input: object) => {

@@ -51,7 +51,7 @@ interface WaitingTask {
   chatId: string;
 }
 
-/** What an agent does. Not everybody may know for whom it waits. */
+/** The present work of an agent. Not everybody may know for whom it waits. */
 export interface AgentActivity {
   waiting: readonly WaitingTask[];
   busy: boolean;

@@ -262,6 +262,8 @@ const formerByArrival = new WeakMap<Configuration, Map<string, string[]>>();
 
 /** The folders in which the agent's `AGENT.md` lay before it came to its current one. */
 function formerFolders(config: Configuration, git: Git, agent: Agent, arrival: string): string[] {
+  // Without any commit, git reports an error instead of an empty list.
+  if (!arrival && git.log(['.'], 1).length === 0) return [];
   const known = formerByArrival.get(config) ?? new Map<string, string[]>();
   formerByArrival.set(config, known);
   const key = `${agent.id} ${arrival}`;

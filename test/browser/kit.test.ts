@@ -113,12 +113,12 @@ test('the command menu finds by search text alone, also two entries of one name'
 test('a plain click on a link of the page switches the screen, with Control it opens a tab', async () => {
   const page = await openGallery('words');
   const address = page.url();
-  const link = page.getByRole('link', { name: '@Emil' });
+  const link = page.getByRole('link', { name: '@Recherche-Agent für Hosting' });
   await link.click();
   expect(page.url()).toBe(`${address}#/agents/agt_1`);
 
   for (const [name, modifiers] of [
-    ['@Emil', ['ControlOrMeta']],
+    ['@Recherche-Agent für Hosting', ['ControlOrMeta']],
     ['Auszug', []],
   ] as const) {
     const [tab] = await Promise.all([

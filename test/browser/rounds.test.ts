@@ -169,6 +169,26 @@ test('the sidebar shows where somebody is typing, until the person stops', async
   await expect.poll(() => dotsWhile(false)).toBe(0);
 });
 
+test('only the person who may decide a card gets its buttons, and a project shows where a round waits', async () => {
+  const parent = await norvd.ask<Project>('POST', '/api/projects', { name: 'Haus' });
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Garten', parentId: parent.id });
+  const { round, ada, jonas: his } = await openRound('Schlüssel', [paula], project.id);
+  const routine = { title: 'Gießen', kind: 'message', text: 'Bitte gießen', schedule: 'täglich 08:00' };
+  norvd.answer('Wer gießt', ownToolStep('propose_routine', routine), '#say @Jonas Weber, holst du sie?');
+  await norvd.say(round, '@Paula Wer gießt?');
+  await ada.getByRole('button', { name: 'Einrichten' }).waitFor();
+  await his.getByText(/^Wartet auf .+\. Niemand sonst kann das entscheiden\.$/).waitFor();
+  expect(await his.getByRole('button', { name: 'Einrichten' }).count()).toBe(0);
+
+  await his.getByText('Die Runde wartet auf dich').waitFor();
+  const { origin } = new URL(his.url());
+  await his.goto(`${origin}/#/projects`);
+  await his.getByRole('main').getByRole('img', { name: 'wartet auf dich' }).waitFor();
+  await his.setViewportSize(SIZES.phone);
+  await his.goto(`${origin}/#/chats`);
+  await his.getByRole('link', { name: /^Garten .*wartet auf dich · Schlüssel$/ }).waitFor();
+});
+
 test('six of many agents are brought together by keyboard alone, and work only with a lead and a goal', async () => {
   const agents: Hired[] = [];
   for (let index = 0; index < 60; index++) {
@@ -223,24 +243,4 @@ test('six of many agents are brought together by keyboard alone, and work only w
   expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);
-});
-
-test('only the person who may decide a card gets its buttons, and a project shows where a round waits', async () => {
-  const parent = await norvd.ask<Project>('POST', '/api/projects', { name: 'Haus' });
-  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Garten', parentId: parent.id });
-  const { round, ada, jonas: his } = await openRound('Schlüssel', [paula], project.id);
-  const routine = { title: 'Gießen', kind: 'message', text: 'Bitte gießen', schedule: 'täglich 08:00' };
-  norvd.answer('Wer gießt', ownToolStep('propose_routine', routine), '#say @Jonas Weber, holst du sie?');
-  await norvd.say(round, '@Paula Wer gießt?');
-  await ada.getByRole('button', { name: 'Einrichten' }).waitFor();
-  await his.getByText(/^Wartet auf .+\. Niemand sonst kann das entscheiden\.$/).waitFor();
-  expect(await his.getByRole('button', { name: 'Einrichten' }).count()).toBe(0);
-
-  await his.getByText('Die Runde wartet auf dich').waitFor();
-  const { origin } = new URL(his.url());
-  await his.goto(`${origin}/#/projects`);
-  await his.getByRole('main').getByRole('img', { name: 'wartet auf dich' }).waitFor();
-  await his.setViewportSize(SIZES.phone);
-  await his.goto(`${origin}/#/chats`);
-  await his.getByRole('link', { name: /^Garten .*wartet auf dich · Schlüssel$/ }).waitFor();
 });

@@ -34,7 +34,7 @@ test('a login is stored for one agent, and after a partly refused change the pag
   await page.goto(daemon.url);
   const settings = await openSettings(page, 'Tresor & Sicherheit');
   await settings.getByText('zeichnen.example · Mia').waitFor();
-  await settings.getByText('Frei · 1 Norvd · noch nie').waitFor();
+  await settings.getByText('Frei · 1 Agent · noch nie').waitFor();
 
   await settings.getByRole('button', { name: 'Login hinzufügen' }).click();
   const dialog = page.getByRole('dialog', { name: 'Web-Login hinzufügen' });

@@ -52,18 +52,21 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   await banner.waitFor({ state: 'detached' });
   await page.getByText('schläft · Führt die Kasse').waitFor();
   await list.getByText('abgebrochen, weil norvd neu gestartet wurde.').waitFor();
+  // The message that was waiting when the daemon was killed is answered now, without the half-answered one.
+  const late = list.getByRole('article').filter({ hasText: `Du schreibst „${QUEUED}“` });
+  await late.waitFor();
+  expect(await late.getByText('Erzähl mir davon').count()).toBe(0);
   expect(await halfAnswer.count()).toBe(1);
-  expect(await list.getByText(QUEUED).count()).toBe(1);
+  expect(await list.getByText(QUEUED, { exact: true }).count()).toBe(1);
   expect(await list.getByText(UNSENT).count()).toBe(0);
   expect(await field.inputValue()).toBe(UNSENT);
   await person.check('back', [PAUSE_STEP]);
 
   await person.press(page.getByRole('button', { name: 'Senden', exact: true }));
-  // The agent also gets the message that was waiting when the daemon was killed, but not the half-answered one.
-  const answer = list.getByRole('article').filter({ hasText: `Die neue Nachricht: ${UNSENT}` });
-  await answer.waitFor();
-  expect(await answer.getByText(QUEUED, { exact: true }).count()).toBe(1);
-  expect(await answer.getByText('Erzähl mir davon').count()).toBe(0);
+  await list
+    .getByRole('article')
+    .filter({ hasText: `Du schreibst „${UNSENT}“` })
+    .waitFor();
   await page.getByText('schläft · Führt die Kasse').waitFor();
   expect(await list.getByText(UNSENT, { exact: true }).count()).toBe(1);
   expect(await page.getByText('Keine Antwort von norvd').count()).toBe(0);

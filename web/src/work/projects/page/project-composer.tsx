@@ -65,7 +65,7 @@ export function ProjectComposer({ project }: { project: Project }) {
               variant="ghost"
               size="sm"
               title="Startet einen neuen Chat mit diesem Agenten"
-              className="min-w-0 text-text-2"
+              className="min-w-0 shrink text-text-2"
             >
               {chosen && <AgentAvatar agent={chosen} size="xs" status={false} />}
               <span className="truncate">

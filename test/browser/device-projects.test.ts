@@ -133,7 +133,7 @@ test('the folder of another device becomes a project, and its page shows how the
   isDeaf = false;
   cut();
   await button(page, 'Jetzt abgleichen').click();
-  await page.getByText('Spiegel ist aktuell').waitFor();
+  await page.getByText('Spiegel ist aktuell').first().waitFor();
 });
 
 const testWithKeys = test.runIf(hasPrograms('ssh-keygen'));

@@ -56,8 +56,7 @@ function wakeCauses(
 ): string[] {
   if (wakeCall?.kind === 'commitment') return [wakeCall.commitmentId];
   if (wakeCall?.kind === 'app') return [wakeCall.messageId];
-  if (wakeCall) return [];
-  if (!unasked) return [];
+  if (wakeCall || !unasked) return [];
   return [...woken].filter((id) => {
     const cause = store.commitment(id) ?? store.message(id);
     return cause?.agentId === agent.id && cause.chatId === chat.id;

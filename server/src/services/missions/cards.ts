@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { CardOf, RunningMission } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
 import { CEO_ID } from '@norv/shared/team/people';
-import { truncate } from '@norv/shared/text';
+import { counted, truncate } from '@norv/shared/text';
 import { changeCard } from '#services/announce.ts';
 import { missionIdsIn, type OpenCheck, openChecks, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
@@ -139,5 +139,5 @@ export function postSystemLine(engine: CardEngine, chatId: string, text: string,
 
 /** Returns the number with "Schritt" or "Schritte". */
 export function stepCount(count: number): string {
-  return `${count} ${count === 1 ? 'Schritt' : 'Schritte'}`;
+  return counted(count, 'Schritt', 'Schritte');
 }

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { counted } from '@norv/shared/text';
 import { useEffect, useMemo, useState } from 'react';
 import { loadOlderMessages } from '../../client/loading/loaders.ts';
 import { markChatSeen } from '../../client/seen.ts';
@@ -57,7 +58,7 @@ export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelPro
     <SidePanel
       label="Thread"
       icon={<MessagesSquareIcon aria-hidden className="ml-1 text-text-3" />}
-      text={`${replies} ${replies === 1 ? 'Antwort' : 'Antworten'}`}
+      text={counted(replies, 'Antwort', 'Antworten')}
       covers={!panels.beside}
       onClose={() => panels.setThread(null)}
       closeLabel="Thread schließen"

@@ -1,5 +1,6 @@
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { User } from '@norv/shared/records/state';
+import { counted } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
@@ -11,7 +12,6 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
-import { deviceCountText } from '../../widgets/records/devices.ts';
 import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { CodeDialog } from './invite-dialog.tsx';
 import { NameDialog } from './name-dialog.tsx';
@@ -38,7 +38,7 @@ export function PersonRow({ user }: { user: User }) {
           <Badge>{isOwner ? 'Besitzer' : 'Mitglied'}</Badge>
         </p>
         <p className="text-label text-text-3">
-          {deviceCountText(user.devices)}
+          {counted(user.devices, 'Gerät', 'Geräte')}
           {cost}
         </p>
       </div>

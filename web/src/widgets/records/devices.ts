@@ -5,7 +5,3 @@ export const PUSH_LEVEL_LABELS: Record<PushLevel, string> = {
   decisions: 'nur Entscheidungen',
   off: 'aus',
 };
-
-export function deviceCountText(count: number): string {
-  return `${count} ${count === 1 ? 'Gerät' : 'Geräte'}`;
-}

@@ -1,5 +1,6 @@
 import type { FileEntry } from '@norv/shared/records/files';
 import { TASK_STATUSES } from '@norv/shared/records/task';
+import { counted } from '@norv/shared/text';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, type ReactNode, useCallback, useMemo, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -241,7 +242,7 @@ function germanHint(hint: string): string {
 function sizeOf({ kind, size, count }: FileEntry): string {
   if (kind === 'file') return formatBytes(size ?? 0);
   if (count === null) return '';
-  return `${count} ${count === 1 ? 'Eintrag' : 'Einträge'}`;
+  return counted(count, 'Eintrag', 'Einträge');
 }
 
 /** Checked in order; the first pattern that matches gives the icon. */

@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { isOwner } from '@norv/shared/team/people';
-import { cut, truncate } from '@norv/shared/text';
+import { counted, cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -69,7 +69,7 @@ function projectList(host: ProjectsHost, chat: Chat, projects: readonly Project[
         `- ${pathName(project, projects)} (id ${id})`,
         PROJECT_STATUS_TEXT[status],
         `Leitung ${lead ? (agentName(store, agents, lead) ?? '?') : '—'}`,
-        count(taskCounts.get(id) ?? 0, 'Auftrag', 'Aufträge'),
+        counted(taskCounts.get(id) ?? 0, 'Auftrag', 'Aufträge'),
         placeOf(host, project),
         ...(configError ? ['PROJECT.md fehlerhaft'] : []),
       ].join(' · ');
@@ -302,7 +302,7 @@ export function moveTaskTool(host: ProjectsHost, ceo: Agent, chat: Chat): McpToo
       });
       // For an incognito agent, file names are shown only on the card and not to the CEO.
       const files = isHidden
-        ? count(plan.files.length, 'Datei', 'Dateien')
+        ? counted(plan.files.length, 'Datei', 'Dateien')
         : plan.files.map(({ to }) => to).join(', ');
       return sentences(
         'Vorschlag liegt dem Nutzer als Karte „Auftrag verschieben“ vor — verschoben wird erst mit seinem Klick.',
@@ -386,9 +386,9 @@ export function mergeProjectsTool(host: ProjectsHost, ceo: Agent, chat: Chat): M
       });
       const { tasks, chats, subprojects, files, folder, members, ignored } = preview;
       const moved = [
-        count(tasks, 'Auftrag', 'Aufträge'),
-        count(chats, 'Chat', 'Chats'),
-        ...(subprojects.length > 0 ? [count(subprojects.length, 'Unterprojekt', 'Unterprojekte')] : []),
+        counted(tasks, 'Auftrag', 'Aufträge'),
+        counted(chats, 'Chat', 'Chats'),
+        ...(subprojects.length > 0 ? [counted(subprojects.length, 'Unterprojekt', 'Unterprojekte')] : []),
       ].join(', ');
       const excluded =
         ignored === 1
@@ -396,7 +396,7 @@ export function mergeProjectsTool(host: ProjectsHost, ceo: Agent, chat: Chat): M
           : `${ignored} Einträge, die die .gitignore ausschließt, bleiben im Archiv.`;
       return sentences(
         'Vorschlag liegt dem Nutzer als Karte „Projekte zusammenführen“ vor — zusammengeführt wird erst mit seinem Klick.',
-        `Nach „${target.name}“ gehen ${moved} und ${count(files, 'Datei', 'Dateien')} (unter ${folder}/, dort für alle sichtbar); „${source.name}“ kommt ins Archiv.`,
+        `Nach „${target.name}“ gehen ${moved} und ${counted(files, 'Datei', 'Dateien')} (unter ${folder}/, dort für alle sichtbar); „${source.name}“ kommt ins Archiv.`,
         members.length > 0 && `Mitglieder von „${target.name}“ werden: ${members.join(', ')}.`,
         ignored > 0 && excluded,
         SAY_IT,
@@ -456,8 +456,4 @@ function postCard(
   emitMessage(host, message, true);
   const { kind, title, projectId } = proposal;
   store.audit(ceo.id, 'setting.proposed', message.id, { kind, title, projectId, human: personOf(chat) });
-}
-
-function count(number: number, singular: string, plural: string): string {
-  return `${number} ${number === 1 ? singular : plural}`;
 }

@@ -51,11 +51,10 @@ export function writtenBack(device: string, result: SyncResult, pending: number)
     return `Zurückschreiben nach ${device} fehlgeschlagen: ${error} — die Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`;
   }
   const parts: string[] = [];
-  if (pushed > 0)
-    parts.push(`${pushed} ${pushed === 1 ? 'Datei' : 'Dateien'} in ${device} zurückgeschrieben`);
+  if (pushed > 0) parts.push(`${counted(pushed, 'Datei', 'Dateien')} in ${device} zurückgeschrieben`);
   if (conflicts.length > 0) {
     const paths = conflicts.slice(0, PATHS_MAX).join(', ') + (conflicts.length > PATHS_MAX ? ' …' : '');
-    const count = `${conflicts.length} ${conflicts.length === 1 ? 'Konflikt' : 'Konflikte'}`;
+    const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(
       `${count} (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): ${paths}`,
     );

@@ -1,3 +1,4 @@
+import { counted } from '@norv/shared/text';
 /** The limits at which a pass pauses. They are checked before each post, never during one. */
 
 import {
@@ -121,7 +122,7 @@ function runawayPosts({ isWork, isGuarded, newPosts }: Moment): Pause | null {
 
 function posts({ engine, chatId, isWork, isGuarded, posts, newPosts }: Moment): Pause | null {
   if (isWork || !isGuarded || newPosts < engine.store.groupLimits(chatId).maxPosts) return null;
-  return { reason: 'posts', text: `${posts} ${posts === 1 ? 'Beitrag' : 'Beiträge'} in diesem Durchgang.` };
+  return { reason: 'posts', text: `${counted(posts, 'Beitrag', 'Beiträge')} in diesem Durchgang.` };
 }
 
 function pingPongPosts({ engine, chatId, live, turn, isWork, isGuarded }: Moment): Pause | null {

@@ -118,7 +118,11 @@ export class Engine extends Services {
 
   // Messages and events
 
-  /** Stores and emits a person's message and queues its turn. Throws `HttpError` if the message is refused. */
+  /**
+   * Stores and emits a person's message at once, even if the chat is busy, and queues the turn that answers it. A
+   * message that was stored before is only returned. A stop command returns the system's reply. Throws `HttpError` if
+   * the message is refused.
+   */
   sendMessage(chatId: string, text: string, attachmentIds?: unknown, options: SendOptions = {}): Message {
     return sendMessage(this, chatId, text, attachmentIds, options);
   }
@@ -137,9 +141,12 @@ export class Engine extends Services {
     announce.emitProject(this, projectId);
   }
 
-  /** Appends a job to a chat's queue. Jobs run one at a time, in order; a failure is logged. */
-  enqueue(chatId: string, job: () => unknown): void {
-    queue.enqueue(this, chatId, job);
+  /**
+   * Appends a job to the queue with this key, usually a chat's id. Jobs of one queue run one after another; different
+   * queues run in parallel. A failure is only logged.
+   */
+  enqueue(key: string, job: () => unknown): void {
+    queue.enqueue(this, key, job);
   }
 
   /** Cancels the chat's running or starting turn; queued turns still run. Returns false if there was none. */
@@ -147,19 +154,20 @@ export class Engine extends Services {
     return queue.stop(this, chatId);
   }
 
-  /** Resolves when all chat queues, tasks and background work have finished. */
   idle(): Promise<void> {
-    return queue.idle(this);
+    return queue.whenIdle(this);
   }
 
   // Turns
 
-  /** Runs one turn of an agent. Call only from a job in the chat's queue. */
+  /**
+   * Runs one turn of an agent, and repeats it on another harness if a quota is exhausted. Call only from a job in the
+   * chat's queue. If the harness cannot start, reports that in the chat and rejects.
+   */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
     await runAgent(this, chat, prompt, options);
   }
 
-  /** Closes a run, finalises its message and books its costs. On success, `finalText` replaces the streamed text. */
   finish(
     runId: string,
     agentId: string | null,
@@ -168,7 +176,7 @@ export class Engine extends Services {
     end: RunEnd | null,
     finalText?: string,
   ): void {
-    turnEnd.finish(this, runId, agentId, messageId, text, end, finalText);
+    turnEnd.finishAnswer(this, runId, agentId, messageId, text, end, finalText);
   }
 
   /** Ends a run. Its costs, its status and the changes made by `write` are one transaction. */
@@ -181,12 +189,14 @@ export class Engine extends Services {
     return turnEnd.closeRun(this, runId, agentId, end, write);
   }
 
-  /** Closes the run of one turn of a call, which has no message. */
   finishCallTurn(runId: string, agent: Agent, chat: Chat, end: RunEnd | null): void {
     finishCallTurn(this, runId, agent, chat, end);
   }
 
-  /** Creates a timer that records a run's timings and shows the agent's current activity in the bubble. */
+  /**
+   * Creates a timer that records a run's timings. While no text is streaming, it also shows the agent's current
+   * activity in the bubble.
+   */
   runTiming(runId: string, bubbleNow: () => Bubble | null = () => null): RunTimer {
     return timing.runTiming(this, runId, bubbleNow);
   }
@@ -217,7 +227,10 @@ export class Engine extends Services {
     return turnInput.chatInput(this, agent, chat, options);
   }
 
-  /** Starts the memory search for a turn. */
+  /**
+   * Starts the memory search for a turn, which runs while the computer and the harness start. Skips memories that the
+   * session has already seen. Wake-ups and incognito agents get no memories.
+   */
   recall(agent: Agent, chat: Chat, searchText: string, wakeCall: WakeReason | null): Promise<Recall | null> {
     return turnInput.recall(this, agent, chat, searchText, wakeCall);
   }
@@ -227,32 +240,28 @@ export class Engine extends Services {
     return turnTools.chatTools(this, agent, chat, context);
   }
 
-  /** Selects the harness's built-in tools for a chat run. */
   chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
     return chatBuiltin(this, agent, chat, group, gate);
   }
 
-  /** Whether a chat run on this computer gets a browser. */
   chatBrowser(key: string): boolean {
     return turnTools.chatBrowser(this, key);
   }
 
-  /** The last `count` messages of a chat as text, ending before the message `untilBefore` if given. */
+  /**
+   * The last `count` messages of a chat as text, each with its time. Ends before the message `untilBefore` if the chat
+   * has it.
+   */
   chatExcerpt(chatId: string, count = 8, untilBefore?: string | null): string {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
-  /** A file of one of the agent's tasks by its name on the result card, or null if this chat may not access it. */
   taskFile(agentId: string, taskId: string, chatId: string, name: string): ResultPlace | null {
     return excerpt.taskFile(this, agentId, taskId, chatId, name);
   }
 
   // Warm processes and calls
 
-  /**
-   * Returns the chat's warm process, starting or replacing it if needed. Null if warm processes are disabled or
-   * unsupported. Throws if the turn is stopped meanwhile. For `exclude`, see `spawnWarm`.
-   */
   async warmChat(
     agent: Agent,
     chat: Chat,
@@ -263,7 +272,6 @@ export class Engine extends Services {
     return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
   }
 
-  /** Starts a warm process. Its history excerpt ends before the message `exclude`, which the prompt contains. */
   async spawnWarm(
     agent: Agent,
     chat: Chat,
@@ -274,7 +282,6 @@ export class Engine extends Services {
     return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
   }
 
-  /** Closes the chat's warm process and resolves once it has exited. */
   closeWarm(chatId: string): Promise<void> {
     return warmClose.closeWarm(this, chatId);
   }
@@ -283,7 +290,6 @@ export class Engine extends Services {
     return warmClose.closeWarmForAgent(this, agentId);
   }
 
-  /** Closes all warm processes without waiting for them. Used at shutdown. */
   closeAllWarm(): void {
     warmClose.closeAllWarm(this);
   }
@@ -295,7 +301,11 @@ export class Engine extends Services {
 
   // Where a run executes
 
-  /** Prepares a run's location: the agent's computer, the URL of the daemon and the login. */
+  /**
+   * Prepares a run's location: the agent's computer, the URL of the daemon and the login. If a resource is unavailable,
+   * the result gives the reason and the run continues without it. Only a refused computer must prevent the run from
+   * starting.
+   */
   runLocation(agent: Agent, wish: LocationWish): Promise<RunLocation> {
     return runLocation(this, agent, wish);
   }
@@ -310,7 +320,6 @@ export class Engine extends Services {
     return login.claudeLoginMissing(this);
   }
 
-  /** Tests the Claude login with a small real run. */
   checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
     return login.checkClaudeRun(this, timeoutMs);
   }
@@ -382,7 +391,7 @@ export class Engine extends Services {
     return ownership.nodeOwns(this, deviceId, key);
   }
 
-  /** The id of the person for whom the computer with this key runs. */
+  /** The id of the person for whom the computer with this key runs. A round's computer runs for the round's owner. */
   keyHuman(key: string): string {
     return ownership.keyHuman(this, key);
   }
@@ -392,12 +401,12 @@ export class Engine extends Services {
     return ownership.maskUserFor(this, chatId);
   }
 
-  /** The key of the computer on which an agent works for this person, or in this round. */
+  /** The key of the computer on which an agent works for this person. A shared round has a computer of its own. */
   computerKeyFor(agentId: string, chatId: string | null, userId: string): string {
     return ownership.computerKeyFor(this, agentId, chatId, userId);
   }
 
-  /** Whether a run is for the owner and nobody else. */
+  /** Whether a run is for the owner and nobody else. False if the chat is unknown. */
   forOwner(chatId: string | null, userId?: string | null): boolean {
     return ownership.forOwner(this, chatId, userId);
   }
@@ -407,7 +416,7 @@ export class Engine extends Services {
     return work.workKey(this, agentId, chatId, taskId);
   }
 
-  /** The principal whose data a run may see. */
+  /** The principal whose data a run may see: the chat's id in a shared round, otherwise the person's id. */
   workPrincipal(chatId: string | null, taskId?: string | null): string {
     return work.workPrincipal(this, chatId, taskId);
   }
@@ -417,14 +426,20 @@ export class Engine extends Services {
     return work.chatAppsPrincipal(this, chatId);
   }
 
-  /** Reads the agent's prompt context for this principal from the data folder. */
+  /**
+   * Reads the agent's prompt context for this principal from the data folder, and adds the name of its person or the
+   * names in its round.
+   */
   promptContext(agent: Agent, principal: string): PromptContext {
     return agentContext.promptContext(this, agent, principal);
   }
 
   // Availability and runtime of an agent
 
-  /** The agent with the harness that its runs in this chat use now. */
+  /**
+   * The agent with the harness that its runs in this chat use now. Turns, calls and rounds must all ask here: a session
+   * or a process of another harness cannot be continued.
+   */
   chatAgent(agent: Agent, chatId: string): work.ChatAgent {
     return work.chatAgent(this, agent, chatId);
   }
@@ -439,7 +454,9 @@ export class Engine extends Services {
     return projectFolderMissing(this, projectId);
   }
 
-  /** Why the agent can't run now, as a German sentence; null when it can. */
+  /**
+   * Why the agent can't run now, as a German sentence; null if it can, even if only on another harness than its own.
+   */
   runObstacle(agent: Agent, forOwner: boolean): string | null {
     return work.runObstacle(this, agent, forOwner);
   }
@@ -489,29 +506,28 @@ export class Engine extends Services {
     costs.bookFailed(this, runId, agentId, end);
   }
 
-  /** Tells the owner when a booking has crossed 80 or 100 percent of the limit. */
   budgetWarning(): void {
     turnEnd.budgetWarning(this);
   }
 
-  /** Whether outsiders can trigger this wake-up, through an artifact or a webhook. */
   externalWake(reason: WakeReason | null | undefined): boolean {
     return costs.externalWake(this, reason);
   }
 
-  /** Posts a note that artifact wake-ups cannot run on this harness, at most once per chat and day. */
   externalHarnessNote(chatId: string): void {
     costs.externalHarnessNote(this, chatId);
   }
 
   // Wake-ups and commitments
 
-  /** Schedules a turn that no message asked for. Returns without waiting for it. */
+  /**
+   * Schedules a turn that no message asked for, and returns without waiting for it. Never throws: a failure is logged
+   * and reported to the routine or commitment that is the cause.
+   */
   wake(agentId: string, reason: WakeReason, options: { externalHold?: string } = {}): void {
     wakeUps.wake(this, agentId, reason, options);
   }
 
-  /** Builds the prompt of a wake-up; null if the agent has nothing to do. */
   wakeCallText(agentId: string, reason: WakeReason): string | null {
     return wakeCalls.wakeCallText(this, agentId, reason);
   }
@@ -520,7 +536,6 @@ export class Engine extends Services {
     wakeCalls.wakeInRound(this, chat, agentId, reason);
   }
 
-  /** Closes the run of a wake-up and posts the agent's answer, if there is one. `isRead`: the agent has begun. */
   finishWakeCall(
     runId: string,
     agent: Agent,
@@ -550,12 +565,14 @@ export class Engine extends Services {
     return commitments.createCommitment(this, agent, chat, wish, source, options);
   }
 
-  /** Wakes the agent of a due commitment, unless its wake-up is already under way. */
+  /**
+   * Wakes the agent of a due commitment, unless its wake-up is already queued or running. If the agent can't run now,
+   * the commitment waits.
+   */
   fulfillCommitment(commitmentId: string): void {
     commitments.fulfillCommitment(this, commitmentId);
   }
 
-  /** Sets the final status of a commitment and updates its card. */
   finishCommitment(
     commitmentId: string,
     status: Exclude<Commitment['status'], 'open'>,
@@ -569,7 +586,6 @@ export class Engine extends Services {
     return wakeUps.cancelCommitment(this, commitmentId);
   }
 
-  /** Creates a commitment if the answer promises a follow-up on a task but the agent did not call `commit`. */
   safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[], flags: TaskFlags = {}): void {
     commitments.safetyNet(this, agent, chat, text, newTasks, flags);
   }
@@ -591,7 +607,6 @@ export class Engine extends Services {
     return handOff(this, source, to, args, original, chain, options);
   }
 
-  /** Gives part of an agent's work to a colleague as a task. */
   askColleague(
     agent: Agent,
     chat: Chat,
@@ -601,7 +616,6 @@ export class Engine extends Services {
     return askColleague(this, agent, chat, args, options);
   }
 
-  /** Prompt lines that describe a colleague's result files to the agent that asked for them. */
   handBackFiles(task: Task, files: { name: string; path: string }[], colleague: string): string[] {
     return handBack.handBackFiles(this, task, files, colleague);
   }
@@ -621,7 +635,6 @@ export class Engine extends Services {
     return delegate.delegateTask(this, ceo, conversation, args, context);
   }
 
-  /** The person's message behind a delegation; null if anybody else could have written it or steered the turn. */
   delegationOrigin(conversation: Chat, context: CeoRunContext): TaskOrigin | null {
     return delegate.delegationOrigin(this, conversation, context);
   }
@@ -631,7 +644,7 @@ export class Engine extends Services {
     this.foreignTurns.add(chatId);
   }
 
-  /** Starts a round on behalf of the CEO. */
+  /** Starts a round for the CEO, which sets the topic but never becomes a member. */
   startRound(
     ceo: Agent,
     args: Record<string, unknown>,
@@ -642,7 +655,6 @@ export class Engine extends Services {
 
   // Reception and onboarding
 
-  /** Runs a turn of the reception (a main chat without an agent). Returns the agent it created, if any. */
   async runConcierge(
     chat: Chat,
     request: string,
@@ -651,22 +663,22 @@ export class Engine extends Services {
     return reception.runConcierge(this, chat, request, options);
   }
 
-  /** The files that a person sent shortly before this message. */
   recentNorvFiles(chatId: string, messageId: string): Attachment[] {
     return reception.recentNorvFiles(this, chatId, messageId);
   }
 
-  /** The last messages of a main chat as text. */
   norvExcerpt(chatId: string, messageId: string | null, count = 16): string {
     return reception.norvExcerpt(this, chatId, messageId, count);
   }
 
-  /** Creates the first agent from the owner's description. */
   async onboarding(text: string): Promise<AgentWithChat> {
     return onboarding.onboarding(this, text);
   }
 
-  /** Posts a card that proposes agents and departments. */
+  /**
+   * Posts a card that proposes agents and departments. Returns null if nothing is left to propose. A null `agentId` is
+   * the reception.
+   */
   proposeAgentsCard(
     chat: Chat,
     agentId: string | null,
@@ -692,12 +704,10 @@ export class Engine extends Services {
     return agentProposals.dismissProposal(this, messageId);
   }
 
-  /** The default harness for a new agent. */
   newAgentHarness(): Harness {
     return onboarding.newAgentHarness(this);
   }
 
-  /** Returns the proposal with the harness that the new agent would get. */
   withNewHarness(proposal: AgentProposal): AgentProposal {
     return onboarding.withNewHarness(this, proposal);
   }
@@ -726,7 +736,10 @@ export class Engine extends Services {
     return agentContext.setComputerUse(this, agentId, userId, patch, message);
   }
 
-  /** Recomputes whether the agent is working, waiting or sleeping. */
+  /**
+   * Recomputes whether the agent is working, waiting for a person or sleeping. Call it whenever one of the agent's runs
+   * starts or ends, or one of its tasks changes.
+   */
   updateAgentStatus(agentId: string): void {
     agents.updateAgentStatus(this, agentId);
   }
@@ -741,7 +754,6 @@ export class Engine extends Services {
     return archiveAgent(this, agentId);
   }
 
-  /** Picks a voice for a new agent in the background. */
   voiceForNew(agent: Agent, wish?: VoiceWish): void {
     voices.voiceForNew(this, agent, wish);
   }
@@ -761,12 +773,10 @@ export class Engine extends Services {
     return ceoChats.newCeoChat(this, userId);
   }
 
-  /** Renames, pins or archives a conversation with the CEO. */
   updateCeoChat(chatId: string, change: Record<string, unknown>): Chat {
     return ceoChats.updateCeoChat(this, chatId, change);
   }
 
-  /** The owner's conversation for the CEO's weekly check. */
   weeklyCeoChat(ceoId: string): Chat {
     return ceoChats.weeklyCeoChat(this, ceoId);
   }
@@ -775,12 +785,11 @@ export class Engine extends Services {
     return projectChats.newProjectChat(this, projectId, agentId, userId);
   }
 
-  /** The person's current chat with the agent in this project, created if there is none. */
+  /** The person's most recently used chat with the agent in this project, created if there is none. */
   projectChat(projectId: string, agentId: string, userId: string): Chat {
     return projectChats.projectChat(this, projectId, agentId, userId);
   }
 
-  /** Opens a project chat, with a first message if there is one. */
   startProject(
     projectId: string,
     userId: string,
@@ -793,7 +802,6 @@ export class Engine extends Services {
     return archiveProject(this, projectId);
   }
 
-  /** Generates a title for a chat. Never rejects. */
   async determineTopic(chatId: string): Promise<void> {
     await topics.determineTopic(this, chatId);
   }
@@ -808,7 +816,6 @@ export class Engine extends Services {
     return deleteChat(this, chatId);
   }
 
-  /** Invites a person and returns their id. */
   inviteUser(name: string | null): string {
     return people.inviteUser(this, name);
   }

@@ -8,7 +8,6 @@ import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-
 import { userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 
-/** Reads the agent's prompt context from the data folder and adds the name of its person, or the names in its round. */
 export function promptContext(engine: Engine, agent: Agent, principal: string): PromptContext {
   const context = engine.config.promptContext(agent, principal);
   // In a round, the round's own instructions say who is speaking.

@@ -247,10 +247,6 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   else for (const chat of store.directChats(agent.id)) engine.emit({ type: 'chat.updated', chat });
 }
 
-/**
- * Recomputes whether the agent is working, waiting for a person or sleeping. Call it whenever one of the agent's runs
- * starts or ends, or one of its tasks changes.
- */
 export function updateAgentStatus(engine: Engine, agentId: string): void {
   const { store, starting, active, tasks } = engine;
   // The turn of a call has no `agentId`, so take the agent from the chat.

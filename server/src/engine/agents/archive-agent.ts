@@ -23,9 +23,9 @@ interface Archiving {
 }
 
 /**
- * Archives an agent. Everything up to marking it as archived runs synchronously, so no new work can start for it. Its
- * work folder is archived after its computers have been removed, because they write to that folder until then. Other
- * people read in their conversation with the CEO which of their tasks have ended.
+ * Everything up to marking the agent as archived runs synchronously, so no new work can start for it. Its work folder
+ * is archived after its computers have been removed, because they write to that folder until then. Other people read in
+ * their conversation with the CEO which of their tasks have ended.
  */
 export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
   const { store } = engine;

@@ -1,9 +1,6 @@
 import type { Engine } from '../index.ts';
 
-/**
- * Whether an agent is working or has work waiting. The heartbeat asks this for every agent once a minute, so the
- * in-memory state is checked before the database.
- */
+/** The heartbeat asks this for every agent once a minute, so the in-memory state is checked before the database. */
 export function agentBusy(
   engine: Pick<Engine, 'store' | 'active' | 'starting' | 'queues' | 'tasks'>,
   agentId: string,

@@ -17,7 +17,7 @@ import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-round
 /** The key-value entries of removed people whose folders still exist. */
 const KEY = 'person-removal:';
 
-/** Creates the person, and a chat between them and every shared agent. */
+/** Creates the person, and a chat between them and every shared agent. Returns the person's id. */
 export function inviteUser(engine: Engine, name: string | null): string {
   const { store } = engine;
   const userId = store.transaction(() => {

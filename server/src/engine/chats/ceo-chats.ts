@@ -25,7 +25,7 @@ export function newCeoChat(engine: Engine, userId: string): Chat {
   return chat;
 }
 
-/** Renames, pins or archives a conversation. Ignores unknown fields and values of the wrong type. */
+/** Renames, pins or archives a conversation with the CEO. Ignores unknown fields and values of the wrong type. */
 export function updateCeoChat(
   engine: Pick<Engine, 'store' | 'emit'>,
   chatId: string,
@@ -82,7 +82,7 @@ function replaceLast(engine: Pick<Engine, 'store' | 'emit'>, { agentId, userId =
   engine.emit({ type: 'chat.updated', chat: engine.store.newNorvChat(agentId, userId).chat });
 }
 
-/** The conversation in which the CEO reports its weekly check. Created when it is first needed. */
+/** The owner's conversation in which the CEO reports its weekly check. Created when it is first needed. */
 export function weeklyCeoChat(engine: Pick<Engine, 'store' | 'emit'>, ceoId: string): Chat {
   const existed = engine.store.chats(OWNER_ID).some(({ purpose }) => purpose === 'weekly');
   const chat = engine.store.weeklyNorvChat(ceoId);

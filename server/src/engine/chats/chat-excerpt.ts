@@ -11,10 +11,6 @@ import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
 
-/**
- * Formats the last messages before `untilBefore`, each with the time when it was written. If that message is not in
- * this chat, takes the newest ones.
- */
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
   chatId: string,
@@ -52,7 +48,10 @@ function speaker(
   }
 }
 
-/** A file of one of the agent's own tasks; null if somebody in this chat may not see the task's results. */
+/**
+ * A file of one of the agent's own tasks by its name on the result card; null if somebody in this chat may not see the
+ * task's results.
+ */
 export function taskFile(
   engine: Pick<Engine, 'store' | 'tasks' | 'workPrincipal'>,
   agentId: string,

@@ -24,11 +24,6 @@ const STOP_COMMAND = /^\/stopp?\b/i;
 const NOBODY_READS = 'Hier liest niemand mehr mit.';
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
 
-/**
- * Accepts a person's message: validates it, stores and emits it at once, even if the chat is busy, and queues the
- * turn that answers it. In a round, the rounds service schedules the turns instead. A message that was stored before is
- * only returned. Throws `HttpError` if the message is refused. For a stop command, returns the system reply.
- */
 export function sendMessage(
   engine: Engine,
   chatId: string,

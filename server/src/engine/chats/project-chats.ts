@@ -23,7 +23,6 @@ export function newProjectChat(
   return chat;
 }
 
-/** Returns the most recently used chat with the agent in the project, or creates the first one. */
 export function projectChat(engine: ProjectEngine, projectId: string, agentId: string, userId: string): Chat {
   mustReach(engine, projectId, agentId, userId);
   const { chat, created } = engine.store.projectChat(agentId, projectId, userId);
@@ -48,7 +47,10 @@ export function chatWithSamePerson(
     : store.chatForAgent(agentId, person);
 }
 
-/** Sends a first message to the chosen agent, or else to the project's lead, its first member or the only agent. */
+/**
+ * Opens a project chat with the chosen agent, or else with the project's lead, its first member or the only agent.
+ * Sends the first message if there is one.
+ */
 export function startProject(
   engine: ProjectEngine & Pick<Engine, 'sendMessage'>,
   projectId: string,

@@ -3,15 +3,10 @@
 import { withTimeout } from '#base/async/with-timeout.ts';
 import type { Engine } from '../index.ts';
 
-/**
- * Appends a job to the queue with this key, usually a chat's id. Jobs of one queue run one after another; different
- * queues run in parallel. A failure is only logged.
- */
 export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: () => unknown): void {
   queues.run(key, job).catch((error) => console.error('[norvd] Lauf fehlgeschlagen', error));
 }
 
-/** Stops the chat's turn, even if its computer is still starting. Returns whether there was one. */
 export function stop({ active, starting }: Pick<Engine, 'active' | 'starting'>, chatId: string): boolean {
   const coming = starting.get(chatId);
   coming?.stop.abort();
@@ -38,7 +33,7 @@ export function afterStoppedTurns<T>(
 }
 
 /** Resolves when all chat queues are empty and no task, mission or other background work is running. */
-export async function idle(
+export async function whenIdle(
   engine: Pick<Engine, 'queues' | 'topics' | 'lastWords' | 'tasks' | 'missions' | 'memory' | 'learning'>,
 ): Promise<void> {
   const { queues, topics, lastWords, tasks, missions, memory, learning } = engine;

@@ -26,7 +26,7 @@ const TOPIC_SCHEMA = {
   additionalProperties: false,
 };
 
-/** Names a chat. If a run for this chat is already in progress, returns its promise. Never rejects. */
+/** Generates a title for a chat. If that is already in progress, returns the same promise. Never rejects. */
 export function determineTopic(engine: Engine, chatId: string): Promise<void> {
   const running = engine.topics.get(chatId);
   if (running) return running;

@@ -51,7 +51,7 @@ export class Bus {
   }
 }
 
-/** Emits an event. This runs for every streamed word, so check the event's type before any query or serialisation. */
+/** Runs for every streamed word, so check the event's type before any query or serialisation. */
 export function emit(
   engine: Pick<Engine, 'store' | 'bus' | 'events' | 'externalBudget' | 'hostFolders'>,
   event: ServerEvent,

@@ -5,7 +5,7 @@ import { containerLogin, tokenSet } from './login.ts';
 const NO_LOGIN =
   'Claude-Login für den Container fehlt — `claude setup-token` ausführen und das Token in Norvd hinterlegen.';
 
-/** Where Claude runs now. Called for every status, snapshot and run, so it only checks whether a login exists. */
+/** Called for every status, snapshot and run, so this only checks whether a login exists. */
 export function claudeLocation(
   engine: Pick<Engine, 'runtime' | 'cfg' | 'computer' | 'vault'>,
 ): ClaudeLocation {

@@ -98,7 +98,7 @@ function llmLease(
 /** Tests the login with a real run, which costs a little. Simultaneous calls share one run. */
 export function checkClaudeRun(
   engine: Pick<Engine, 'runtime' | 'cfg' | 'claudeCheck'>,
-  timeoutMs: number,
+  timeoutMs = 90_000,
 ): Promise<{ ok: boolean; message: string }> {
   engine.claudeCheck ??= tryLogin(engine, timeoutMs).finally(() => {
     engine.claudeCheck = null;

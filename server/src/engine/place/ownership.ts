@@ -40,7 +40,6 @@ export function nodeOwns(engine: WithStore, deviceId: string, key: string): bool
   return ownsDevice(engine, deviceId, keyHuman(engine, key));
 }
 
-/** The person a computer works for. A round's computer works for the round's owner. */
 export function keyHuman({ store }: WithStore, key: string): string {
   const round = keyRound(key);
   return round === null ? keyUser(insideKey(key)) : (store.chatOwner(round) ?? OWNER_ID);
@@ -51,7 +50,6 @@ export function maskUserFor({ store }: WithStore, chatId: string): string {
   return store.sharedRound(chatId) ? NORV_ONLY : (store.chatOwner(chatId) ?? NORV_ONLY);
 }
 
-/** The key of the agent's computer for this person. A shared round has a computer of its own. */
 export function computerKeyFor(
   { store }: WithStore,
   agentId: string,
@@ -63,7 +61,6 @@ export function computerKeyFor(
     : computerKey(agentId, userId);
 }
 
-/** Whether a run is for the owner and nobody else. False if the chat is unknown. */
 export function forOwner({ store }: WithStore, chatId: string | null, userId?: string | null): boolean {
   const chatOwner = store.chatOwner(chatId);
   if (chatId !== null && (chatOwner === null || store.sharedRound(chatId))) return false;

@@ -2,8 +2,8 @@ import { isFolder } from '#services/projects/paths.ts';
 import type { Engine } from '../index.ts';
 
 /**
- * Why no run can start in the project; null if its folder is there. A person may have moved or renamed their own folder,
- * and a run would create a new one in its place. A folder on another device has a mirror here.
+ * A person may have moved or renamed their own folder, and a run would create a new one in its place. A folder on
+ * another device has a mirror here.
  */
 export function projectFolderMissing(
   { store }: Pick<Engine, 'store'>,

@@ -25,10 +25,6 @@ type LocationEngine = Pick<
   'store' | 'runtime' | 'cfg' | 'computer' | 'vault' | 'harness' | 'llm' | 'warned' | 'claudeLocation'
 >;
 
-/**
- * Prepares the place where one run executes. If a resource is unavailable, the result gives the reason and the run
- * continues without it. Only a refused computer must prevent the run from starting.
- */
 export async function runLocation(
   engine: LocationEngine,
   agent: Agent,

@@ -12,7 +12,6 @@ import { computerKeyFor } from './ownership.ts';
 
 type WithStore = Pick<Engine, 'store'>;
 
-/** The computer key of a run, which also names its work folder. */
 export function workKey(
   engine: WithStore,
   agentId: string,
@@ -22,7 +21,6 @@ export function workKey(
   return computerKeyFor(engine, agentId, chatId, workUser(engine, chatId, taskId));
 }
 
-/** The principal of a run: the chat's id in a shared round, otherwise the person's id. */
 export function workPrincipal(
   engine: WithStore,
   chatId: string | null,
@@ -64,10 +62,6 @@ export interface ChatAgent {
   forOwner: boolean;
 }
 
-/**
- * Chooses the harness for an agent's runs in a chat. Turns, calls and rounds must all use this function: a session or a
- * process of another harness cannot be continued.
- */
 export function chatAgent(
   engine: Pick<Engine, 'store' | 'harnessOrder' | 'forOwner'>,
   found: Agent,
@@ -78,7 +72,6 @@ export function chatAgent(
   return { storedAgent, agent: engine.harnessOrder.effective(storedAgent, forOwner), forOwner };
 }
 
-/** Why the agent can't run in this chat now; null if it can. */
 export function chatObstacle(
   engine: Pick<Engine, 'chatAgent' | 'projectFolderMissing' | 'runObstacle' | 'store'>,
   agent: Agent,
@@ -90,7 +83,6 @@ export function chatObstacle(
   );
 }
 
-/** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */
 export function runObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness' | 'harnessOrder'>,
   agent: Agent,
@@ -151,10 +143,7 @@ export function runtimeFor(
   return runtime;
 }
 
-/**
- * Whether the daemon checks each tool call. Only the main runtime asks it; Codex and Grok are restricted by their
- * container alone.
- */
+/** Only the main runtime asks the daemon; Codex and Grok are restricted by their container alone. */
 export function checksApprovals(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes'>,
   agent: Pick<Agent, 'harness'>,

@@ -7,7 +7,6 @@ import { HttpError } from '#base/http-error.ts';
 import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
 import type { Engine } from '../index.ts';
 
-/** Posts a card with proposed agents. Returns null if nothing is left to propose. A null `agentId` is the reception. */
 export function proposeAgentsCard(
   engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage'>,
   chat: Chat,

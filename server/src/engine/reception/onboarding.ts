@@ -42,7 +42,10 @@ const TEAM_FAILURE_MAX = 300;
 
 // The first agent
 
-/** Creates the first agent. Resolves once the agent exists; its first turn then runs in the background. */
+/**
+ * Creates the first agent from the owner's description. Resolves once the agent exists; its first turn then runs in the
+ * background.
+ */
 export async function onboarding(engine: Engine, text: string): Promise<AgentWithChat> {
   const task = text.trim();
   if (!task) throw new HttpError(400, 'Leere Eingabe');

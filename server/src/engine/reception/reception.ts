@@ -41,12 +41,15 @@ const FOCUS_MAX = 6;
 const FILES_MS = 30 * 60_000;
 const LINE_MAX = 1500;
 
-/** Answers a request in a main chat. Returns the created agent during onboarding, otherwise null. */
+/**
+ * Runs a turn of the reception, which answers in a main chat without an agent. Returns the agent that it created during
+ * onboarding, otherwise null.
+ */
 export async function runConcierge(
   engine: Engine,
   chat: Chat,
   request: string,
-  options: ReceptionOptions,
+  options: ReceptionOptions = {},
 ): Promise<AgentWithChat | null> {
   const { store } = engine;
   if (isChatGone(engine, chat)) return null;
@@ -161,7 +164,10 @@ function agentsNamedIn(text: string, agents: readonly Agent[]): string[] {
     .map(({ id }) => id);
 }
 
-/** The files of the person's previous message. People often send a PDF first and then say what to do with it. */
+/**
+ * The files of the person's previous message, if it is recent. People often send a PDF first and then say what to do
+ * with it.
+ */
 export function recentNorvFiles(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   chatId: string,
@@ -172,12 +178,12 @@ export function recentNorvFiles(
   return (isRecent && last.attachments) || [];
 }
 
-/** The messages before the given one as text; without a message id, the latest ones. */
+/** The last `count` messages of a main chat before the given one, as text; without a message id, the latest ones. */
 export function norvExcerpt(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   messageId: string | null,
-  count: number,
+  count = 16,
 ): string {
   const newest = store.messages(chatId, 60, true);
   const at = newest.findIndex(({ id }) => id === messageId);

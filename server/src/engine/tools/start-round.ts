@@ -12,7 +12,6 @@ import type { Engine } from '../index.ts';
 import type { ToolAnswer } from '../types.ts';
 import { agentsIn, levelNow, namesOf, refused } from './delegation.ts';
 
-/** Starts a round for the CEO, which sets the topic but never becomes a member. */
 export function startRound(
   engine: Engine,
   ceo: Agent,

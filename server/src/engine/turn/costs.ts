@@ -12,12 +12,11 @@ import type { LlmBooks } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
 
-/** The euros left this month. Must include every booking so far, so do not cache the result. */
+/** Must include every booking so far, so do not cache the result. */
 export function norvRemaining({ store }: Pick<Engine, 'store'>): number {
   return norvRemainingEur(store);
 }
 
-/** The "limit reached" text for a chat. Includes amounts only if nobody but the owner reads the chat. */
 export function norvLimitNote(
   { store }: Pick<Engine, 'store'>,
   chatId: string | null,
@@ -27,11 +26,9 @@ export function norvLimitNote(
 }
 
 /**
- * The spending cap in US dollars for one harness process; undefined while the limit is off. The harness counts only
- * the spending of this process, even in a resumed session.
- *
  * The cap is the largest power of two within the remaining budget. The harness tells the model its cap, from which a
- * member could otherwise calculate to the cent what everybody has spent.
+ * member could otherwise calculate to the cent what everybody has spent. The harness counts only the spending of this
+ * process, even in a resumed session.
  */
 export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, budgetLeftEur: number): number | undefined {
   if (!Number.isFinite(budgetLeftEur)) return undefined;
@@ -73,7 +70,7 @@ export function noteCosts(
   store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * cfg.usdEur, sessionRef });
 }
 
-/** Books the costs of a failed run. Otherwise a run that hit its cap would leave the whole budget to the next one. */
+/** Without this booking, a run that hit its cap would leave the whole budget to the next one. */
 export function bookFailed(
   engine: Pick<Engine, 'store' | 'bookCosts' | 'emit'>,
   runId: string,
@@ -111,7 +108,10 @@ export function externalWake(
   return reason?.kind === 'routine' && store.routine(reason.routineId)?.trigger === 'webhook';
 }
 
-/** Posts a note that the wake-up did not start. At most once per chat and day, since outsiders control the rate. */
+/**
+ * Posts a note that a wake-up by outsiders did not start, because it cannot run on this harness. At most once per chat
+ * and day, since outsiders control the rate.
+ */
 export function externalHarnessNote(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage'>,
   chatId: string,

@@ -6,7 +6,6 @@ import { agentIdOf, checkTurn, externalRun } from './checks.ts';
 import { begin, runAgentWithin } from './run.ts';
 import { removeStarting } from './turn.ts';
 
-/** Runs a turn, retrying on other harnesses if a quota is exhausted. If it cannot start, reports that and rejects. */
 export async function runAgent(
   engine: Engine,
   chat: Chat,

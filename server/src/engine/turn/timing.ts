@@ -9,7 +9,7 @@ import { toolLabel } from './tool-label.ts';
 
 type Moment = 'readyMs' | 'firstEventMs' | 'firstTextMs';
 
-/** Stores timing marks. Never throws, because a failed measurement must not break an answer. */
+/** Catches every error, because a failed measurement must not break an answer. */
 export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
   try {
     skipDuringOutage(() => store.setRunTiming(runId, marks));
@@ -21,10 +21,7 @@ export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, m
 /** The marks of a run wait this long for others, so that no write delays the first word. */
 const STORE_AFTER_MS = 100;
 
-/**
- * Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. Asks
- * for the bubble each time, because the answer of a call gets one when the person hangs up.
- */
+/** Asks for the bubble each time, because the answer of a call gets one when the person hangs up. */
 export function runTiming(
   engine: Pick<Engine, 'store' | 'now' | 'emit' | 'liveTexts' | 'runTimingSafe'>,
   runId: string,

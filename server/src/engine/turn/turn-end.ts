@@ -18,7 +18,7 @@ export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
  * Closes the run, books its costs and stores the answer's final text and status. `text` is the streamed text. If
  * the run succeeded, the text of its final event is preferred, and `finalText` replaces both, even when empty.
  */
-export function finish(
+export function finishAnswer(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
   runId: string,
   agentId: string | null,
@@ -46,9 +46,8 @@ export function finish(
 }
 
 /**
- * Ends a run. Its costs, its status and the changes made by `write` are one transaction, so a crash cannot leave a
- * paid answer marked as incomplete. Failed and cancelled runs are booked too; otherwise their costs would not count
- * against the limit.
+ * One transaction, so that a crash cannot leave a paid answer marked as incomplete. Failed and cancelled runs are
+ * booked too; otherwise their costs would not count against the limit.
  */
 export function closeRun<T extends NotPromise>(
   engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,

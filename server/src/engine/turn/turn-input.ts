@@ -24,10 +24,6 @@ const RECENTLY_DONE_COUNT = 3;
 /** Stands for the title of an incognito agent's task. */
 const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';
 
-/**
- * Starts the memory search, which runs while the computer and the harness start. Skips memories that the session
- * has already seen. Wake-ups and incognito agents get no memories.
- */
 export function recall(
   { store, memory }: Pick<Engine, 'store' | 'memory'>,
   agent: Agent,

@@ -205,10 +205,7 @@ function save(
 
 const RESTARTED_HINT = `norvd wurde dabei neu gestartet. ${SEE_WHAT_IS_DONE}`;
 
-/**
- * Wakes the agent of a due commitment, unless its wake-up is already queued or running. If the agent can't run now, the
- * commitment waits. If a restart has cut off its wake-up, it expires, because the agent may have acted already.
- */
+/** If a restart has cut off the wake-up, the commitment expires, because the agent may have acted already. */
 export function fulfillCommitment(engine: Engine, commitmentId: string): void {
   const { store } = engine;
   const commitment = store.commitment(commitmentId);

@@ -179,7 +179,10 @@ interface WakeRun {
   isRead: boolean;
 }
 
-/** Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages. */
+/**
+ * Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages.
+ * `isRead` says whether the agent has begun.
+ */
 export function finishWakeCall(
   engine: Engine,
   runId: string,

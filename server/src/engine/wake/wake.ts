@@ -20,7 +20,6 @@ import { commitmentAnswered, wakeRead, wakeStarted } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
-/** Wakes an agent. Never throws: a failure is logged and reported to the routine or commitment that is the cause. */
 export function wake(
   engine: Engine,
   agentId: string,
@@ -248,7 +247,6 @@ function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
   else postponeCommitment(engine, commitmentId, message, SHORT_PAUSE_MS);
 }
 
-/** Informs everything that waits for the task: commitments, rounds and missions. */
 export function taskEnded(engine: Engine, taskId: string): void {
   const { store, groups, missions } = engine;
   for (const { id } of store.commitments({ taskId, status: 'open' })) {

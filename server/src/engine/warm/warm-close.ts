@@ -10,7 +10,10 @@ const CLOSE_TIMEOUT_MS = 5000;
 
 type WarmProcesses = Pick<Engine, 'warmChats' | 'closingWarm'>;
 
-/** Closes the chat's warm process. Simultaneous calls share one promise, which resolves within five seconds. */
+/**
+ * Closes the chat's warm process. Resolves once it has exited, after five seconds at the latest. Simultaneous calls
+ * share one promise.
+ */
 export function closeWarm({ warmChats, closingWarm }: WarmProcesses, chatId: string): Promise<void> {
   const warm = warmChats.get(chatId);
   if (!warm) return closingWarm.get(chatId) ?? Promise.resolve();

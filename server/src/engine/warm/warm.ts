@@ -23,7 +23,11 @@ import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts'
 /** The number of warm processes to keep. When another one starts, those that have been idle longest are closed. */
 const MAX_WARM_CHATS = 3;
 
-/** Returns the chat's warm process or starts one. Call only from the chat's queue. For `exclude`, see `spawnWarm`. */
+/**
+ * Returns the chat's warm process, starting or replacing it if needed. Call only from the chat's queue. Returns null if
+ * warm processes are disabled or unsupported. Throws if the start fails or the turn is stopped meanwhile. For
+ * `exclude`, see `spawnWarm`.
+ */
 export async function warmChat(
   engine: Engine,
   agent: Agent,
@@ -132,8 +136,9 @@ export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void 
 }
 
 /**
- * Starts a warm process for a chat or a call. Returns null if the harness cannot keep one here. Throws if the start
- * fails or the chat's turn is stopped meanwhile.
+ * Starts a warm process for a chat or a call. Its history excerpt ends before the message `exclude`, which the prompt
+ * contains. Returns null if the harness cannot keep a process here. Throws if the start fails or the chat's turn is
+ * stopped meanwhile.
  */
 export async function spawnWarm(
   engine: Engine,

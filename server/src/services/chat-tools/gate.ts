@@ -163,7 +163,6 @@ export function makeGate(
   };
 }
 
-/** Completes the gate once the run's location is known. */
 export function completeGate(
   engine: ChatToolsEngine,
   gate: ChatGate,
@@ -205,7 +204,6 @@ export function pause(gate: ChatGate): void {
   gate.timedOut = true;
 }
 
-/** Records whether a call reads from the person's Mac folders, judging by the paths in its input. */
 export function noteTool(gate: ChatGate, input: unknown): void {
   if (!gate.macFolders.length && !gate.macNode.length) return;
   refresh(gate);

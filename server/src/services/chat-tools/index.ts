@@ -94,7 +94,10 @@ export class ChatTools {
     return promptInfo(this.#engine, gate, hasApps);
   }
 
-  /** Call for every tool call of the harness, including those that it runs without asking. */
+  /**
+   * Records whether a call reads from the person's Mac folders. Call for every tool call of the harness, including
+   * those that it runs without asking.
+   */
   noteTool(gate: ChatGate, input: unknown): void {
     noteTool(gate, input);
   }
@@ -177,7 +180,7 @@ export class ChatTools {
     late.decided(this.#engine, message, approve, details);
   }
 
-  /** The decisions that the chat's agent does not know yet, with the text that tells them. */
+  /** Everything that the chat's agent does not know yet of its cards, with the text that tells it. */
   untoldCards(chatId: string): { messageIds: string[]; text: string } {
     return late.untoldCards(this.#engine, chatId);
   }

@@ -21,7 +21,6 @@ const PROMPT_KEY = 'chat:card-prompt:';
 /** The same for a note about an approved call that has run. It starts no turn. */
 const CHANGE_KEY = 'chat:card-change:';
 
-/** Call in the decision's transaction. `details` is the approved input, or the reason of a rejection. */
 export function decided(
   engine: ChatToolsEngine,
   message: Message,
@@ -78,10 +77,7 @@ export function resumePostponed(engine: ChatToolsEngine): void {
   }
 }
 
-/**
- * Everything that the chat's agent does not know yet of its cards, oldest first. `needsTurn` is false if these are only
- * notes about calls that have run.
- */
+/** Sorted, oldest first. `needsTurn` is false if these are only notes about calls that have run. */
 export function untoldCards(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
@@ -111,7 +107,6 @@ export function forgetCards({ store }: Pick<Engine, 'store'>, messageIds: readon
   });
 }
 
-/** Why a new turn of the chat could not carry out an approved action now; null if it can. */
 export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | null {
   const { store, chatRun, harnessOrder } = engine;
   if (engine.norvRemaining() <= 0) return engine.norvLimitNote(chatId);

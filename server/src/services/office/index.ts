@@ -100,7 +100,10 @@ export class Office {
     return { active: this.#slots.active, waiting: this.#slots.waiting, owners };
   }
 
-  /** Renders HTML in the agent's container. Relative paths start at `base`, and files are loaded only from `roots`. */
+  /**
+   * Renders HTML as a PDF in the agent's container, which must be a local one. Relative paths start at `base`, and
+   * files are loaded only from `roots`. Never rejects.
+   */
   renderPdf(
     execution: Execution,
     html: string,

@@ -27,7 +27,6 @@ export interface ChangeOptions {
   norv?: boolean;
 }
 
-/** Posts a card that proposes to change settings of the agent, or returns why the change cannot be proposed. */
 export function proposeChange(
   engine: SettingCardsEngine,
   agent: Agent,

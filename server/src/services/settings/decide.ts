@@ -39,10 +39,11 @@ interface OpenCard {
 }
 
 /**
- * Decides a card. The work is synchronous, so no second decision and no other change can happen between the check that
- * the card is open and its closing. Only decisions about projects are asynchronous: `isDeciding` refuses a second one.
+ * Decides a card and returns its message. The work is synchronous, so no second decision and no other change can happen
+ * between the check that the card is open and its closing. Only decisions about projects are asynchronous: `isDeciding`
+ * refuses a second one.
  */
-export function decide(
+export function decideSettingCard(
   engine: SettingCardsEngine,
   messageId: string,
   decision: SettingDecision,

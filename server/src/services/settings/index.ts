@@ -15,7 +15,7 @@ import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import type { MemoryPlace } from '#services/config/memory-files.ts';
 import { type ChangeOptions, proposeChange } from './change.ts';
-import { decide } from './decide.ts';
+import { decideSettingCard } from './decide.ts';
 import type { SettingCard, SettingLocation } from './post.ts';
 import * as remember from './remember.ts';
 import { proposeRule } from './rule.ts';
@@ -48,8 +48,8 @@ export class Settings {
   }
 
   /**
-   * Proposes a change of the agent's settings, or returns why that is impossible. `fields` may hold anything, as it
-   * comes from a model.
+   * Posts a card that proposes to change settings of the agent, or returns why that is impossible. `fields` may hold
+   * anything, as it comes from a model.
    */
   proposeChange(
     agent: Agent,
@@ -60,7 +60,6 @@ export class Settings {
     return proposeChange(this.#engine, agent, fields, location, options);
   }
 
-  /** Proposes an approval rule for this person. Returns the answer for the agent. */
   proposeRule(agent: Agent, personId: string, rule: unknown, location: SettingLocation): string {
     return proposeRule(this.#engine, agent, personId, rule, location);
   }
@@ -99,7 +98,7 @@ export class Settings {
     remember.withdrawLines(this.#engine, place, lines);
   }
 
-  /** Asks the person on a card whether the agent may learn a lesson. */
+  /** Asks the person on a card whether the agent may learn a lesson. Needed for the first lesson on a topic. */
   proposeLesson(
     agent: Agent,
     location: SettingLocation,
@@ -115,8 +114,7 @@ export class Settings {
     return remember.proposeNorvRemember(this.#engine, chatId, fact, rationale);
   }
 
-  /** A person accepts or rejects a card; returns its message. */
   decide(messageId: string, decision: SettingDecision, person: string): Message | Promise<Message> {
-    return decide(this.#engine, messageId, decision, person);
+    return decideSettingCard(this.#engine, messageId, decision, person);
   }
 }

@@ -229,7 +229,6 @@ function notYours({ store }: SettingCardsEngine, scope: MemoryScope, agent: Agen
   return `Das steht ${where}, und das ändert nur ${userName(store, owner) ?? 'der Besitzer'}.`;
 }
 
-/** Proposes a corrected sentence for the memory file that still has the line with the earlier one. */
 export function proposeCorrection(
   engine: SettingCardsEngine,
   agent: Agent,
@@ -242,7 +241,6 @@ export function proposeCorrection(
   rememberCard(engine, agent, scope, fact, { chatId, taskId: null });
 }
 
-/** Closes the open proposals to remember a fact that no longer holds. */
 export function withdrawFact(
   engine: SettingCardsEngine,
   { text, userId: owner = null, agentId, scope }: MemoryEntry,
@@ -253,7 +251,6 @@ export function withdrawFact(
   );
 }
 
-/** Closes the open proposals to remember lines that were removed from this memory file. */
 export function withdrawLines(
   engine: SettingCardsEngine,
   { scope, agent, userId }: MemoryPlace,
@@ -291,7 +288,6 @@ function withdraw(
   }
 }
 
-/** Proposes an often used fact of the long-term memory for a memory file. Returns whether a card was posted. */
 export function proposeRemember(
   engine: SettingCardsEngine,
   agent: Agent,
@@ -305,7 +301,6 @@ export function proposeRemember(
   return rememberCard(engine, agent, scope, { text, rationale }, location, { promoted: true }) === 'posted';
 }
 
-/** Proposes a fact that the reception learned about the person. */
 export function proposeNorvRemember(
   engine: SettingCardsEngine,
   chatId: string,
@@ -325,7 +320,6 @@ const RECEPTION_REFUSAL = {
   full: 'das Gedächtnis ist voll — auf der Gedächtnis-Seite aufräumen',
 };
 
-/** Asks the person whether the agent may learn a lesson. Needed for the first lesson on a topic. */
 export function proposeLesson(
   engine: SettingCardsEngine,
   agent: Agent,

@@ -35,10 +35,7 @@ const HANDLERS: Readonly<Record<SettingTool, Handler>> = {
   propose_rule: proposeRuleTool,
 };
 
-/**
- * Creates the tools for a run. In a warm process they outlive the turn, so each call reads the agent and the chat
- * again.
- */
+/** The tools of a warm process outlive the turn, so each call reads the agent and the chat again. */
 export function settingTools(
   engine: SettingCardsEngine,
   agentId: string,

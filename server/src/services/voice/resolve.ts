@@ -62,10 +62,7 @@ export async function proposals(
   });
 }
 
-/**
- * Implements `Voices.bulkProposal`. Pauses between agents, because this takes seconds with hundreds of agents and
- * thousands of voices.
- */
+/** Pauses between agents, because this takes seconds with hundreds of agents and thousands of voices. */
 export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
   const connected = voices.connectedIds();
   if (connected.length === 0) return [];

@@ -83,7 +83,6 @@ const HELPER_RUNS = 'helper-runs';
 const ATTACHMENTS = '.norv-attachments';
 const MAX_TRIES = 3;
 
-/** Runs the job on the first available harness. If that has no quota left, tries the next one. */
 export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInput): Promise<HelperRunResult> {
   // Codex and Grok count as unavailable until the computers are ready.
   if (engine.computer) await engine.computer.ready;
@@ -221,8 +220,8 @@ function removeRunFolder(folder: string, root: string, trash: string): void {
 }
 
 /**
- * Removes the folders of runs that were interrupted by the daemon's end. Their containers may still be running and
- * replace files with links, so the whole folder is moved to the trash first.
+ * The containers of interrupted runs may still be running and replace files with links, so the whole folder is moved to
+ * the trash first.
  */
 export function removeLeftovers(dataDir: string): void {
   const folder = join(dataDir, HELPER_RUNS);

@@ -246,7 +246,10 @@ export class HarnessOrder {
 
   // Jobs without an agent
 
-  /** Runs a small model job. Never rejects: the result describes a failure. */
+  /**
+   * Runs a small model job on the first available harness, or on the next one if that has no quota left. Never rejects:
+   * the result describes a failure.
+   */
   helperRun(input: HelperRunInput): Promise<HelperRunResult> {
     return helperRun(this.#engine, input);
   }

@@ -34,7 +34,6 @@ const NO_RENDERER =
  */
 export type PdfResult = { ok: true; pdf: Uint8Array; warnings: string[] } | { ok: false; error: string };
 
-/** Renders a PDF. `execution` must belong to a local container. Never rejects. */
 export async function renderPdf(
   execution: Execution,
   html: string,

@@ -19,8 +19,9 @@
  * - Plan turns through `planFirst` (`pass/turns.ts`), which gives each agent one turn for all its reasons and remembers
  *   the messages that its prompt must hold in full.
  * - Whatever ends a pass goes through `rest` (`pass/rest.ts`).
- * - When nobody is planned in a work round, `drive` (`work.ts`) lets it wait for its open tasks or starts the lead; a
- *   task that ends reaches the round through `groups.taskEnded`, and without that call the round would wait for ever.
+ * - When nobody is planned in a work round, `driveRound` (`work.ts`) lets it wait for its open tasks or starts the
+ *   lead. A task that ends reaches the round through `groups.taskEnded`, and without that call the round would wait for
+ *   ever.
  * - A task in a round uses the rights of the person who requested it only while they take part, and afterwards those of
  *   the round's creator (`store.taskOwner`).
  * - When the first person joins, `tasks.roundShared` begins the running tasks anew, without the creator's own apps and
@@ -69,18 +70,16 @@ export class Groups {
     return setup.create(this.#engine, values, userId, actor);
   }
 
-  /** The direct message of two people, created if there is none. */
   openDm(userId: string, otherId: unknown): Chat {
     return setup.openDm(this.#engine, userId, otherId);
   }
 
-  /** Creates a round from a direct chat and a second agent. */
   fromDirect(chatId: string, agentId: unknown, userId: string): Promise<Chat> {
-    return setup.fromDirect(this.#engine, chatId, agentId, userId);
+    return setup.roundFromDirect(this.#engine, chatId, agentId, userId);
   }
 
   update(chatId: string, patch: RoundPatch): Chat {
-    return setup.update(this.#engine, chatId, patch);
+    return setup.updateRound(this.#engine, chatId, patch);
   }
 
   /** The state of a round with its current and next speakers; null for other chats. */
@@ -126,10 +125,10 @@ export class Groups {
   }
 
   typing(chatId: string, userId: string, on: boolean): { ok: true } {
-    return members.typing(this.#engine, chatId, userId, on);
+    return members.emitTyping(this.#engine, chatId, userId, on);
   }
 
-  /** The names of a round's people as part of a sentence. */
+  /** The names of a round's people for a sentence: "Olga, Mia und Tom". */
   humanNames(chatId: string): string {
     return humanNames(this.#engine, chatId);
   }
@@ -140,19 +139,19 @@ export class Groups {
     return normalizeMentions(text, [...agents, ...humans(this.#engine, chatId)]);
   }
 
-  /** The thread of a reply to this message. */
+  /** The thread of a reply to this message; null for the main history. A reply to a reply stays in its thread. */
   threadFor(chatId: string, parentId: unknown): string | null {
     return members.threadFor(this.#engine, chatId, parentId);
   }
 
   // Passes
 
-  /** Starts the round with this message as the agent's first post. */
+  /** Starts a new round with this text as its topic. The author may be an agent that is not a member. */
   kickoff(chat: Chat, text: string, agentId: string, { external = false } = {}): Message {
     return starts.kickoff(this.#engine, chat, text, agentId, external);
   }
 
-  /** Starts a new pass for a person's message. */
+  /** Starts a new pass for a person's message, which takes precedence over everything that is planned. */
   humanMessage(chat: Chat, message: Message): void {
     starts.humanMessage(this.#engine, chat, message);
   }
@@ -176,57 +175,55 @@ export class Groups {
     return starts.wake(this.#engine, chatId, agentId, reason, onDone, options);
   }
 
-  /** Runs the next step of a pass. Call only from a job in the chat's queue. */
+  /**
+   * Runs the next step of a pass. Call only from a job in the chat's queue. Does nothing if the pass has been replaced
+   * since the job was queued. If the step fails, the pass rests.
+   */
   step(chatId: string, live: Live): Promise<void> {
     return step(this.#engine, chatId, live);
   }
 
-  /** Cancels the running post and drops all planned ones. Returns false if there were none. */
+  /** Cancels the running post and drops all planned turns. Returns false if there was nothing to stop. */
   stop(chatId: string): boolean {
     return controls.stop(this.#engine, chatId);
   }
 
-  /** Does the same for a round that is being deleted. */
+  /** Cancels the running post and clears the state of a deleted round. The caller ends its commitments and routines. */
   forget(chatId: string): void {
     controls.forget(this.#engine, chatId);
   }
 
   pause(chatId: string, userId: string): Chat {
-    return controls.pause(this.#engine, chatId, userId);
+    return controls.pauseRound(this.#engine, chatId, userId);
   }
 
   resume(chatId: string, action: 'continue' | 'lead' | 'stop', userId: string): Chat {
-    return controls.resume(this.#engine, chatId, action, userId);
+    return controls.resumeRound(this.#engine, chatId, action, userId);
   }
 
   continueWithoutMe(chatId: string, userId: string): Chat {
     return controls.continueWithoutMe(this.#engine, chatId, userId);
   }
 
-  /** Ends the wait for an answer without giving one. The round rests. */
   dismiss(chatId: string, userId: string): Chat {
-    return controls.dismiss(this.#engine, chatId, userId);
+    return controls.dismissRoundQuestion(this.#engine, chatId, userId);
   }
 
   // Work rounds and summaries
 
-  /** In a work round without a planned turn, plans one for the lead. Returns whether it did. */
   drive(chatId: string, live: Live): boolean {
-    return work.drive(this.#engine, chatId, live);
+    return work.driveRound(this.#engine, chatId, live);
   }
 
-  /** Handles a lead that passed (`error` is null) or failed on such a turn. */
   drivePassed(chatId: string, live: Live, turn: Turn, error: string | null): void {
     work.drivePassed(this.#engine, chatId, live, turn, error);
   }
 
-  /** Marks the result of a work round as seen by a person. */
   resultSeen(messageId: string): Message {
-    return work.resultSeen(this.#engine, messageId);
+    return work.roundResultSeen(this.#engine, messageId);
   }
 
-  /** Writes a summary in the background if the resting round needs one. */
   summarizeSoon(chatId: string): void {
-    summaries.summarizeSoon(this.#engine, chatId);
+    summaries.summarizeRoundSoon(this.#engine, chatId);
   }
 }

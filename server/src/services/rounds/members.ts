@@ -50,7 +50,6 @@ export function removeMember(engine: RoundsEngine, chatId: string, agentId: stri
   return mustGroup(engine, chatId);
 }
 
-/** Removes a deleted agent from all its rounds. */
 export function agentArchived(engine: RoundsEngine, agentId: string): void {
   const { store } = engine;
   for (const chatId of store.groupIdsForAgent(agentId)) {
@@ -149,14 +148,13 @@ function postMembership(engine: RoundsEngine, chatId: string, text: string): voi
 }
 
 /** Emits that a person is typing to the other people. Agents are not told. */
-export function typing(engine: RoundsEngine, chatId: string, userId: string, on: boolean): { ok: true } {
+export function emitTyping(engine: RoundsEngine, chatId: string, userId: string, on: boolean): { ok: true } {
   const { store } = engine;
   if (!store.isRound(chatId) || store.chatDeleted(chatId)) mustGroup(engine, chatId);
   if (store.sharedRound(chatId)) engine.emit({ type: 'chat.typing', chatId, userId, on });
   return { ok: true };
 }
 
-/** The thread of a reply to this message; null for the main history. A reply to a reply stays in its thread. */
 export function threadFor(engine: RoundsEngine, chatId: string, parentId: unknown): string | null {
   if (parentId === undefined || parentId === null || parentId === '') return null;
   const parent = typeof parentId === 'string' ? engine.store.message(parentId) : null;

@@ -34,7 +34,6 @@ export function humans(engine: WithStore, chatId: string): MentionPerson[] {
   return peopleOf(engine, chatId).flatMap(({ userId, name }) => (name ? { id: userId, name } : []));
 }
 
-/** The names of a round's people for a sentence: "Olga, Mia und Tom". */
 export function humanNames(engine: WithStore, chatId: string): string {
   if (engine.store.chatOwner(chatId) === null) return 'Nutzer';
   return joinNames(peopleOf(engine, chatId).map(({ name }) => name ?? 'Nutzer'));

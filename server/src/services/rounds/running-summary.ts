@@ -19,7 +19,7 @@ const MAX_MESSAGES = 200;
 const LINE_MAX = 600;
 
 /** Writes a summary in the background if the resting round has enough new messages. */
-export function summarizeSoon(engine: RoundsEngine, chatId: string): void {
+export function summarizeRoundSoon(engine: RoundsEngine, chatId: string): void {
   const { store, groups } = engine;
   const { summarizing } = groups.passes;
   if (summarizing.has(chatId) || store.groupMembers(chatId).length === 0) return;

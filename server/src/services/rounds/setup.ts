@@ -150,7 +150,7 @@ export function openDm(engine: RoundsEngine, userId: string, otherId: unknown): 
  * Creates a round from a direct chat and a second agent. The round opens with a summary, and the direct chat is not
  * changed.
  */
-export async function fromDirect(
+export async function roundFromDirect(
   engine: RoundsEngine,
   chatId: string,
   otherId: unknown,
@@ -221,7 +221,7 @@ async function openingOf(
 }
 
 /** Changes the fields that the patch has. If one is refused, nothing changes. */
-export function update(engine: RoundsEngine, chatId: string, patch: RoundPatch): Chat {
+export function updateRound(engine: RoundsEngine, chatId: string, patch: RoundPatch): Chat {
   const { store } = engine;
   const round = mustRound(engine, chatId);
   const memberIds = store.groupMembers(chatId).map(({ agentId }) => agentId);

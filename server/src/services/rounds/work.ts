@@ -36,8 +36,11 @@ function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
   return store.groupMembers(chatId).find(({ role }) => role === 'lead');
 }
 
-/** Plans a turn for the lead if no turn is planned. Returns false if the pass rests or pauses instead. */
-export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean {
+/**
+ * Plans a turn for the lead. Call when nobody is planned in a work round. Returns false if the pass rests or pauses
+ * instead.
+ */
+export function driveRound(engine: RoundsEngine, chatId: string, live: Live): boolean {
   if (restForTasks(engine, chatId, live)) return false;
   const lead = leadOf(engine, chatId);
   if (!lead) {
@@ -217,7 +220,7 @@ function workPosts({ store }: RoundsEngine, chatId: string, since: string): numb
 }
 
 /** Marks a work round's result as seen, so that it no longer appears as waiting for the person. */
-export function resultSeen(engine: RoundsEngine, messageId: string): Message {
+export function roundResultSeen(engine: RoundsEngine, messageId: string): Message {
   const card = engine.store.message(messageId)?.card;
   if (card?.type !== 'round-result') throw new HttpError(404, 'Kein Ergebnis einer Arbeitsrunde gefunden');
   return changeCard(engine, messageId, { ...card, status: 'seen' });

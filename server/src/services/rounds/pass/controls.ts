@@ -18,7 +18,6 @@ import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-/** Cancels the running post and drops all planned turns. Returns false if there was nothing to stop. */
 export function stop(engine: RoundsEngine, chatId: string): boolean {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
@@ -39,7 +38,6 @@ export function stop(engine: RoundsEngine, chatId: string): boolean {
   return live !== undefined || wasRunning || hadPlan;
 }
 
-/** Clears the state of a deleted round. The caller ends its commitments and routines. */
 export function forget(engine: RoundsEngine, chatId: string): void {
   const { passes } = engine.groups;
   const last = engine.store.lastCycle(chatId);
@@ -53,7 +51,7 @@ export function forget(engine: RoundsEngine, chatId: string): void {
 }
 
 /** Pauses a pass without a card. A running post may finish, and the agents it mentions speak first after the pause. */
-export function pause(engine: RoundsEngine, chatId: string, userId: string): Chat {
+export function pauseRound(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const live = groups.passes.live.get(chatId);
@@ -63,7 +61,7 @@ export function pause(engine: RoundsEngine, chatId: string, userId: string): Cha
   return mustGroup(engine, chatId);
 }
 
-export function resume(
+export function resumeRound(
   engine: RoundsEngine,
   chatId: string,
   action: 'continue' | 'lead' | 'stop',
@@ -119,7 +117,7 @@ function waitingCycle({ store, groups }: RoundsEngine, chatId: string): GroupCyc
 /**
  * Ends the wait for an answer without giving one, and the round rests. A finished task may still continue the pass.
  */
-export function dismiss(engine: RoundsEngine, chatId: string, userId: string): Chat {
+export function dismissRoundQuestion(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const { id: cycleId } = waitingCycle(engine, chatId);

@@ -58,7 +58,6 @@ function isOpenStatus(status: string): boolean {
   return status === 'running' || status === 'paused' || status === 'waiting';
 }
 
-/** Starts a new round with its topic. The author may be an agent that is not a member. */
 export function kickoff(
   engine: RoundsEngine,
   { id: chatId }: Chat,
@@ -105,7 +104,6 @@ function markMentions(engine: RoundsEngine, messageId: string): Message {
   return { ...message, mentions };
 }
 
-/** Starts a pass for a person's message, which takes precedence over everything that is planned. */
 export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: messageId }: Message): void {
   const { store, externalBudget } = engine;
   resolvePauseCards(engine, chatId, 'answered');
@@ -191,10 +189,6 @@ function joinExternal({ groups }: RoundsEngine, live: Live, tasks: number): void
   groups.passes.external.set(live.cycleId, live.external);
 }
 
-/**
- * Plans a turn for an agent after a wake-up. `onDone` is called once: with the result, or without one if the turn was
- * dropped.
- */
 export function wake(
   engine: RoundsEngine,
   chatId: string,

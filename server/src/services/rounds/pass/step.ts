@@ -14,9 +14,6 @@ import { budgetKey, pauseAt, rest, restClosed } from './rest.ts';
 import { speak } from './speak.ts';
 import { isCurrent, type Live, schedule } from './state.ts';
 
-/**
- * Runs one step. Does nothing if the pass has been replaced since this was queued. If the step fails, the pass rests.
- */
 export async function step(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
   if (!isCurrent(engine, chatId, live)) return;
   try {

@@ -31,10 +31,6 @@ const HELD_PROMPTS_MAX = 5;
 /** The statuses of tasks that a hold pauses. A blocked task may have hit the cost limit itself. */
 const TO_PAUSE: readonly TaskStatus[] = ['running', 'new', 'waiting', 'blocked'];
 
-/**
- * Keeps the prompt of a run that a hold forbids, and returns the hint for its task. Returns null if the run may start.
- * May be repeated for the same run.
- */
 export function holdStart(engine: MissionsEngine, taskId: string, prompt: string): string | null {
   const { store } = engine;
   const running = runningStepOfTask(store, taskId);

@@ -152,8 +152,8 @@ export class Missions {
   }
 
   /**
-   * Call before each run of a task. If the task is a step of a mission that is held at the cost limit, keeps the
-   * prompt for later and returns the hint for the paused task; otherwise returns null.
+   * Call before each run of a task. If the task is a step of a mission that is held at the cost limit, keeps the prompt
+   * for later and returns the hint for the paused task; otherwise returns null. May be repeated for the same run.
    */
   holdStart(taskId: string, prompt: string): string | null {
     return holdStart(this.#engine, taskId, prompt);

@@ -88,7 +88,6 @@ const PROPOSE_PLAN_TOOL = {
   ),
 };
 
-/** The tool for one run of the CEO in one chat. `wake` returns whether the run currently has no person's request. */
 export function proposeTool(
   engine: MissionsEngine,
   ceo: Agent,

@@ -8,14 +8,14 @@ import type { Routine } from '@norv/shared/records/routine';
 import type { NewMessage } from '#db/store/messages.ts';
 import { emitMessage } from '../announce.ts';
 import type { RoutinesEngine } from './types.ts';
-import { withInfo } from './with-info.ts';
+import { routineWithInfo } from './with-info.ts';
 
 /** Emits the routine after the commit, with the values that are stored then. */
 export function emitRoutine(engine: RoutinesEngine, routineId: string): void {
   const { store } = engine;
   store.afterCommit(() => {
     const routine = store.routine(routineId);
-    if (routine) engine.emit({ type: 'routine.updated', routine: withInfo(engine, routine, engine.now()) });
+    if (routine) engine.emit({ type: 'routine.updated', routine: routineWithInfo(engine, routine) });
   });
 }
 

@@ -13,12 +13,12 @@ import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from
 import { generateWebhook, keepsAddress } from './webhook.ts';
 
 /**
- * Sets up a proposed routine or rejects it. The routine, its token, the end of the replaced routine and the card's new
- * state are stored in one transaction. One proposal therefore creates at most one routine, even after several clicks or
- * a crash. A webhook routine that replaces one of the same kind changes it in place, because another service knows its
- * address.
+ * Sets up a proposed routine or rejects it. The caller checks that the person may do so. The routine, its token, the
+ * end of the replaced routine and the card's new state are stored in one transaction. One proposal therefore creates at
+ * most one routine, even after several clicks or a crash. A webhook routine that replaces one of the same kind changes
+ * it in place, because another service knows its address.
  */
-export function decide(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
+export function decideRoutine(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
   const { store } = engine;
   const message = store.message(messageId);
   const card = message?.card;

@@ -33,14 +33,14 @@ import type { Message } from '@norv/shared/records/message';
 import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { change, end, requireRoutine } from './change.ts';
-import { decide } from './decide.ts';
+import { decideRoutine } from './decide.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
 import { routineTools, type ToolPlace } from './tools.ts';
 import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp, WebhookReply } from './types.ts';
 import { runEnd, runRead, runStarted, wakeCallText } from './wake-ups.ts';
-import { generateWebhook, receive, tokenMatches, webhookUrl } from './webhook.ts';
-import { publicRun, withInfo } from './with-info.ts';
+import { generateWebhook, receive, webhookTokenMatches, webhookUrl } from './webhook.ts';
+import { publicRun, routineWithInfo } from './with-info.ts';
 
 const MINUTE = 60_000;
 const SHOWN_RUNS = 20;
@@ -70,7 +70,7 @@ export class Routines {
   }
 
   withInfo(routine: Routine, now = this.engine.now()): Routine {
-    return withInfo(this.engine, routine, now);
+    return routineWithInfo(this.engine, routine, now);
   }
 
   /** The newest slots with their outcomes. */
@@ -97,9 +97,8 @@ export class Routines {
     return routineTools(this.engine, agent, place);
   }
 
-  /** Decides the card of a proposal. The caller checks that the person may do so. */
   decide(messageId: string, decision: RoutineDecision): Message {
-    return decide(this.engine, messageId, decision);
+    return decideRoutine(this.engine, messageId, decision);
   }
 
   /** Applies a person's changes. Ignores fields that cannot be changed. */
@@ -147,14 +146,13 @@ export class Routines {
     runRead(this, routineId);
   }
 
-  /** Records the end of a wake-up. Call exactly once for each, whatever its outcome. */
+  /** Records the end of a wake-up. Call exactly once for each, whatever its outcome. Never throws. */
   runEnd(routineId: string, outcome: RunOutcome): void {
     runEnd(this, routineId, outcome);
   }
 
   // Webhooks
 
-  /** Makes a new token. The old address stops working. */
   generateWebhook(routineId: string): string {
     return generateWebhook(this.engine, routineId);
   }
@@ -164,7 +162,7 @@ export class Routines {
   }
 
   tokenMatches(routineId: string, token: string): boolean {
-    return tokenMatches(this.engine, routineId, token);
+    return webhookTokenMatches(this.engine, routineId, token);
   }
 
   /** Accepts or refuses a call from outside, and returns the answer for its sender. */

@@ -18,15 +18,15 @@ export function wakeCallText(routines: Routines, routineId: string): string | nu
   return routine.trigger === 'webhook' ? webhookWakeCall(routines, routine) : timeWakeText(routine, now());
 }
 
-/** Notes the run, so that a tick notices if it hangs. */
+/** With the run's id, a tick notices if the run hangs. */
 export function runStarted({ running }: Routines, routineId: string, runId: string): void {
   const wakeUp = running.get(routineId);
   if (wakeUp) wakeUp.runId = runId;
 }
 
 /**
- * Records the run in its slot, and marks its webhook events as processed. The agent may act on them from now on, so a
- * restart does not repeat the wake-up. It tells people instead (`tick.ts`).
+ * The agent may act on the wake-up and its webhook events from now on, so a restart does not repeat them. It tells
+ * people instead (`tick.ts`).
  */
 export function runRead({ engine, running }: Routines, routineId: string): void {
   const { store } = engine;
@@ -46,8 +46,8 @@ export function runRead({ engine, running }: Routines, routineId: string): void 
 }
 
 /**
- * Stores the outcome of a wake-up. Never throws. The routine stays in `running` until the outcome is stored, because a
- * tick would otherwise take it for a run that a restart interrupted.
+ * The routine stays in `running` until the outcome is stored, because a tick would otherwise take it for a run that a
+ * restart interrupted.
  */
 export function runEnd(routines: Routines, routineId: string, outcome: RunOutcome): void {
   let mayContinue = false;

@@ -35,7 +35,7 @@ const EVENT_STORE_MAX = 16_000;
 const EVENTS_PER_RUN = 10;
 const FILLED_TEXT_MAX = 2 * TEXT_MAX;
 
-/** Replaces the token, which invalidates the previous address. */
+/** Makes a new token and returns it. The old address stops working. */
 export function generateWebhook({ store, vault }: RoutinesEngine, routineId: string): string {
   requireWebhook(store.routine(routineId));
   const { token, hash, sealed } = newHookToken(vault.key);
@@ -72,13 +72,13 @@ function requireWebhook(routine: Routine | null): void {
   }
 }
 
-export function tokenMatches({ store }: RoutinesEngine, routineId: string, token: string): boolean {
+export function webhookTokenMatches({ store }: RoutinesEngine, routineId: string, token: string): boolean {
   return hookTokenMatches(store.routineWebhook(routineId).hash, token);
 }
 
 const refusal = (status: number, error: string): WebhookReply => ({ status, body: { error } });
 
-/** Accepts or refuses one call. Contains no `await`, so simultaneous calls cannot exceed the daily limit. */
+/** Must contain no `await`, so that simultaneous calls cannot exceed the daily limit. */
 export function receive(
   routines: Routines,
   routineId: string,
@@ -92,7 +92,7 @@ export function receive(
   const isKnown =
     routine?.trigger === 'webhook' &&
     routine.status !== 'ended' &&
-    (token === PROBE || tokenMatches(engine, routineId, token));
+    (token === PROBE || webhookTokenMatches(engine, routineId, token));
   if (!isKnown) return refusal(404, 'Unbekannter Webhook');
   if (routine.status === 'paused' || restingHint(engine, routine)) return refusal(409, 'Routine pausiert');
 

@@ -7,7 +7,12 @@ import type { RoutinesEngine } from './types.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
 /** Adds the computed fields to a routine. */
-export function withInfo({ store }: Pick<RoutinesEngine, 'store'>, routine: Routine, now: Date): Routine {
+export function routineWithInfo(
+  engine: Pick<RoutinesEngine, 'store' | 'now'>,
+  routine: Routine,
+  now = engine.now(),
+): Routine {
+  const { store } = engine;
   const { id, status, alsoAtNight } = routine;
   const resting = status === 'active' ? restingHint({ store }, routine) : null;
   const hint = resting ?? routine.hint;

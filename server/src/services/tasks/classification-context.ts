@@ -11,7 +11,14 @@ import { FILES_ON_DISK } from '#services/approval/policy/paths.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { isOutsideKey, readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
-import { foreignProjectTask, outsideProject, projectOf, runFolder, runKey, workFolder } from './folders.ts';
+import {
+  foreignProjectTask,
+  outsideProject,
+  projectOf,
+  runFolder,
+  taskRunKey,
+  workFolder,
+} from './folders.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 
 type FileRules = Pick<
@@ -93,7 +100,7 @@ function fileRulesWithoutRun(engine: TasksEngine, agentId: string | null, taskId
   const project = outsideProject(engine, taskId);
   return fileRules(engine, {
     taskId,
-    computerKey: runKey(engine, agentId, taskId),
+    computerKey: taskRunKey(engine, agentId, taskId),
     workDir: workFolder(engine, agentId, taskId),
     runDir: runFolder(engine, agentId, taskId),
     readOnly: project ? [project] : [],

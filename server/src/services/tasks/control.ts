@@ -75,7 +75,7 @@ export function stopRuns(engine: TasksEngine, matches: (run: RunMark) => boolean
   return taskIds.length;
 }
 
-export function resumeInterrupted(engine: TasksEngine): void {
+export function resumeInterruptedTasks(engine: TasksEngine): void {
   const { store, tasks } = engine;
   bookInterruptedRuns(engine);
   const forgotten = store

@@ -53,7 +53,7 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
   return task;
 }
 
-export function storeMessage(engine: TasksEngine, taskId: string, text: string, userId: string): Message {
+export function addTaskMessage(engine: TasksEngine, taskId: string, text: string, userId: string): Message {
   const { store, tasks } = engine;
   const { chatId } = mustTask(engine, taskId);
   const trimmed = text.trim();
@@ -68,7 +68,7 @@ export function storeMessage(engine: TasksEngine, taskId: string, text: string, 
   return stored;
 }
 
-export function reachable(engine: TasksEngine, task: Task, agentId: string, chatId: string): boolean {
+export function taskReachable(engine: TasksEngine, task: Task, agentId: string, chatId: string): boolean {
   return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
 }
 

@@ -55,7 +55,7 @@ const FILE_GONE = 'Die Datei liegt nicht mehr dort. Vielleicht wurde sie verscho
 const SKILL_MD_MAX = 10 * 1024 * 1024;
 
 /** Opens a file of a result card. The caller has checked that the viewer sees the task, and closes the descriptor. */
-export function openFile(
+export function openTaskFile(
   engine: TaskFilesEngine,
   taskId: string,
   name: string,
@@ -110,7 +110,7 @@ export interface SharedFiles {
   others: string[];
 }
 
-/** Divides the result's files. The colleague chose their names and paths, so they must be made safe for a prompt. */
+/** The colleague chose the files' names and paths, so they must be made safe for a prompt. */
 export function sharedFiles(
   { tasks }: Pick<TaskFilesEngine, 'tasks'>,
   task: Task,
@@ -136,7 +136,6 @@ export function sharedFiles(
   return shared;
 }
 
-/** Reads mail attachments from paths that the run may read. `context` defaults to the task's. */
 export function attachmentFiles(
   engine: TaskFilesEngine,
   run: FileRun,
@@ -168,7 +167,6 @@ export function attachmentFiles(
   return { files };
 }
 
-/** Returns the file in the run folder that a URL field of an app's tool names. Null means that the value is no path. */
 export function urlFile(
   { tasks }: Pick<Engine, 'tasks'>,
   { agentId, runDir, external }: { agentId: string; runDir: string; external: boolean },
@@ -210,9 +208,6 @@ export function urlFile(
   }
 }
 
-/**
- * Writes a file into a folder below the agent's mount root, and replaces an existing one. Returns false if that fails.
- */
 export function writeIn(
   { tasks }: Pick<Engine, 'tasks'>,
   agentId: string,
@@ -231,10 +226,7 @@ export function writeIn(
   }
 }
 
-/**
- * Writes a file into the project's folder for results. If a file of this name exists, it is committed first: a person may
- * have edited it, and the history keeps that version. Returns false if the file could not be written.
- */
+/** A person may have edited the existing file. The commit keeps their version in the history. */
 export async function writeResult(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
   agentId: string,
@@ -252,10 +244,7 @@ export async function writeResult(
   return tasks.writeIn(agentId, folder, name, data, tool);
 }
 
-/**
- * Whether a skill file still has the safe form in which the daemon wrote it. An agent could add rights to the file, and
- * the harness would then skip the approval check.
- */
+/** An agent could add rights to the file, and the harness would then skip the approval check. */
 export function skillUntouched(
   { tasks }: Pick<Engine, 'tasks'>,
   { agentId, runDir }: Pick<RunContext, 'agentId' | 'runDir'>,

@@ -41,7 +41,7 @@ export function taskKey(engine: WorkFoldersEngine, agentId: string, taskId: stri
   return engine.workKey(agentId, engine.store.taskChat(taskId), taskId);
 }
 
-export function runKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
+export function taskRunKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const key = taskKey(engine, agentId, taskId);
   return externalOrigin(engine.store, taskId) ? outsideComputerKey(key) : key;
 }
@@ -57,7 +57,7 @@ export function isMirrored(project: Project): boolean {
 }
 
 export function runFolder(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
-  const keyed = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
+  const keyed = keyedFolder(engine, taskRunKey(engine, agentId, taskId), taskId);
   return folderToMove(engine, agentId, taskId, keyed) ?? keyed;
 }
 
@@ -71,7 +71,7 @@ export function workFolder(engine: WorkFoldersEngine, agentId: string, taskId: s
 export function followKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const project = projectOf(engine, taskId);
   if (project) attempt('Laufordner umziehen', () => moveRunFolder(engine, project, taskId));
-  const target = keyedFolder(engine, runKey(engine, agentId, taskId), taskId);
+  const target = keyedFolder(engine, taskRunKey(engine, agentId, taskId), taskId);
   const earlier = folderToMove(engine, agentId, taskId, target);
   if (!earlier) return target;
   try {

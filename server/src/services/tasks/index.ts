@@ -29,14 +29,14 @@ import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
-import { answerQuestion, cardDecided, expired, resultReturned, resultSeen } from './cards/decide.ts';
+import { answerQuestion, cardDecided, expired, resultReturned, taskResultSeen } from './cards/decide.ts';
 import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
 import { afterPause, CardWaits, canContinue, humanWait } from './cards/waits.ts';
 import { accessRequest } from './check/access.ts';
 import { check, checkGateway } from './check/index.ts';
 import { classContext, computerAccess } from './classification-context.ts';
 import * as control from './control.ts';
-import { create, delegatedIn, reachable, storeMessage } from './create.ts';
+import { addTaskMessage, create, delegatedIn, taskReachable } from './create.ts';
 import * as files from './files.ts';
 import * as folders from './folders.ts';
 import * as markers from './markers.ts';
@@ -100,7 +100,7 @@ export class Tasks {
    * run's prompt.
    */
   message(taskId: string, text: string, userId: string): Message {
-    return storeMessage(this.#engine, taskId, text, userId);
+    return addTaskMessage(this.#engine, taskId, text, userId);
   }
 
   /** Queues a run of the task and returns at once. */
@@ -135,7 +135,7 @@ export class Tasks {
 
   /**
    * Call after the first person besides its creator has joined a round. Its runs under way begin anew, without the
-   * creator's own apps and device.
+   * creator's own apps and device. A run that has delivered its result may still finish.
    */
   roundShared(chatId: string): void {
     restartForRound(this.#engine, chatId);
@@ -148,7 +148,7 @@ export class Tasks {
 
   /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
   resumeInterrupted(): void {
-    control.resumeInterrupted(this.#engine);
+    control.resumeInterruptedTasks(this.#engine);
   }
 
   /** Whether a run of the task is under way, including one that is still preparing. */
@@ -248,7 +248,7 @@ export class Tasks {
 
   /** Whether the agent may pass a person's words from this chat to the task. */
   reachable(task: Task, agentId: string, chatId: string): boolean {
-    return reachable(this.#engine, task, agentId, chatId);
+    return taskReachable(this.#engine, task, agentId, chatId);
   }
 
   // Computer keys and folders
@@ -260,7 +260,7 @@ export class Tasks {
 
   /** Returns the computer key under which the task runs. For an external task this is the outside form of `key`. */
   runKey(agentId: string, taskId: string): string {
-    return folders.runKey(this.#engine, agentId, taskId);
+    return folders.taskRunKey(this.#engine, agentId, taskId);
   }
 
   /** The task's run folder, which is the harness's working directory. */
@@ -354,7 +354,6 @@ export class Tasks {
     return checkGateway(this.#engine, run, tool, input, classification, rule, signal, options);
   }
 
-  /** Asks the person for access to a level, an app or a folder on their own computer. */
   accessRequest(run: RunContext, need: AccessNeed, tool: string, signal: AbortSignal): Promise<AccessAnswer> {
     return accessRequest(this.#engine, run, need, tool, signal);
   }
@@ -392,7 +391,7 @@ export class Tasks {
   }
 
   resultSeen(messageId: string): Message {
-    return resultSeen(this.#engine, messageId);
+    return taskResultSeen(this.#engine, messageId);
   }
 
   /** Call when a review sends a task's result back. Its cards then leave the inbox. */
@@ -439,18 +438,10 @@ export class Tasks {
     return supplements.takesSupplement(this.#engine, taskId);
   }
 
-  /**
-   * Takes what the task's person has said and decided during the run, and returns the note with it for the agent. Takes
-   * nothing if the call was aborted.
-   */
   takeNews(run: RunContext, signal: AbortSignal): string | null {
     return takeNews(this.#engine, run, signal);
   }
 
-  /**
-   * Returns the note with everything that the model did not know yet when it requested the present call. Before an
-   * action, pass its tool: an approval alone holds back no action.
-   */
   unreadNews(run: RunContext, signal: AbortSignal, action?: string): string | null {
     return unreadNews(this.#engine, run, signal, action);
   }
@@ -482,9 +473,8 @@ export class Tasks {
 
   // Files
 
-  /** Opens a file of the task for a person. The caller closes the descriptor. */
   openFile(taskId: string, name: string, userId: string): { path: string; fd: number } {
-    return files.openFile(this.#engine, taskId, name, userId);
+    return files.openTaskFile(this.#engine, taskId, name, userId);
   }
 
   /** The files of a task's result, divided into those that other agents can read and the others. */
@@ -492,12 +482,18 @@ export class Tasks {
     return files.sharedFiles(this.#engine, task, list);
   }
 
-  /** Writes a file below the agent's mount root without following links. Returns false if that fails. */
+  /**
+   * Writes a file below the agent's mount root without following links, and replaces an existing one. Returns false if
+   * that fails.
+   */
   writeIn(agentId: string, folder: string, name: string, data: string | Uint8Array, tool: string): boolean {
     return files.writeIn(this.#engine, agentId, folder, name, data, tool);
   }
 
-  /** Writes a file into the project's folder for results, after a commit of the version that it replaces. */
+  /**
+   * Writes a file into the project's folder for results, after a commit of the version that it replaces. Returns false
+   * if the file could not be written.
+   */
   writeResult(
     agentId: string,
     project: { id: string; folder: string },
@@ -508,7 +504,10 @@ export class Tasks {
     return files.writeResult(this.#engine, agentId, project, name, data, tool);
   }
 
-  /** Reads mail attachments from paths that the run may read. The error is a German reason. */
+  /**
+   * Reads mail attachments from paths that the run may read. `context` defaults to the task's. The error is a German
+   * reason.
+   */
   attachmentFiles(
     run: files.FileRun,
     paths: string[],
@@ -517,7 +516,10 @@ export class Tasks {
     return files.attachmentFiles(this.#engine, run, paths, context);
   }
 
-  /** Returns the file that a path in a URL field names. Null means that the value is no path and stays unchanged. */
+  /**
+   * Returns the file in the run folder that a URL field of an app's tool names. Null means that the value is no path
+   * and stays unchanged.
+   */
   urlFile(
     run: { agentId: string; runDir: string; external: boolean },
     value: string,
@@ -547,7 +549,6 @@ export class Tasks {
     return computerTools(this.#engine, run);
   }
 
-  /** Logs the run in with a stored web login. Returns the answer for the agent. */
   loginTool(run: RunContext, site: string, signal: AbortSignal): Promise<string> {
     return loginTool(this.#engine, run, site, signal);
   }
@@ -557,30 +558,23 @@ export class Tasks {
     return screen.screenFor(this.#engine, run, spot);
   }
 
-  /** Adds a picture to the task's timeline. Null if the person has been removed. */
   saveScreen(run: RunContext, jpeg: Uint8Array, title: string): Promise<Screen | null> {
     return screen.saveScreen(this.#engine, run, jpeg, title);
   }
 
-  /** Adds a picture of the browser to the timeline shortly after a browser action. Never fails. */
   screenshotLater(run: RunContext, title: string, ended?: Promise<void>): void {
     screen.screenshotLater(this.#engine, run, title, ended);
   }
 
   /** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
   async apply(computerKey: string, userId: string | null = null): Promise<Computer> {
-    return screen.takeOver(this.#engine, computerKey, userId);
+    return screen.takeOverScreen(this.#engine, computerKey, userId);
   }
 
-  /** A person hands the screen back. Closes their takeover cards with the note, and continues what waited. */
   async handBack(computerKey: string, note: string): Promise<Computer> {
-    return screen.handBack(this.#engine, computerKey, note);
+    return screen.handBackScreen(this.#engine, computerKey, note);
   }
 
-  /**
-   * Runs a stop or a reset of a computer. If this ends a person's control, the tasks that waited for the screen
-   * continue.
-   */
   endComputer(computerKey: string, end: () => Promise<void>): Promise<void> {
     return screen.endComputer(this.#engine, computerKey, end);
   }

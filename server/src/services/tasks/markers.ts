@@ -39,7 +39,6 @@ export function writeMarkers(
   if (flags.chain?.length) store.writeHeartbeat(chainKey(taskId), JSON.stringify(flags.chain));
 }
 
-/** How the task was created. */
 export function taskFlags(store: Store, taskId: string): TaskFlags {
   return {
     external: externalOrigin(store, taskId),
@@ -98,7 +97,7 @@ export function ranOnNode(store: Store, taskId: string): boolean {
   return hasMarker(store, nodeKey(taskId));
 }
 
-/** Returns the task's origin. Unlike the other markers, this one counts only if its value is readable. */
+/** Unlike the other markers, this one counts only if its value is readable. */
 export function taskOrigin(store: Store, taskId: string): TaskOrigin | null {
   const stored = parseJson(store.readHeartbeat(originKey(taskId))?.value);
   if (!isRecord(stored)) return null;

@@ -29,17 +29,22 @@ const SCREENSHOT_DELAY_MS = 1200;
 const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
-export function takeOver(engine: TasksEngine, key: string, userId: string | null): Computer {
+export async function takeOverScreen(
+  engine: TasksEngine,
+  key: string,
+  userId: string | null = null,
+): Promise<Computer> {
   const computer = mustComputer(engine);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
   return computer.apply(key, userId);
 }
 
 /**
- * Returns the screen to the agent and continues the tasks that waited for it. Must stay synchronous: with an `await`
- * between closing the cards and the restarts, a task could be started twice.
+ * Returns the screen from a person to the agent, closes their takeover cards with the note, and continues the tasks
+ * that waited for it. Must contain no `await`: between closing the cards and the restarts, a task could otherwise be
+ * started twice.
  */
-export function handBack(engine: TasksEngine, key: string, rawNote: string): Computer {
+export async function handBackScreen(engine: TasksEngine, key: string, rawNote: string): Promise<Computer> {
   const { store, webLogins } = engine;
   const computer = mustComputer(engine);
   const agentId = keyAgent(key);
@@ -85,8 +90,8 @@ export async function screenFor(
 }
 
 /**
- * Stores a picture of a run. Null if the run's person has been removed meanwhile: a picture can come a minute after a run
- * was stopped.
+ * Adds a picture to the task's timeline. Null if the task's person has been removed meanwhile: a picture can come a
+ * minute after a run was stopped.
  */
 export async function saveScreen(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit'>,
@@ -126,8 +131,9 @@ export async function removeOrphanedPictures(engine: Pick<Engine, 'store' | 'cfg
 }
 
 /**
- * Takes a picture of the result of a browser call, after `ended` resolves, because a slow page would be blank before.
- * The run may be over by then, or nothing can be stored. The picture is then missing, without an error for the run.
+ * Adds a picture of the browser to the task's timeline shortly after a browser action, and only once `ended` has
+ * resolved, because a slow page would be blank before. Never fails: if the run is over by then or nothing can be
+ * stored, the picture is missing.
  */
 export function screenshotLater(
   engine: TasksEngine,

@@ -8,8 +8,8 @@ const RESTART_PROMPT =
   'Zu der Runde ist ein weiterer Mensch gekommen. Dein Lauf hat deshalb neu begonnen: im Arbeitsordner der Runde, ohne die eigenen Apps und den Rechner dessen, der die Runde angelegt hat. Mach mit dem Auftrag weiter. Fehlt dir dafür jetzt etwas, sag es.';
 
 /**
- * Ends the runs under way and queues new ones. The old runs have the apps, the device and the folders of the round's
- * creator, and other people can see their steps from now on. A run that has delivered its result may still finish.
+ * The old runs have the apps, the device and the folders of the round's creator, and other people can see their steps
+ * from now on.
  */
 export function restartForRound(engine: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
   const { tasks } = engine;
@@ -24,7 +24,7 @@ export function restartForRound(engine: Pick<Engine, 'store' | 'tasks'>, chatId:
   }
 }
 
-/** Withdraws the permissions for single tasks, which were given for the apps and the computer of other people. */
+/** Permissions for single tasks were given for the apps and the computer of the people who took part then. */
 export function dropRoundGrants({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
   const { taskGrants, taskAccess } = tasks.state;
   for (const taskId of new Set([...taskGrants.keys(), ...taskAccess.keys()])) {

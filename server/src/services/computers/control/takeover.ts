@@ -8,7 +8,7 @@
  * Keep in mind:
  * - While a person controls a computer, the agent's browser calls wait, and clipboard and pastes go through `xclip` in
  *   the container.
- * - Routes call `tasks.apply` and `tasks.handBack`, and wrap a stop or reset in `tasks.endComputer`, because those also
+ * - Routes call `takeOverScreen` and `handBackScreen`, and wrap a stop or reset in `endComputer`, because those also
  *   continue the tasks that waited (`services/tasks/screen.ts`).
  * - Claude starts the browser's tool server itself and asks before each call. Codex and Grok cannot ask, so they get
  *   only `services/computers/browser-tools/proxy.ts`, which checks each call first.
@@ -19,12 +19,12 @@ import type { ComputerManager } from '../manager/index.ts';
 import { clearIdle, wake } from '../manager/stop.ts';
 import type { ControlWait, RuntimeState } from '../manager/types.ts';
 
-export function takeOver(manager: ComputerManager, key: string, userId: string | null): Computer {
+export function takeOverComputer(manager: ComputerManager, key: string, userId: string | null = null): Computer {
   clearIdle(manager.runtime(key));
   return manager.setInfo(key, { control: 'human', controlledBy: userId });
 }
 
-export function handBack(manager: ComputerManager, key: string): Computer {
+export function handBackComputer(manager: ComputerManager, key: string): Computer {
   const info = manager.setInfo(key, { control: 'agent', controlledBy: null });
   const state = manager.computer.get(key);
   if (state) wake(state.waitForAgent);

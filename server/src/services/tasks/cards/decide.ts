@@ -33,7 +33,6 @@ export function answerQuestion(engine: CardEngine, messageId: string, answer: st
   });
 }
 
-/** Closes the results of a task that goes on because a review has found defects. */
 export function resultReturned(engine: CardEngine, taskId: string): void {
   for (const { id, card } of engine.store.messagesForTask(taskId)) {
     if (card?.type !== 'result' || card.taskId !== taskId || card.returned) continue;
@@ -41,7 +40,7 @@ export function resultReturned(engine: CardEngine, taskId: string): void {
   }
 }
 
-export function resultSeen(engine: CardEngine, messageId: string): Message {
+export function taskResultSeen(engine: CardEngine, messageId: string): Message {
   const message = engine.store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'result') throw new HttpError(404, 'Kein Ergebnis gefunden');

@@ -72,7 +72,7 @@ export class CardWaits {
   }
 }
 
-/** Waits for a card. An external task does not wait: its run must end and release its share of the cost limit. */
+/** The run of an external task must end, so that it releases its share of the cost limit. */
 export function humanWait(
   { tasks }: Pick<Engine, 'tasks'>,
   run: RunContext,

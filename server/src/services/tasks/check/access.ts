@@ -24,7 +24,10 @@ export function isAccessKey(key: string | undefined): boolean {
   return key?.startsWith(ACCESS_KEY) ?? false;
 }
 
-/** Asks for access, unless the agent already has it. `tool` is the name of the computer-use tool without its prefix. */
+/**
+ * Asks the person for access to a level, an app or a folder on their own computer, unless the agent already has it.
+ * `tool` is the name of the computer-use tool without its prefix.
+ */
 export async function accessRequest(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   run: RunContext,

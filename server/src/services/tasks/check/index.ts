@@ -87,7 +87,7 @@ export async function checkGateway(
   classification: Classification,
   rule: ToolRule,
   signal: AbortSignal,
-  { files }: { files?: PlannedFile[] },
+  { files }: { files?: PlannedFile[] } = {},
 ): Promise<GatewayResult> {
   const result = await check(engine, run, tool, input, signal, { classification, rule, files });
   return result.behavior === 'allow'

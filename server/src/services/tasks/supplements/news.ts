@@ -16,8 +16,8 @@ type NewsEngine = Pick<Engine, 'store'>;
 
 /**
  * Returns the note with the news that the model did not know when it requested the present call: new ones, and those
- * that another call of the same message was answered with. With `action`, the name of the tool that the run is about to
- * use, returns them only if they could forbid it.
+ * that another call of the same message was answered with. Before an action, pass the name of its tool: news that could
+ * not forbid it, such as an approval, then hold nothing back.
  */
 export function unreadNews(
   engine: NewsEngine,
@@ -29,8 +29,9 @@ export function unreadNews(
 }
 
 /**
- * Takes the new ones and returns the note with them. Returns null if there are none, after the run's result, and during
- * a storage outage, which leaves them for a later call.
+ * Takes what the task's person has said and decided during the run, and returns the note with it for the agent. Returns
+ * null if there is nothing new, after the run's result, if the call was aborted, and during a storage outage, which
+ * leaves the news for a later call. With `action`, the name of a tool, also leaves news that could not forbid its use.
  */
 export function takeNews(
   { store }: NewsEngine,

@@ -60,8 +60,8 @@ export function computerTools(engine: TasksEngine, run: RunContext): McpToolDef[
 }
 
 /**
- * Logs in with a stored web login. A login that this run may not use is still passed to the web-login service, which
- * logs the attempt.
+ * Logs the run in with a stored web login, and returns the answer for the agent. A login that this run may not use is
+ * still passed to the web-login service, which logs the attempt.
  */
 export async function loginTool(
   engine: TasksEngine,

@@ -76,7 +76,6 @@ const KINDS: readonly FileKind[] = [
 /** Thrown to end a call with an answer for the agent. */
 class Refusal extends Error {}
 
-/** The tools for documents, spreadsheets, presentations and PDFs, in this order. */
 export function officeTools(
   engine: OfficeCall['engine'],
   run: OfficeRun,

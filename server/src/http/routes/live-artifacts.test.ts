@@ -1,36 +1,50 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, type Mock, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { instruct, startAction } from '#services/live/actions.ts';
+import { userWrite } from '#services/live/datasets/write.ts';
+import { createPush, pushStatesFor } from '#services/live/rules/push.ts';
+import { createRule } from '#services/live/rules/triggers.ts';
+import { configureHook, hookPath, hookStatus } from '#services/live/share/hook.ts';
+import { createLink, shareDatasets } from '#services/live/share/links.ts';
+import { approveSource } from '#services/live/sources/approve.ts';
+import { setLive, setPinned } from '#services/live/switch.ts';
+import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
+
+vi.mock(import('#services/live/actions.ts'), { spy: true });
+vi.mock(import('#services/live/datasets/write.ts'), { spy: true });
+vi.mock(import('#services/live/rules/push.ts'), { spy: true });
+vi.mock(import('#services/live/rules/triggers.ts'), { spy: true });
+vi.mock(import('#services/live/share/hook.ts'), { spy: true });
+vi.mock(import('#services/live/share/links.ts'), { spy: true });
+vi.mock(import('#services/live/sources/approve.ts'), { spy: true });
+vi.mock(import('#services/live/switch.ts'), { spy: true });
+vi.mock(import('#services/live/triggers/approval.ts'), { spy: true });
 
 afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** Creates a live page in a round of Olga and Mia. The services record their calls and refuse nothing. */
+/** What the routes call, each with the service as its first argument. */
+const CALLED = {
+  ...{ setLive, setPinned, userWrite, instruct, startAction, setTriggerPaused, approveSource },
+  ...{ createRule, createPush, configureHook, createLink, shareDatasets },
+};
+
+/** Creates a live page in a round of Olga and Mia. What the routes call is recorded, and refuses nothing. */
 async function withLivePage() {
   const calls: unknown[][] = [];
-  const noted = (...names: string[]) =>
-    Object.fromEntries(
-      names.map((name) => [
-        name,
-        (...args: unknown[]) => {
-          calls.push([name, ...args]);
-          return {};
-        },
-      ]),
-    );
+  for (const [name, called] of Object.entries(CALLED)) {
+    (called as unknown as Mock).mockImplementation((_service: unknown, ...args: unknown[]) => {
+      calls.push([name, ...args]);
+      return {};
+    });
+  }
+  vi.mocked(hookPath).mockImplementation((_share, id) => `/hook/${id}/key`);
+  const status = { dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null } as const;
+  vi.mocked(hookStatus).mockReturnValue(status);
+  (pushStatesFor as Mock).mockImplementation((_rules, _id, user) => [{ name: `~push:${user}` }]);
   const server = await startWithPeople();
-  Object.assign(server.engine.share, noted('configure', 'createLink', 'shareDatasets', 'remove'), {
-    path: (id: string) => `/hook/${id}/key`,
-    status: () => ({ dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null }),
-  });
-  Object.assign(
-    server.engine.live,
-    noted('setLive', 'setPinned', 'userWrite', 'instruct', 'action', 'setTriggerPaused', 'approveSource'),
-  );
-  Object.assign(server.engine.rules, noted('create', 'createPush'), {
-    pushStatesFor: (_id: string, user: string) => [{ name: `~push:${user}` }],
-  });
   const { owner, mia } = server;
   const { store } = server.engine;
   const { agent } = testAgent(store);
@@ -57,20 +71,20 @@ test('everybody in a round can use a live page, but only the creator can change 
       'POST',
       'actions/laden',
       { args: [1], confirmed: true },
-      ['action', 'art_1', 'laden', [1], { confirmed: true }],
+      ['startAction', 'art_1', 'laden', [1], { confirmed: true }],
     ],
   ];
   const decided: typeof open = [
     ['PUT', 'live', { live: true }, ['setLive', 'art_1', true]],
     ['PUT', 'triggers/~u:1', { rule: 'abc' }, ['setTriggerPaused', 'art_1', '~u:1', false, 'abc']],
-    ['POST', 'triggers', { when: 1 }, ['create', 'art_1', { when: 1 }, owner.id]],
+    ['POST', 'triggers', { when: 1 }, ['createRule', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'push-rules', { when: 1 }, ['createPush', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'sources/x/approve', { hash: 'abc' }, ['approveSource', 'art_1', 'x', 'abc', owner.id]],
     [
       'PUT',
       'hook',
       { dataset: 'Preise', mode: 'x' },
-      ['configure', 'art_1', { dataset: 'Preise', mode: 'set' }, owner.id],
+      ['configureHook', 'art_1', { dataset: 'Preise', mode: 'set' }, owner.id],
     ],
     ['PATCH', 'links/l1', { addDatasets: ['a', 5, 'a'] }, ['shareDatasets', 'art_1', 'l1', ['a'], owner.id]],
   ];

@@ -41,7 +41,9 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
-import * as data from './datasets.ts';
+import { datasetHistory, readDataset, readDatasets } from './datasets/read.ts';
+import { appDatum } from './datasets/stored.ts';
+import { removeDataset, userWrite, type WriteOp, writeDataset } from './datasets/write.ts';
 import * as held from './held/index.ts';
 import { heldNames } from './held/stored.ts';
 import * as members from './members.ts';
@@ -60,10 +62,11 @@ import { promptText } from './texts/list.ts';
 import { readText } from './texts/read.ts';
 import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
-import * as approval from './triggers/approval.ts';
+import { ruleChanged, setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
 import { targetChatId, WakeUps } from './triggers/deliver.ts';
 import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
+import { removeTrigger } from './triggers/remove.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
 
@@ -126,7 +129,7 @@ export class LiveArtifacts {
   readonly starts = new StartLimits(this);
   readonly #wakeUps = new WakeUps(this);
   readonly #activities = new Activities(this);
-  readonly #appFetches = new AppFetches(this);
+  readonly appFetches = new AppFetches(this);
   readonly #internalSources = new InternalSources(this);
 
   constructor(engine: LiveEngine) {
@@ -171,7 +174,10 @@ export class LiveArtifacts {
     return this.members(artifact).some((member) => member.agentId === agentId);
   }
 
-  /** Finds an agent by id or name among those that the principal can see. Returns its id. */
+  /**
+   * Finds an agent that the principal can see, by its id or by its name in any letter case, optionally with "@" before
+   * it. Returns its id, or null if none or several have the name.
+   */
   resolveAgent(reference: string, principal?: Principal): string | null {
     return members.resolveAgent(this.engine.store, reference, principal);
   }
@@ -195,7 +201,6 @@ export class LiveArtifacts {
     );
   }
 
-  /** Adds and removes members. `by` is "human" or the id of the agent that requested it. */
   setMembers(artifactId: string, change: members.MemberChange, by: string): ArtifactMember[] {
     return members.setMembers(this, artifactId, change, by);
   }
@@ -214,7 +219,6 @@ export class LiveArtifacts {
     return found;
   }
 
-  /** Returns the agent that built the current version of the page. */
   pageAuthor(artifact: Artifact): string {
     return members.pageAuthor(this.engine.store, artifact);
   }
@@ -226,12 +230,18 @@ export class LiveArtifacts {
 
   // Switching live on and off
 
-  /** Makes an HTML artifact live, or replaces its schema. The schema must come from `normalizeSchema`. */
+  /**
+   * Makes an HTML artifact live, or replaces its schema. The schema must come from `normalizeSchema`. `savedBy` is the
+   * agent that wrote it.
+   */
   enable(artifactId: string, schema: LiveSchema, savedBy?: string): Artifact {
     return liveSwitch.enable(this, artifactId, schema, savedBy);
   }
 
-  /** Ends the live state and revokes all read-only links. Schema, data and members are kept. */
+  /**
+   * Ends the live state and revokes all read-only links. Schema, data, members, approvals and pauses are kept.
+   * Schedules start again when live is switched on.
+   */
   disable(artifactId: string): Artifact {
     return liveSwitch.disable(this, artifactId);
   }
@@ -277,43 +287,41 @@ export class LiveArtifacts {
   // Data
 
   /** Writes a dataset. All writers use this function. Returns the dataset with its whole value. */
-  write(artifactId: string, name: string, op: data.WriteOp, value: unknown, writer: LiveWriter): LiveDataset {
-    return data.write(this, artifactId, name, op, value, writer);
+  write(artifactId: string, name: string, op: WriteOp, value: unknown, writer: LiveWriter): LiveDataset {
+    return writeDataset(this, artifactId, name, op, value, writer);
   }
 
   /** Writes a dataset for a person in the viewer or for the page's script. Only some datasets allow this. */
   userWrite(artifactId: string, name: string, value: unknown, options: UserWriteOptions): LiveDataset {
-    return data.userWrite(this, artifactId, name, value, options);
+    return userWrite(this, artifactId, name, value, options);
   }
 
-  /** Deletes a dataset's value and history. */
   remove(artifactId: string, name: string): void {
-    data.remove(this, artifactId, name);
+    removeDataset(this, artifactId, name);
   }
 
   /** Returns all datasets in the order of the schema. Empty if the artifact is not live. */
   datasets(artifactId: string): LiveDataset[] {
     const artifact = this.findLive(artifactId);
-    return artifact ? data.readDatasets(this, artifact) : [];
+    return artifact ? readDatasets(this, artifact) : [];
   }
 
   /** Returns one dataset without reading the others. Throws 404 if it is not in the schema. */
   dataset(artifactId: string, name: string): LiveDataset {
-    return data.readDataset(this, this.artifact(artifactId), name);
+    return readDataset(this, this.artifact(artifactId), name);
   }
 
   values(artifactId: string): Record<string, unknown> {
     return Object.fromEntries(this.datasets(artifactId).map(({ name, value }) => [name, value]));
   }
 
-  /** Returns a dataset's history without app data, newest first. */
-  history(artifactId: string, name: string, limit = 100): HistoryRecord[] {
-    return data.history(this, artifactId, name, limit);
+  history(artifactId: string, name: string, limit?: number): HistoryRecord[] {
+    return datasetHistory(this, artifactId, name, limit);
   }
 
   /** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */
   appDatum(artifactId: string, name: string): boolean {
-    return data.appDatum(this.engine.store, artifactId, name);
+    return appDatum(this.engine.store, artifactId, name);
   }
 
   /** Returns the entries of people that wait for a decision. Only people may read them. */
@@ -321,7 +329,6 @@ export class LiveArtifacts {
     return held.heldDatasets(this, this.artifact(artifactId));
   }
 
-  /** Keeps or deletes held entries for a person. Returns what is still held. */
   decideHeld(
     artifactId: string,
     name: string,
@@ -338,7 +345,7 @@ export class LiveArtifacts {
   }
 
   summary(artifact: Artifact): LiveSummary {
-    return summaries.summaryOf(this, artifact);
+    return summaries.liveSummary(this, artifact);
   }
 
   /** Returns the summaries of all live artifacts, except those whose agents are all archived. */
@@ -379,7 +386,9 @@ export class LiveArtifacts {
     attempt('Live-Artefakte: Regeln', () => this.engine.rules.tick());
   }
 
-  /** Call after each stored change of a dataset. */
+  /**
+   * Queues the rules that watch a dataset. Call after each stored change. A condition fires only when it becomes true.
+   */
   checkDatasetTriggers(
     artifact: LiveArtifact,
     name: string,
@@ -405,9 +414,8 @@ export class LiveArtifacts {
     this.pendingFirings.queue(artifactId, rule, { reason, ...options });
   }
 
-  /** Call after a person's rule was created, changed or removed. `state` is the current state of its condition. */
-  ruleChanged(artifactId: string, rule: string, state: boolean | null = null): void {
-    approval.ruleChanged(this, artifactId, rule, state);
+  ruleChanged(artifactId: string, rule: string, state?: boolean | null): void {
+    ruleChanged(this, artifactId, rule, state);
   }
 
   /** Returns the last stored state of a rule's condition, or null if there is none. */
@@ -439,13 +447,16 @@ export class LiveArtifacts {
     this.engine.emit({ type: 'artifact.trigger', artifactId, triggers: this.triggerStates(artifact) });
   }
 
-  /** Pauses or resumes a trigger. `rule` is the fingerprint of the version that the person saw. */
+  /**
+   * Pauses or resumes a trigger. `rule` is the fingerprint of the version that the person saw, which resuming also
+   * approves.
+   */
   setTriggerPaused(artifactId: string, name: string, paused: boolean, rule?: string): LiveTriggerState[] {
-    return approval.setTriggerPaused(this, artifactId, name, paused, rule);
+    return setTriggerPaused(this, artifactId, name, paused, rule);
   }
 
   removeTrigger(artifactId: string, name: string): LiveTriggerState[] {
-    return approval.removeTrigger(this, artifactId, name);
+    return removeTrigger(this, artifactId, name);
   }
 
   /** Counts a run that is about to start. Throws 429 if there were too many of this kind. */
@@ -459,7 +470,10 @@ export class LiveArtifacts {
     this.#wakeUps.deliver(artifactId, agentId, line);
   }
 
-  /** Returns the chat in which the agent works on the artifact. */
+  /**
+   * Returns the chat in which the agent works on the artifact for a person. For an artifact of a round this is only the
+   * round itself, and null if the agent is no longer a member there.
+   */
   targetChatId(artifact: Artifact, agentId: string, userId: string): string | null {
     return targetChatId(this, artifact, agentId, userId);
   }
@@ -496,7 +510,10 @@ export class LiveArtifacts {
     return artifact && wakeText(trigger, contextText(this, artifact, agentId));
   }
 
-  /** Returns a text about the live artifacts that the agent maintains, for its check-in. Empty if there are none. */
+  /**
+   * Returns a text about the owner's live artifacts that the agent maintains, for its check-in. Empty if there are
+   * none.
+   */
   heartbeatText(agentId: string, now = this.engine.now()): string {
     return heartbeatText(this, agentId, now);
   }
@@ -518,10 +535,6 @@ export class LiveArtifacts {
 
   // Actions and instructions from people and pages
 
-  /**
-   * Returns why the person has to confirm an action first, with the agent that would run it. Null if no confirmation is
-   * needed.
-   */
   needsConfirm(artifact: LiveArtifact, name: string): actions.Confirmation | null {
     return actions.needsConfirm(this, artifact, name);
   }
@@ -555,17 +568,19 @@ export class LiveArtifacts {
 
   // Sources
 
-  /** Updates the stored sources to match the schema. Call in the transaction of `enable`. */
+  /**
+   * Updates the stored sources to match the schema. Call in the transaction that stores it. An unchanged source keeps
+   * its approval and its counters.
+   */
   syncSources(artifactId: string, schema: LiveSchema): AppSourceChanges {
     return sync.syncSources(this, artifactId, schema);
   }
 
-  /** Returns which app sources a schema adds, changes or removes. */
+  /** Returns which app sources a schema adds, changes or removes. Without a schema, none counts as removed. */
   appSourceChanges(artifactId: string | null, schema: LiveSchema | null): AppSourceChanges {
     return sync.appSourceChanges(this.engine.store, artifactId, schema);
   }
 
-  /** Tells the person which sources wait for a confirmation. */
   appSourcesChanged(artifact: LiveArtifact, changes: AppSourceChanges): void {
     sync.appSourcesChanged(this, artifact, changes);
   }
@@ -575,34 +590,32 @@ export class LiveArtifacts {
     return sync.checkAppSources(this, agentId, chatId, schema);
   }
 
-  /** Returns a sample of the app's answer for the agent that has saved the source. Empty if there is none. */
+  /**
+   * Queries the app once for the agent that has saved the source. Returns a sample of the answer, or why there is none.
+   * Empty if there is nothing to test.
+   */
   probeAppSource(artifactId: string, name: string, agentId: string): Promise<string> {
     return probeAppSource(this, artifactId, name, agentId);
   }
 
   /** Queries the app now. Returns the dataset afterwards. */
   refreshSource(artifactId: string, name: string, userId: string): Promise<LiveDataset | null> {
-    return this.#appFetches.refresh(artifactId, name, userId);
+    return this.appFetches.refresh(artifactId, name, userId);
   }
 
-  /**
-   * Confirms an app source, which the daemon then queries regularly. `hash` is the fingerprint of what the person saw.
-   */
   approveSource(artifactId: string, name: string, hash: string, userId: string): Promise<LiveDataset | null> {
-    return approveSource(this, this.#appFetches, artifactId, name, hash, userId);
+    return approveSource(this, artifactId, name, hash, userId);
   }
 
   /** Starts the app queries that are due. */
   tickAppSources(now: Date): void {
-    this.#appFetches.tick(now);
+    this.appFetches.tick(now);
   }
 
-  /** Returns the state of a dataset's app source for the viewer. `row` is the stored state. */
   appView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
     return appView(this, artifact, name, row);
   }
 
-  /** Whether an agent may read a dataset's value. */
   appReadable(artifact: LiveArtifact, name: string, agentId: string | null): boolean {
     return appReadable(this, artifact, name, agentId);
   }
@@ -617,12 +630,10 @@ export class LiveArtifacts {
     this.#internalSources.onEvent(event);
   }
 
-  /** Calculates the daemon's own figures for one dataset. */
   refreshNorvSource(artifactId: string, name: string, kind: NorvSourceKind): void {
     refreshNorvSource(this, artifactId, name, kind);
   }
 
-  /** Returns the daemon's own figures as a person or round may see them. */
   norvValue(kind: NorvSourceKind, principal: Principal): unknown {
     return norvValue(this.engine.store, kind, principal);
   }

@@ -19,8 +19,8 @@ export function isActive(store: Store, agentId: string | null | undefined): agen
 }
 
 /**
- * Returns the maintainer: the stored one, else the creator, else the first other agent that may work on the artifact.
- * Archived agents are skipped, so another agent becomes the maintainer without a stored change.
+ * Tries the stored maintainer, then the creator, then the other agents that may work on the artifact. Archived agents
+ * are skipped, so another agent takes over without a stored change.
  */
 export function maintainerOf(store: Store, artifact: Artifact): string {
   const { maintainerId, agentId } = artifact;
@@ -58,10 +58,6 @@ function projectAgents(store: Store, { projectId }: Artifact): string[] {
   return projectId ? store.projectAgentIds(projectId) : [];
 }
 
-/**
- * Finds an agent by its id, or by its name in any letter case, optionally with "@" before it. Null if several agents have
- * the name.
- */
 export function resolveAgent(
   store: Store,
   reference: string,
@@ -77,7 +73,7 @@ export interface MemberChange {
 }
 
 /**
- * Changes the members. Checks all entries before the first change. `by` is "human" or the id of the agent that
+ * Adds and removes members. Checks all entries before the first change. `by` is "human" or the id of the agent that
  * requested it.
  */
 export function setMembers(
@@ -158,7 +154,7 @@ function announce(live: LiveArtifacts, artifact: Artifact): void {
   });
 }
 
-/** Returns the agent that created the newest version of the page. */
+/** Returns the agent that built the newest version of the page. */
 export function pageAuthor(store: Store, artifact: Artifact): string {
   const author = valueStatement<string | null>(
     store.db,
@@ -168,8 +164,8 @@ export function pageAuthor(store: Store, artifact: Artifact): string {
 }
 
 /**
- * Transfers the artifacts of an agent that is being archived. Its work folder is moved to the archive, so the files of
- * all its artifacts are saved first. This includes artifacts without another agent, because people can still open them.
+ * The agent's work folder is moved to the archive afterwards, so the files of all its artifacts are saved first. This
+ * includes artifacts without another agent, because people can still open them.
  */
 export function agentArchived(
   live: LiveArtifacts,

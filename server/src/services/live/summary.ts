@@ -37,12 +37,11 @@ export function freshnessOf(spec: LiveDatasetSpec, state: DatasetState, now: Dat
   return overdue !== null && now.getTime() > overdue ? 'overdue' : 'fresh';
 }
 
-export function summaryOf(live: LiveArtifacts, artifact: Artifact): LiveSummary {
+export function liveSummary(live: LiveArtifacts, artifact: Artifact): LiveSummary {
   const states = readStates(live.engine.store, artifact.id).get(artifact.id);
   return toSummary(live, artifact, states ?? new Map());
 }
 
-/** Returns the summaries of all live artifacts, except those whose agents are all archived. */
 export function allSummaries(live: LiveArtifacts): LiveSummary[] {
   const { store } = live.engine;
   const artifacts = store.liveArtifacts();

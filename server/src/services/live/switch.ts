@@ -11,7 +11,7 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
-import { announceRemoval } from './datasets.ts';
+import { announceRemoval } from './datasets/write.ts';
 import { heldText, hold, release } from './held/index.ts';
 import { HELD_PREFIX, heldNames } from './held/stored.ts';
 import type { LiveArtifacts } from './index.ts';
@@ -23,9 +23,8 @@ const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
 
 /**
- * Stores the schema and updates members, data, sources and triggers to match it, in one transaction. Until the last
- * event was emitted, the artifact counts as being set up, so none of these changes wakes an agent. `savedBy` is the agent
- * that wrote the schema.
+ * Members, data, sources and triggers are fitted to the schema in the transaction that stores it. Until the last event
+ * was emitted, the artifact counts as being set up, so none of these changes wakes an agent.
  */
 export function enable(
   live: LiveArtifacts,
@@ -113,8 +112,8 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
  * contains their dataset again.
  *
  * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
- * connection it came. Other data that count as app data are held until a person decides about them. The dataset's source
- * tells them apart and not the last writer, because an agent may have added one entry to a person's many.
+ * connection it came. Other data that count as app data are held until a person decides about them. The dataset's
+ * source tells them apart and not the last writer, because an agent may have added one entry to a person's many.
  */
 function fitData(
   live: LiveArtifacts,
@@ -217,9 +216,6 @@ function rememberConditions(live: LiveArtifacts, artifactId: string, { triggers 
   }
 }
 
-/**
- * Ends the live state. Data, members, approvals and pauses are kept. Schedules start again when live is switched on.
- */
 export function disable(live: LiveArtifacts, artifactId: string): Artifact {
   const { share, store } = live.engine;
   find(store, artifactId);

@@ -13,7 +13,8 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
-import { announceRemoval, announceStored, storedValue } from '../datasets.ts';
+import { storedValue } from '../datasets/stored.ts';
+import { announceRemoval, announceStored } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, heldNames, moveData } from './stored.ts';
 
@@ -51,8 +52,8 @@ export function heldDatasets(
 }
 
 /**
- * Gives held data back to their dataset, or deletes them with their history. `updated` is the time of the value that the
- * person has read. Returns the data that are still held.
+ * Gives held data back to their dataset, or deletes them with their history. `updated` is the time of the value that
+ * the person has read. Returns the data that are still held.
  */
 export function decideHeld(
   live: LiveArtifacts,

@@ -12,7 +12,7 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
-import { storedValue } from '../datasets.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { freshnessByDataset } from '../summary.ts';
 import { conditionMet } from '../triggers/pending-firings.ts';
 import type { ArtifactRules } from './index.ts';
@@ -101,7 +101,10 @@ export function tickRedRules(rules: ArtifactRules): void {
 
 // Webhooks
 
-/** Queues the rules that fire at a webhook call. `excerpt` is the content of the call, marked as outside data. */
+/**
+ * Queues the rules that fire at a webhook call. Call after it has written its data. `excerpt` is the content of the
+ * call, marked as outside data.
+ */
 export function webhookCalled({ engine }: ArtifactRules, artifactId: string, excerpt: string): void {
   for (const [name, { when }] of readRules(engine.store, artifactId)) {
     if (!('webhook' in when)) continue;

@@ -17,7 +17,7 @@ import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import * as events from './events.ts';
 import * as push from './push.ts';
-import { schedulesFor } from './schedules.ts';
+import { artifactSchedulesFor } from './schedules.ts';
 import { bareName, isTriggerRule, type RuleMap, readAllRules, readRules } from './stored.ts';
 import * as triggers from './triggers.ts';
 
@@ -52,20 +52,19 @@ export class ArtifactRules {
   }
 
   create(artifactId: string, rule: Fields, userId: string): LiveTriggerState[] {
-    return triggers.create(this, artifactId, rule, userId);
+    return triggers.createRule(this, artifactId, rule, userId);
   }
 
   update(artifactId: string, name: string, rule: Fields, userId: string): LiveTriggerState[] {
-    return triggers.update(this, artifactId, name, rule, userId);
+    return triggers.updateRule(this, artifactId, name, rule, userId);
   }
 
   remove(artifactId: string, name: string, userId?: string): LiveTriggerState[] {
-    return triggers.remove(this, artifactId, name, userId);
+    return triggers.removeRule(this, artifactId, name, userId);
   }
 
-  /** Returns the schedules that wake this agent, on artifacts that the person can see. */
   schedulesFor(agentId: string, userId: string): ArtifactScheduleRef[] {
-    return schedulesFor(this, agentId, userId);
+    return artifactSchedulesFor(this, agentId, userId);
   }
 
   // Push rules, which notify their person
@@ -98,7 +97,6 @@ export class ArtifactRules {
     events.tickRedRules(this);
   }
 
-  /** Call after a webhook has written data. `excerpt` is the content of the call, marked as outside data. */
   webhookCalled(artifactId: string, excerpt: string): void {
     events.webhookCalled(this, artifactId, excerpt);
   }

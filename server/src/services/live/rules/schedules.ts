@@ -2,10 +2,14 @@ import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
 import type { ArtifactRules } from './index.ts';
 
 /**
- * Returns the schedules of people's rules that wake this agent. Reads the rule states only of artifacts with a
- * schedule.
+ * Returns the schedules that wake this agent, on artifacts that the person can see. Reads the rule states only of
+ * artifacts with a schedule.
  */
-export function schedulesFor(rules: ArtifactRules, agentId: string, userId: string): ArtifactScheduleRef[] {
+export function artifactSchedulesFor(
+  rules: ArtifactRules,
+  agentId: string,
+  userId: string,
+): ArtifactScheduleRef[] {
   const { live, store } = rules.engine;
   const ofPeople = rules.allTriggerRules();
   return store.liveArtifacts().flatMap((artifact) => {

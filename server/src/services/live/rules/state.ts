@@ -1,6 +1,6 @@
 import type { LiveFreshness, LivePushWhen, LiveRuleWhen } from '@norv/shared/records/live';
 import { evaluateCondition } from '../conditions.ts';
-import { storedValue } from '../datasets.ts';
+import { storedValue } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { freshnessByDataset } from '../summary.ts';
 

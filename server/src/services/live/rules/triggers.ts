@@ -5,12 +5,13 @@ import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/lim
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact } from '../index.ts';
+import { noTrigger } from '../triggers/rules.ts';
 import { labelIn, newName, readTriggerRule } from './check.ts';
 import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
 import { bareName, isTriggerRule, type RuleMap, readRules, saveRules } from './stored.ts';
 
-export function create(
+export function createRule(
   { engine }: ArtifactRules,
   artifactId: string,
   given: Fields,
@@ -26,7 +27,7 @@ export function create(
   return apply(engine, artifact, rules, name, given, userId, 'artifact.rule_created');
 }
 
-export function update(
+export function updateRule(
   { engine }: ArtifactRules,
   artifactId: string,
   runtimeName: string,
@@ -69,7 +70,7 @@ function apply(
   return live.triggerStates(artifact);
 }
 
-export function remove(
+export function removeRule(
   { engine: { live, store, now } }: ArtifactRules,
   artifactId: string,
   runtimeName: string,
@@ -90,8 +91,4 @@ export function remove(
     });
   });
   return live.triggerStates(artifact);
-}
-
-function noTrigger(name: string): HttpError {
-  return new HttpError(404, `Trigger „${name}“ gibt es nicht.`);
 }

@@ -68,7 +68,7 @@ function saveHook(store: Store, artifactId: string, hook: HookRecord): void {
   store.writeHeartbeat(keyOf(artifactId), JSON.stringify(hook));
 }
 
-export function configure(
+export function configureHook(
   { engine }: ArtifactShare,
   artifactId: string,
   { dataset, mode }: HookTarget,
@@ -98,7 +98,7 @@ export function configure(
   });
 }
 
-export function rotate({ engine }: ArtifactShare, artifactId: string, userId: string): string {
+export function rotateHook({ engine }: ArtifactShare, artifactId: string, userId: string): string {
   const { live, store, vault } = engine;
   live.artifact(artifactId);
   const hook = readHook(store, artifactId);
@@ -111,7 +111,7 @@ export function rotate({ engine }: ArtifactShare, artifactId: string, userId: st
   return token;
 }
 
-export function remove({ engine, hookCalls }: ArtifactShare, artifactId: string, userId: string): void {
+export function removeHook({ engine, hookCalls }: ArtifactShare, artifactId: string, userId: string): void {
   const { store } = engine;
   if (!readHook(store, artifactId)) throw new HttpError(404, NO_HOOK);
   store.transaction(() => {
@@ -121,21 +121,21 @@ export function remove({ engine, hookCalls }: ArtifactShare, artifactId: string,
   hookCalls.forget(artifactId);
 }
 
-export function path(share: ArtifactShare, artifactId: string): string | null {
+export function hookPath(share: ArtifactShare, artifactId: string): string | null {
   const { store, vault } = share.engine;
   const hook = readHook(store, artifactId);
   if (!hook) return null;
   // If the token cannot be decrypted with the current master key, create a new address.
-  const token = openHookToken(vault.key, hook.sealed) ?? rotate(share, artifactId, 'norv');
+  const token = openHookToken(vault.key, hook.sealed) ?? rotateHook(share, artifactId, 'norv');
   return `/hook/${artifactId}/${token}`;
 }
 
-export function status(
-  { engine: { store } }: ArtifactShare,
+export function hookStatus(
+  { engine }: ArtifactShare,
   artifactId: string,
-  now: Date,
+  now = engine.now(),
 ): Pick<ArtifactHookInfo, 'dataset' | 'mode' | 'today' | 'maxPerDay' | 'lastCall'> | null {
-  const hook = readHook(store, artifactId);
+  const hook = readHook(engine.store, artifactId);
   if (!hook) return null;
   const { dataset, mode, lastCall } = hook;
   return { dataset, mode, today: callsOn(hook, now), maxPerDay: ARTIFACT_HOOK_LIMITS.perDay, lastCall };
@@ -148,7 +148,6 @@ export function tokenMatches({ engine }: ArtifactShare, artifactId: string, toke
   return hookTokenMatches(readHook(engine.store, artifactId)?.hash, token) && isLive;
 }
 
-/** Handles a call. An accepted call counts towards the limits even if its value is refused by the dataset. */
 export function receive(
   share: ArtifactShare,
   artifactId: string,

@@ -42,35 +42,38 @@ export class ArtifactShare {
 
   /** Creates the webhook, or changes where it writes. An existing address is kept. */
   configure(artifactId: string, target: HookTarget, userId: string): void {
-    hook.configure(this, artifactId, target, userId);
+    hook.configureHook(this, artifactId, target, userId);
   }
 
   /** Replaces the token and returns the new one. The old address stops working immediately. */
   rotate(artifactId: string, userId: string): string {
-    return hook.rotate(this, artifactId, userId);
+    return hook.rotateHook(this, artifactId, userId);
   }
 
   remove(artifactId: string, userId: string): void {
-    hook.remove(this, artifactId, userId);
+    hook.removeHook(this, artifactId, userId);
   }
 
   /** Returns the webhook's path with its token, or null if there is no webhook. */
   path(artifactId: string): string | null {
-    return hook.path(this, artifactId);
+    return hook.hookPath(this, artifactId);
   }
 
   status(
     artifactId: string,
-    now = this.engine.now(),
+    now?: Date,
   ): Pick<ArtifactHookInfo, 'dataset' | 'mode' | 'today' | 'maxPerDay' | 'lastCall'> | null {
-    return hook.status(this, artifactId, now);
+    return hook.hookStatus(this, artifactId, now);
   }
 
   tokenMatches(artifactId: string, token: string): boolean {
     return hook.tokenMatches(this, artifactId, token);
   }
 
-  /** Handles a call of the webhook. */
+  /**
+   * Handles a call of the webhook. An accepted call counts towards the limits even if its value is refused by the
+   * dataset.
+   */
   receive(
     artifactId: string,
     token: string,
@@ -84,31 +87,31 @@ export class ArtifactShare {
 
   /** Returns the links. `base` is the address under which the person uses Norvd. */
   links(artifactId: string, base: string): ArtifactShareLink[] {
-    return links.list(this, artifactId, base);
+    return links.listLinks(this, artifactId, base);
   }
 
-  /** Creates a link and returns its id. */
   createLink(artifactId: string, name: string, userId: string): string {
-    return links.create(this, artifactId, name, userId);
+    return links.createLink(this, artifactId, name, userId);
   }
 
   /** Allows a link to show datasets that were added after its creation, or whose source has changed since. */
   shareDatasets(artifactId: string, linkId: string, names: string[], userId: string): void {
-    links.share(this, artifactId, linkId, names, userId);
+    links.shareDatasets(this, artifactId, linkId, names, userId);
   }
 
   revokeLink(artifactId: string, linkId: string, userId: string): void {
-    links.revoke(this, artifactId, linkId, userId);
+    links.revokeLink(this, artifactId, linkId, userId);
   }
 
-  /** Revokes the links that a removed person had created. Returns their number. */
+  /**
+   * Revokes the links that a removed person had created. They stopped working with the removal. Returns their number.
+   */
   revokeLinksOf(artifactId: string, person: string): number {
-    return links.revokeOf(this, artifactId, person);
+    return links.revokeLinksOf(this, artifactId, person);
   }
 
-  /** Revokes all links. Called whenever live is switched off. */
   revokeAll(artifactId: string): void {
-    links.revokeAll(this, artifactId);
+    links.revokeAllLinks(this, artifactId);
   }
 
   // Links for visitors. `visitor` identifies a visitor for the limits.

@@ -5,7 +5,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
 import { id as newId } from '#db/store/core.ts';
-import { appDataNames } from '../datasets.ts';
+import { appDataNames } from '../datasets/stored.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import type { ArtifactShare } from './index.ts';
@@ -16,7 +16,7 @@ import { ARTIFACT_LINK_LIMITS } from './types.ts';
 const NAME_MAX_CHARS = 60;
 const NO_LINK = 'Diesen Link gibt es nicht.';
 
-export function list(
+export function listLinks(
   { engine, server }: ArtifactShare,
   artifactId: string,
   base: string,
@@ -37,8 +37,13 @@ export function list(
   );
 }
 
-/** Creates a link that shows all datasets without app data. */
-export function create({ engine }: ArtifactShare, artifactId: string, name: string, userId: string): string {
+/** Creates a link that shows all datasets without app data, and returns its id. */
+export function createLink(
+  { engine }: ArtifactShare,
+  artifactId: string,
+  name: string,
+  userId: string,
+): string {
   const { live, store, vault, now } = engine;
   const artifact = live.artifact(artifactId);
   const links = readLinks(store, artifactId);
@@ -76,7 +81,7 @@ function releaseOf({ schema }: LiveArtifact, names: readonly string[]): Release 
   return Object.fromEntries(names.map((name) => [name, sourceOfSpec(ownEntry(schema.datasets, name) ?? {})]));
 }
 
-export function share(
+export function shareDatasets(
   { engine }: ArtifactShare,
   artifactId: string,
   linkId: string,
@@ -115,7 +120,7 @@ export function share(
 }
 
 /** Revokes a link. Also possible while the artifact is not live. */
-export function revoke(
+export function revokeLink(
   { engine: { store }, server }: ArtifactShare,
   artifactId: string,
   linkId: string,
@@ -137,8 +142,7 @@ export function revoke(
   server.forgetLinks(artifactId, [linkId]);
 }
 
-/** Revokes the links of a person who was removed. They stopped working with the removal. Returns their number. */
-export function revokeOf(
+export function revokeLinksOf(
   { engine: { store }, server }: ArtifactShare,
   artifactId: string,
   person: string,
@@ -159,7 +163,7 @@ export function revokeOf(
 }
 
 /** Revokes all links for good. Switching live on again does not restore them. */
-export function revokeAll({ engine: { store }, server }: ArtifactShare, artifactId: string): void {
+export function revokeAllLinks({ engine: { store }, server }: ArtifactShare, artifactId: string): void {
   const links = readLinks(store, artifactId);
   if (links.length === 0) return;
   store.transaction(() => {

@@ -4,7 +4,8 @@ import { isRecord } from '@norv/shared/json';
 import type { LiveDataset, LiveDatasetSpec, NorvSourceKind } from '@norv/shared/records/live';
 import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { appDataNames, readDatasets } from '../datasets.ts';
+import { readDatasets } from '../datasets/read.ts';
+import { appDataNames } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 

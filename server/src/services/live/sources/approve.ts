@@ -4,17 +4,19 @@ import type { LiveDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
-import { announceState } from '../datasets.ts';
+import { announceState } from '../datasets/write.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { appHash, ownEntry } from '../schema.ts';
-import { type AppFetches, changeSource, currentDataset, secondsToWait } from './fetch.ts';
+import { changeSource, currentDataset, secondsToWait } from './fetch.ts';
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
 import { queryRecord } from './sync.ts';
 
-/** Confirms the source. `hash` is the fingerprint of what the person saw. Returns the dataset after the first query. */
+/**
+ * Confirms an app source, which the daemon then queries regularly. `hash` is the fingerprint of what the person saw.
+ * Returns the dataset after the first query.
+ */
 export async function approveSource(
   live: LiveArtifacts,
-  fetches: AppFetches,
   artifactId: string,
   name: string,
   hash: string,
@@ -58,7 +60,7 @@ export async function approveSource(
       return true;
     }),
   );
-  const first = fetches.start(artifactId, name, true);
+  const first = live.appFetches.start(artifactId, name, true);
   if (first.started) await first.done;
   else announceState(live, artifact, name);
   return currentDataset(live, artifactId, name);

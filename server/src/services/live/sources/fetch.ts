@@ -18,7 +18,7 @@ import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { SourceCall } from '#services/apps/gateway/sources.ts';
 import { appValue, resultText } from '../app-value.ts';
-import { announceState } from '../datasets.ts';
+import { announceState } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { appHash, ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';

@@ -15,7 +15,6 @@ const SAMPLE_MAX_CHARS = 1500;
 const ERROR_MAX_CHARS = 300;
 const AUDIT_ERROR_MAX_CHARS = 200;
 
-/** Returns a text for the agent. Empty if there is nothing to test. */
 export async function probeAppSource(
   live: LiveArtifacts,
   artifactId: string,

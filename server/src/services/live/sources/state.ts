@@ -96,7 +96,7 @@ export function appState(
   return row.status;
 }
 
-/** Returns the state of an app source for the viewer. */
+/** Returns the state of a dataset's app source for the viewer. `row` is the stored state. */
 export function appView(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -136,7 +136,6 @@ export function appView(
 const pausedText = ({ version, by }: { version: number; by: string }): string =>
   `Seite geändert (v${version} von ${by}) — bestätige die Quelle neu, damit sie weiterläuft.`;
 
-/** Whether all app sources of the page are confirmed and work. */
 export function appAllOk(live: LiveArtifacts, artifact: LiveArtifact): boolean {
   const apps = Object.entries(artifact.schema.datasets).flatMap(([name, spec]) =>
     isAppDataset(spec) ? [{ name, spec }] : [],

@@ -11,7 +11,6 @@ import type { AppSourceChanges, LiveArtifact, LiveArtifacts } from '../index.ts'
 import { ownEntry, sourceConfig } from '../schema.ts';
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
 
-/** Returns which app sources a schema adds, changes or removes. Without a schema, none counts as removed. */
 export function appSourceChanges(
   store: Store,
   artifactId: string | null,
@@ -35,10 +34,6 @@ export function appSourceChanges(
   return changes;
 }
 
-/**
- * Updates the stored sources. Call in the transaction that stores the schema. An unchanged source keeps its approval
- * and its counters.
- */
 export function syncSources(live: LiveArtifacts, artifactId: string, schema: LiveSchema): AppSourceChanges {
   const { store, now } = live.engine;
   const changes = appSourceChanges(store, artifactId, schema);
@@ -129,7 +124,6 @@ export function postNote({ engine }: LiveArtifacts, { chatId }: LiveArtifact, te
   });
 }
 
-/** Returns null if the agent may save these app sources, else the first refusal. */
 export function checkAppSources(
   { engine }: LiveArtifacts,
   agentId: string,

@@ -17,7 +17,6 @@ const FRESHNESS: Partial<Record<LiveFreshness, string>> = {
   error: 'Quelle mit Fehler',
 };
 
-/** Returns a text about the owner's live artifacts that an agent maintains, for its check-in. */
 export function heartbeatText(live: LiveArtifacts, agentId: string, now: Date): string {
   const maintained = live.engine.store
     .liveArtifactsMaintainedBy(agentId, OWNER_ID)

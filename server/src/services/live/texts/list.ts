@@ -6,10 +6,7 @@ import type { LiveArtifacts } from '../index.ts';
 
 const DESCRIPTION_MAX_CHARS = 60;
 
-/**
- * Returns the list of an agent's live artifacts, which is in the prompt of every chat turn. Reads nothing else if there
- * are none.
- */
+/** Every chat turn needs this text, so nothing more is read if the agent has no live artifacts. */
 export function promptText(live: LiveArtifacts, agentId: string, principal: Principal): string {
   const artifacts = live.artifactsOf(agentId, principal);
   if (artifacts.length === 0) return '';

@@ -1,6 +1,6 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { APP_HIDDEN } from '../app-value.ts';
-import { isWithheld } from '../datasets.ts';
+import { isWithheld } from '../datasets/read.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 

@@ -1,9 +1,8 @@
 /**
- * Lets people approve, pause and delete triggers. A trigger that wakes another agent than the maintainer, and a schedule
+ * Lets people approve and pause triggers. A trigger that wakes another agent than the maintainer, and a schedule
  * that an observer (L0) saved, fire only after the person has approved exactly this version of it.
  */
 
-import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveRuleSpec, LiveSchema, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
 import { sha256Hex } from '#base/sha256.ts';
@@ -14,6 +13,7 @@ import { ownEntry } from '../schema.ts';
 import {
   findRule,
   labelOf,
+  noTrigger,
   type Rule,
   type Team,
   type TriggerRow,
@@ -62,7 +62,6 @@ function observedHash(spec: LiveRuleSpec): string {
   return ruleHash('', spec);
 }
 
-/** Pauses or resumes a trigger. Resuming also approves the version with the fingerprint `seen`. */
 export function setTriggerPaused(
   live: LiveArtifacts,
   artifactId: string,
@@ -109,41 +108,16 @@ export function setTriggerPaused(
   return live.triggerStates(artifact);
 }
 
-/** Deletes a trigger and stores that a person did so. If the maintainer adds it again, it starts paused. */
-export function removeTrigger(live: LiveArtifacts, artifactId: string, name: string): LiveTriggerState[] {
-  const { rules, store } = live.engine;
-  if (isUserRule(name)) return rules.remove(artifactId, name);
-  const { schema } = live.artifact(artifactId);
-  const removed = ownEntry(schema.triggers, name);
-  if (!removed) throw noTrigger(name);
-
-  store.transaction(() => {
-    const { triggers = {}, ...rest } = schema;
-    const others = Object.entries(triggers).filter(([other]) => other !== name);
-    live.enable(artifactId, {
-      ...rest,
-      ...(others.length > 0 && { triggers: Object.fromEntries(others) }),
-    });
-    statement(
-      store.db,
-      `INSERT INTO artifact_triggers (artifact_id, name, paused, removed) VALUES (?, ?, 1, ?)
-       ON CONFLICT (artifact_id, name) DO UPDATE SET paused = 1, removed = excluded.removed, approved_rule = NULL`,
-    ).run(artifactId, name, live.engine.now().toISOString());
-    store.audit('human', 'artifact.trigger_removed', artifactId, { name, instruction: removed.instruction });
-    store.afterCommit(() => live.pendingFirings.drop(artifactId, name));
-  });
-  return live.triggerStates(live.artifact(artifactId));
-}
-
 /**
- * Resets the state of a person's rule after it was created, changed or removed. The rule is approved immediately,
- * because a person wrote it. If it was paused, it stays paused.
+ * Resets the stored state of a person's rule. Call after it was created, changed or removed. `state` is the current
+ * state of its condition. The rule is approved immediately, because a person wrote it. If it was paused, it stays
+ * paused.
  */
 export function ruleChanged(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
-  state: boolean | null,
+  state: boolean | null = null,
 ): void {
   const { store } = live.engine;
   const artifact = live.findLive(artifactId);
@@ -167,8 +141,4 @@ export function ruleChanged(
       live.emitTriggers(artifactId);
     });
   });
-}
-
-function noTrigger(name: string): HttpError {
-  return new HttpError(404, `Trigger „${name}“ gibt es nicht.`);
 }

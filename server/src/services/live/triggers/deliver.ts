@@ -109,10 +109,6 @@ function editLines(
     .join('\n');
 }
 
-/**
- * Returns the chat in which an agent works on an artifact for a person. For an artifact of a round this is only the
- * round itself, and null if the agent is no longer a member there.
- */
 export function targetChatId(
   { engine }: LiveArtifacts,
   artifact: Artifact,

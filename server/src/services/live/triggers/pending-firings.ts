@@ -1,6 +1,6 @@
 /**
- * The rules that will fire soon. The first relevant write queues a firing of the rule, and the reasons of further writes
- * are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
+ * The rules that will fire soon. The first relevant write queues a firing of the rule, and the reasons of further
+ * writes are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
  *
  * A firing waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also waits
  * until five minutes after the rule last fired. This slows down agents that react to each other's changes.
@@ -11,7 +11,7 @@ import { StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { describeChange } from '../change.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
-import { storedValue } from '../datasets.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
@@ -132,9 +132,6 @@ function changeSince(
   return describeChange(base, storedValue(engine.store, artifact, when.dataset)?.value ?? null);
 }
 
-/**
- * Queues the rules that watch a dataset. Call after each stored change. A condition fires only when it becomes true.
- */
 export function checkDatasetTriggers(
   live: LiveArtifacts,
   artifact: LiveArtifact,

@@ -6,6 +6,7 @@
 import { isUserRule, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushWhen, LiveRuleSpec, LiveRuleWhen } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerWhenText } from '../conditions.ts';
@@ -29,6 +30,10 @@ export function rulesOf({ engine }: LiveArtifacts, { id, schema }: LiveArtifact)
 export function findRule({ engine }: LiveArtifacts, { id, schema }: LiveArtifact, name: string): Rule | null {
   const spec = isUserRule(name) ? engine.rules.spec(id, name) : ownEntry(schema.triggers, name);
   return spec ? { name, spec } : null;
+}
+
+export function noTrigger(name: string): HttpError {
+  return new HttpError(404, `Trigger „${name}“ gibt es nicht.`);
 }
 
 export function labelOf({ name, spec }: Rule): string {

@@ -1,7 +1,7 @@
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
-import { liveScene } from './testing.ts';
+import { liveScene } from '../testing.ts';
 
 test('a write increases the revision, adds to the history, and informs the clients before the triggers', () => {
   const { live, ada, write, eventsOf } = liveScene({ datasets: { a: {} } });

@@ -1,46 +1,29 @@
 /**
- * Reads and writes datasets. Every write checks the value and stores it with its history in one transaction. After the
- * commit it informs the clients first, and then the triggers, which may wake agents.
+ * Writes datasets. Every write checks the value and stores it with its history in one transaction. After the commit it
+ * informs the clients first, and then the triggers, which may wake agents.
  *
  * Keep in mind:
  * - `live.enable` fits members, data, sources and triggers to a new schema in one transaction, during which
  *   `live.quietNow` holds.
  * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
- * - Data that people entered stay stored when a schema leaves them out, or when a person still has to decide about them
- *   (`held/`), so read `artifact_data` only by the names in the schema.
  */
 
 import { isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
-import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
+import type { LiveDataset } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { deeperThan } from '#base/webhook-intake.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { deleteData, isHeld } from './held/stored.ts';
-import type { HistoryRecord, LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from './index.ts';
-import { isActive } from './members.ts';
-import { ownEntry } from './schema.ts';
-import { type SourceRow, sourceRows } from './sources/state.ts';
-import { freshnessOf } from './summary.ts';
-import { jsonText } from './text.ts';
-
-interface DataRow {
-  name: string;
-  /** The value as JSON text. */
-  value: string;
-  rev: number;
-  origin: LiveOrigin;
-  actor: string | null;
-  updated: Timestamp;
-  /**
-   * Whether the value was written while the dataset contained app data. It is protected as app data until a person
-   * clears it.
-   */
-  app_bound: number;
-}
+import { deleteData, isHeld } from '../held/stored.ts';
+import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
+import { isActive } from '../members.ts';
+import { ownEntry } from '../schema.ts';
+import { jsonText } from '../text.ts';
+import { datasetOf, isWithheld, readDataset } from './read.ts';
+import { type DataRow, readRows } from './stored.ts';
 
 export type WriteOp = 'set' | 'merge' | 'append';
 
@@ -48,122 +31,7 @@ const DAY_MS = 86_400_000;
 /** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
 
-// Reading
-
-/** Returns the datasets of a live artifact in the order of its schema. With `names`, returns only those. */
-export function readDatasets(
-  live: LiveArtifacts,
-  artifact: LiveArtifact,
-  names: readonly string[] = Object.keys(artifact.schema.datasets),
-): LiveDataset[] {
-  const { store } = live.engine;
-  const only = names.length === 1 ? (names[0] ?? null) : null;
-  const sources = sourceRows(store, artifact.id, only);
-  const rows = new Map(readRows(store, artifact.id, names).map((row) => [row.name, row]));
-  let allOk: boolean | undefined;
-  const appAllOk = () => {
-    allOk ??= live.appAllOk(artifact);
-    return allOk;
-  };
-  return names.map((name) => toDataset(live, artifact, name, rows.get(name), sources.get(name), appAllOk));
-}
-
-export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: string): LiveDataset {
-  const [dataset] = ownEntry(artifact.schema.datasets, name) ? readDatasets(live, artifact, [name]) : [];
-  if (!dataset) throw new HttpError(404, `Datensatz „${name}“ gibt es nicht.`);
-  return dataset;
-}
-
-/** Converts a row that was just written to a dataset. */
-function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
-  const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
-  return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
-}
-
-/**
- * Returns a dataset's stored value, even if it is currently hidden from readers. Null if the schema does not contain
- * the dataset.
- */
-export function storedValue(
-  store: Store,
-  { id, schema }: LiveArtifact,
-  name: string,
-): { value: unknown; origin: LiveOrigin } | null {
-  const [row] = ownEntry(schema.datasets, name) ? readRows(store, id, [name]) : [];
-  return row ? { value: parseJson(row.value) ?? null, origin: row.origin } : null;
-}
-
-function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
-  return statement<DataRow>(
-    store.db,
-    `SELECT name, value, rev, origin, actor, updated, app_bound FROM artifact_data
-     WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
-  ).all(artifactId, JSON.stringify(names));
-}
-
-function toDataset(
-  live: LiveArtifacts,
-  artifact: LiveArtifact,
-  name: string,
-  row: DataRow | undefined,
-  source: SourceRow | undefined,
-  appAllOk: () => boolean,
-): LiveDataset {
-  const spec = ownEntry(artifact.schema.datasets, name) ?? {};
-  const isApp = spec.source?.kind === 'app';
-  const app = isApp && source?.kind === 'app' ? live.appView(artifact, name, source) : undefined;
-  const isBound = appBound(artifact.schema, name);
-  const hidden = isApp ? app?.state !== 'ok' : isBound && !appAllOk();
-  return {
-    name,
-    value: row && !hidden ? (parseJson(row.value) ?? null) : null,
-    rev: row?.rev ?? 0,
-    origin: row?.origin ?? 'agent',
-    actor: row?.actor ?? null,
-    updated: row?.updated ?? '',
-    freshness: freshnessOf(spec, { updated: row?.updated, source }, live.engine.now()),
-    ...(spec.source && source?.last_error && { error: source.last_error }),
-    ...(app && { checked: source?.last_ok ?? null, app }),
-    ...((isBound || row?.app_bound === 1) && { bound: true }),
-  };
-}
-
-/** Returns the history of a dataset without app data. Empty for a dataset that is not in the schema. */
-export function history(
-  live: LiveArtifacts,
-  artifactId: string,
-  name: string,
-  limit: number,
-): HistoryRecord[] {
-  const { store } = live.engine;
-  if (!ownEntry(store.artifact(artifactId)?.schema?.datasets, name)) return [];
-  return statement<{ value: string; origin: LiveOrigin; actor: string | null; updated: Timestamp }>(
-    store.db,
-    `SELECT value, origin, actor, updated FROM artifact_data_history
-     WHERE artifact_id = ? AND name = ? AND app_bound = 0 ORDER BY updated DESC, rowid DESC LIMIT ?`,
-  )
-    .all(artifactId, name, Math.min(Math.max(Math.trunc(limit), 1), LIVE_LIMITS.history))
-    .map((entry) => ({ ...entry, value: parseJson(entry.value) ?? null }));
-}
-
-export function appDatum(store: Store, artifactId: string, name: string): boolean {
-  const sql = 'SELECT app_bound FROM artifact_data WHERE artifact_id = ? AND name = ?';
-  return (
-    appBound(store.artifact(artifactId)?.schema, name) ||
-    valueStatement<number>(store.db, sql).get(artifactId, name) === 1
-  );
-}
-
-/** Returns the names of the datasets that contain app data or are fed by an app. Reads no values. */
-export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<string> {
-  const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND app_bound = 1';
-  const marked = valueStatement<string>(store.db, sql).all(id);
-  return new Set([...marked, ...Object.keys(schema.datasets).filter((name) => appBound(schema, name))]);
-}
-
-// Writing
-
-export function write(
+export function writeDataset(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
@@ -230,18 +98,6 @@ export function write(
     live.checkDatasetTriggers(artifact, name, next.value, writer, previous);
   });
   return dataset;
-}
-
-/**
- * Whether readers get null instead of the stored value. This applies to the app data of a page while one of the sources
- * that they depend on is unconfirmed or failing. Reads no value.
- */
-export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
-  if (!appBound(artifact.schema, name)) return false;
-  const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
-  if (source?.kind !== 'app') return !live.appAllOk(artifact);
-  const row = sourceRows(live.engine.store, artifact.id, name).get(name);
-  return row?.kind !== 'app' || live.appView(artifact, name, row).state !== 'ok';
 }
 
 /** Refuses a write while the stored value is hidden, because it would replace data that the writer has never seen. */
@@ -435,7 +291,12 @@ export function userWrite(
   const { store } = live.engine;
   const sql = 'SELECT rev FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const revBefore = valueStatement<number>(store.db, sql).get(artifactId, name) ?? 0;
-  const dataset = write(live, artifactId, name, 'set', value, { origin, actor: 'human', rev, gesture });
+  const dataset = writeDataset(live, artifactId, name, 'set', value, {
+    origin,
+    actor: 'human',
+    rev,
+    gesture,
+  });
   if (spec.wake && dataset.rev !== revBefore) {
     live.afterCommit(artifactId, () => live.scheduleWake(artifactId, name, origin));
   }
@@ -443,7 +304,7 @@ export function userWrite(
 }
 
 /** Deletes a dataset's value and history. */
-export function remove(live: LiveArtifacts, artifactId: string, name: string): void {
+export function removeDataset(live: LiveArtifacts, artifactId: string, name: string): void {
   const { store } = live.engine;
   store.transaction(() => deleteData(store, artifactId, name));
   announceRemoval(live, artifactId, name);

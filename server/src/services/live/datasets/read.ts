@@ -1,0 +1,101 @@
+/** Reads datasets as their readers see them: without the app data of a page whose sources are not in order. */
+
+import { parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { appBound } from '@norv/shared/live/rules';
+import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import { type SourceRow, sourceRows } from '../sources/state.ts';
+import { freshnessOf } from '../summary.ts';
+import { type DataRow, readRows } from './stored.ts';
+
+/** Returns the datasets of a live artifact in the order of its schema. With `names`, returns only those. */
+export function readDatasets(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  names: readonly string[] = Object.keys(artifact.schema.datasets),
+): LiveDataset[] {
+  const { store } = live.engine;
+  const only = names.length === 1 ? (names[0] ?? null) : null;
+  const sources = sourceRows(store, artifact.id, only);
+  const rows = new Map(readRows(store, artifact.id, names).map((row) => [row.name, row]));
+  let allOk: boolean | undefined;
+  const appAllOk = () => {
+    allOk ??= live.appAllOk(artifact);
+    return allOk;
+  };
+  return names.map((name) => toDataset(live, artifact, name, rows.get(name), sources.get(name), appAllOk));
+}
+
+export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: string): LiveDataset {
+  const [dataset] = ownEntry(artifact.schema.datasets, name) ? readDatasets(live, artifact, [name]) : [];
+  if (!dataset) throw new HttpError(404, `Datensatz „${name}“ gibt es nicht.`);
+  return dataset;
+}
+
+/** Converts a row that was just written to a dataset. */
+export function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
+  const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
+  return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
+}
+
+function toDataset(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  row: DataRow | undefined,
+  source: SourceRow | undefined,
+  appAllOk: () => boolean,
+): LiveDataset {
+  const spec = ownEntry(artifact.schema.datasets, name) ?? {};
+  const isApp = spec.source?.kind === 'app';
+  const app = isApp && source?.kind === 'app' ? live.appView(artifact, name, source) : undefined;
+  const isBound = appBound(artifact.schema, name);
+  const hidden = isApp ? app?.state !== 'ok' : isBound && !appAllOk();
+  return {
+    name,
+    value: row && !hidden ? (parseJson(row.value) ?? null) : null,
+    rev: row?.rev ?? 0,
+    origin: row?.origin ?? 'agent',
+    actor: row?.actor ?? null,
+    updated: row?.updated ?? '',
+    freshness: freshnessOf(spec, { updated: row?.updated, source }, live.engine.now()),
+    ...(spec.source && source?.last_error && { error: source.last_error }),
+    ...(app && { checked: source?.last_ok ?? null, app }),
+    ...((isBound || row?.app_bound === 1) && { bound: true }),
+  };
+}
+
+/**
+ * Whether readers get null instead of the stored value. This applies to the app data of a page while one of the sources
+ * that they depend on is unconfirmed or failing. Reads no value.
+ */
+export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
+  if (!appBound(artifact.schema, name)) return false;
+  const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
+  if (source?.kind !== 'app') return !live.appAllOk(artifact);
+  const row = sourceRows(live.engine.store, artifact.id, name).get(name);
+  return row?.kind !== 'app' || live.appView(artifact, name, row).state !== 'ok';
+}
+
+/** Returns a dataset's history without app data, newest first. Empty for a dataset that is not in the schema. */
+export function datasetHistory(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  limit = 100,
+): HistoryRecord[] {
+  const { store } = live.engine;
+  if (!ownEntry(store.artifact(artifactId)?.schema?.datasets, name)) return [];
+  return statement<{ value: string; origin: LiveOrigin; actor: string | null; updated: Timestamp }>(
+    store.db,
+    `SELECT value, origin, actor, updated FROM artifact_data_history
+     WHERE artifact_id = ? AND name = ? AND app_bound = 0 ORDER BY updated DESC, rowid DESC LIMIT ?`,
+  )
+    .all(artifactId, name, Math.min(Math.max(Math.trunc(limit), 1), LIVE_LIMITS.history))
+    .map((entry) => ({ ...entry, value: parseJson(entry.value) ?? null }));
+}

@@ -48,33 +48,33 @@ export class Artifacts {
 
   /** Returns a version with its content. Anything but a positive whole number means the current version. */
   read(artifactId: string, version?: number): manage.ArtifactContent {
-    return manage.read(this.#engine, artifactId, version);
+    return manage.readArtifact(this.#engine, artifactId, version);
   }
 
   rename(artifactId: string, title: string): Artifact {
-    return manage.rename(this.#engine, artifactId, title);
+    return manage.renameArtifact(this.#engine, artifactId, title);
   }
 
   remove(artifactId: string): Done {
-    return manage.remove(this.#engine, artifactId);
+    return manage.removeArtifact(this.#engine, artifactId);
   }
 
-  /** Moves all versions out of the creator's work folder, before that is archived. */
+  /**
+   * Copies all versions out of the creator's work folder, before that is archived. A version whose file cannot be read
+   * keeps its path.
+   */
   moveToShared(artifactId: string): void {
     manage.moveToShared(this.#engine, artifactId);
   }
 
-  /** The artifact's folder in the creator's work folder. */
   folder(agentId: string, location: ArtifactLocation, artifactId: string): string {
     return files.artifactFolder(this.#engine, agentId, location, artifactId);
   }
 
-  /** The folder for versions by other agents. */
   sharedFolder(artifactId: string): string {
     return files.sharedFolder(this.#engine, artifactId);
   }
 
-  /** Reads a text file inside `folder` without following links. Returns null if that is not possible. */
   readAgentFile(agentId: string, path: string, folder: string): string | null {
     return files.readAgentFile(this.#engine, agentId, path, folder);
   }

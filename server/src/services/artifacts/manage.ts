@@ -18,7 +18,11 @@ export interface ArtifactContent {
   content: string;
 }
 
-export function read(engine: ArtifactsEngine, artifactId: string, wantedVersion?: number): ArtifactContent {
+export function readArtifact(
+  engine: ArtifactsEngine,
+  artifactId: string,
+  wantedVersion?: number,
+): ArtifactContent {
   const { store } = engine;
   const artifact = mustExist(engine, artifactId);
   const isGiven = Number.isSafeInteger(wantedVersion) && Number(wantedVersion) > 0;
@@ -29,7 +33,7 @@ export function read(engine: ArtifactsEngine, artifactId: string, wantedVersion?
   return { artifact, version, path, content: file.toString('utf8') };
 }
 
-export function rename(engine: ArtifactsEngine, artifactId: string, newTitle: string): Artifact {
+export function renameArtifact(engine: ArtifactsEngine, artifactId: string, newTitle: string): Artifact {
   const { store, memory } = engine;
   const title = normalizeTitle(newTitle);
   if (title === '') throw new HttpError(400, 'Titel fehlt');
@@ -45,7 +49,7 @@ export function rename(engine: ArtifactsEngine, artifactId: string, newTitle: st
 }
 
 /** Deletes an artifact. Its cards stay in the chats and say so. The files and version rows are kept. */
-export function remove(engine: ArtifactsEngine, artifactId: string): Done {
+export function removeArtifact(engine: ArtifactsEngine, artifactId: string): Done {
   const { store, memory } = engine;
   const { title } = mustExist(engine, artifactId);
   store.transaction(() => {
@@ -57,7 +61,6 @@ export function remove(engine: ArtifactsEngine, artifactId: string): Done {
   return { ok: true };
 }
 
-/** Copies all versions out of the creator's work folder. A version whose file cannot be read keeps its path. */
 export function moveToShared(engine: ArtifactsEngine, artifactId: string): void {
   const { store } = engine;
   const folder = sharedFolder(engine, artifactId);

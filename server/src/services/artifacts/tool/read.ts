@@ -2,7 +2,7 @@
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import { cut, escapeHtml } from '@norv/shared/text';
-import { read } from '../manage.ts';
+import { readArtifact } from '../manage.ts';
 import type { ArtifactsEngine } from '../types.ts';
 
 const READ_MAX_CHARS = 150_000;
@@ -28,7 +28,7 @@ export function readMode(engine: ArtifactsEngine, agentId: string, chatId: strin
     `„${title}“ v${version}${builder && ` von ${builder}`} — zum Speichern base_version ${version}.`,
     `<artifact_content ${attributes.join(' ')}>`,
     // Escape only this tag. The rest of the HTML must stay unchanged, because the agent continues with it.
-    shortened(read(engine, id).content).replace(/<(?=\/artifact_content)/gi, '<\\'),
+    shortened(readArtifact(engine, id).content).replace(/<(?=\/artifact_content)/gi, '<\\'),
     '</artifact_content>',
   ].join('\n');
   const data = live.readText(id, agentId);

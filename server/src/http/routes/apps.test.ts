@@ -2,7 +2,10 @@ import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
+
+vi.mock(import('#services/skills/assign.ts'), { spy: true });
 
 test('the fields of a connection are accepted only with their exact types', async () => {
   const calls: unknown[] = [];
@@ -70,15 +73,13 @@ test('an agent gets only the apps and skills that the person may give it', async
     setAgent: (...call: unknown[]) => void calls.push(call),
   };
   const answers = { skl_team: 'team', skl_shell: 'shell', skl_other: 'hidden' } as const;
-  const skills = {
+  vi.mocked(assignAllowed).mockImplementation((_skills, id, _user, agentId) =>
     // Only activating a skill can give an agent its first shell.
-    assignAllowed: (id: string, _user: string, agentId?: string) =>
-      id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
-    setAgent: (...call: unknown[]) => void calls.push(call),
-  };
+    id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
+  );
+  vi.mocked(setAgentSkill).mockImplementation((_skills, ...call) => void calls.push(call));
   const { engine, mia } = await startWithPeople();
   Object.assign(engine.apps, apps);
-  Object.assign(engine.skills, skills);
   const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>

@@ -34,12 +34,12 @@ export function assignAllowed(
 }
 
 /** Assigns the skill to the agent, pinned to a version if one is given, or removes the assignment. */
-export function setAgent(
+export function setAgentSkill(
   { rows, audit }: SkillStore,
   agentId: string,
   skillId: string,
   active: boolean,
-  versionId: string | null,
+  versionId: string | null = null,
 ): void {
   mustGet(rows, skillId);
   if (versionId !== null && !rows.hasVersion(skillId, versionId)) {

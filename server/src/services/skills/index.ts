@@ -26,27 +26,27 @@ import type { AgentTools } from '@norv/shared/records/apps';
 import type { CatalogSkill, FoundSkill, GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { rootPath } from '#base/root.ts';
 import type { DB } from '#db/open.ts';
-import { agentSkills, assignAllowed, type Permission, setAgent } from './assign.ts';
+import { agentSkills, assignAllowed, type Permission, setAgentSkill } from './assign.ts';
 import { GitSkillImport, type InspectedSkill } from './git/index.ts';
 import type { ResolveAll } from './git/remote.ts';
 import { endSkillGits } from './git/run.ts';
 import {
   type Audit,
-  create,
-  detail,
-  library,
-  remove,
-  restore,
+  createSkill,
+  deleteSkill,
+  readSkill,
+  restoreSkill,
   type SkillContent,
   type SkillStore,
-  save,
-  setShared,
-  skill,
-  version,
+  saveSkill,
+  setSkillShared,
+  skillDetails,
+  skillLibrary,
+  skillVersion,
 } from './library.ts';
 import { SkillRows } from './rows.ts';
 import { materialize, type Placement, pluginCalls } from './run-folder.ts';
-import { type CatalogInfo, catalog, catalogInfo, initCatalog, install } from './sources/catalog.ts';
+import { type CatalogInfo, catalogInfo, initCatalog, installSkill, skillCatalog } from './sources/catalog.ts';
 import { importSkills } from './sources/import.ts';
 import { findSkills, type SkillPlace } from './sources/search.ts';
 
@@ -62,26 +62,27 @@ export interface SkillOptions {
   resolveAll?: ResolveAll;
 }
 
-export class Skills {
-  readonly #store: SkillStore;
+export class Skills implements SkillStore {
+  readonly rows: SkillRows;
+  readonly audit: Audit;
+  readonly catalogDir: string;
   readonly #claudeSkillsDir: string;
-  readonly #catalogDir: string;
   readonly #git: GitSkillImport;
 
   constructor(db: DB, workspaceId: string, audit: Audit, options: SkillOptions = {}) {
-    this.#store = { rows: new SkillRows(db, workspaceId), audit };
+    this.rows = new SkillRows(db, workspaceId);
+    this.audit = audit;
     this.#claudeSkillsDir =
       options.claudeSkillsDir || process.env.NORV_CLAUDE_SKILLS_DIR || join(homedir(), '.claude', 'skills');
-    this.#catalogDir = options.catalogDir ?? CATALOG_DIR;
-    this.#git = new GitSkillImport(this.#store, options);
+    this.catalogDir = options.catalogDir ?? CATALOG_DIR;
+    this.#git = new GitSkillImport(this, options);
   }
 
   /** Brings the built-in skills up to date. Call once at start-up. */
   init(): { added: number; updated: number } {
-    return initCatalog(this.#store, this.#catalogDir);
+    return initCatalog(this);
   }
 
-  /** Ends every running git. Call at shutdown. */
   stop(): void {
     endSkillGits();
   }
@@ -90,80 +91,75 @@ export class Skills {
 
   /** The skills that a person sees: their own and the team's, by name. */
   library(userId: string): Skill[] {
-    return library(this.#store, userId);
+    return skillLibrary(this, userId);
   }
 
   skill(skillId: string): Skill {
-    return skill(this.#store, skillId);
+    return readSkill(this, skillId);
   }
 
   /** The skill with the files of its current version, and the list of its versions. */
   detail(skillId: string): SkillDetails {
-    return detail(this.#store, skillId);
+    return skillDetails(this, skillId);
   }
 
   version(skillId: string, versionId: string): SkillVersion {
-    return version(this.#store, skillId, versionId);
+    return skillVersion(this, skillId, versionId);
   }
 
   /** Null for a team skill, undefined for one that does not exist. */
   ownerOf(skillId: string): string | null | undefined {
-    return this.#store.rows.get(skillId)?.userId;
+    return this.rows.get(skillId)?.userId;
   }
 
   create(values: { skillMd: string; slug?: unknown }, userId: string): Skill {
-    return create(this.#store, values, userId);
+    return createSkill(this, values, userId);
   }
 
-  /** Adds a version, unless the content is the same as before. */
   save(skillId: string, content: SkillContent, author?: string): Skill {
-    return save(this.#store, skillId, content, author);
+    return saveSkill(this, skillId, content, author);
   }
 
-  /** Adds a version with the files of an earlier one. */
   restore(skillId: string, versionId: string): Skill {
-    return restore(this.#store, skillId, versionId);
+    return restoreSkill(this, skillId, versionId);
   }
 
   delete(skillId: string): void {
-    remove(this.#store, skillId);
+    deleteSkill(this, skillId);
   }
 
-  /** Makes the skill the team's, or the person's own. */
   setShared(skillId: string, shared: boolean, userId: string): Skill {
-    return setShared(this.#store, skillId, shared, userId);
+    return setSkillShared(this, skillId, shared, userId);
   }
 
   // Agents.
 
-  /** Checks whether the person may assign the skill to the agent, or without an agent, whether they may remove it. */
   assignAllowed(skillId: string, userId: string, agentId?: string): Permission {
-    return assignAllowed(this.#store, skillId, userId, agentId);
+    return assignAllowed(this, skillId, userId, agentId);
   }
 
-  /** Assigns the skill to an agent, or removes the assignment. Without a version, the agent uses the current one. */
-  setAgent(agentId: string, skillId: string, active: boolean, versionId: string | null = null): void {
-    setAgent(this.#store, agentId, skillId, active, versionId);
+  setAgent(agentId: string, skillId: string, active: boolean, versionId?: string | null): void {
+    setAgentSkill(this, agentId, skillId, active, versionId);
   }
 
-  /** The person's library with each skill's state at the agent. */
   agentSkills(agentId: string, userId: string): AgentTools['skills'] {
-    return agentSkills(this.#store, agentId, userId);
+    return agentSkills(this, agentId, userId);
   }
 
   /** The names of the skills that the agent loads in this person's tasks. */
   namesFor(agentId: string, principal: string): string[] {
-    return this.#store.rows.loadedFor(agentId, principal).map(({ name }) => name);
+    return this.rows.loadedFor(agentId, principal).map(({ name }) => name);
   }
 
   /** Whether any skill is assigned to the agent, whoever owns it. */
   hasSkills(agentId: string): boolean {
-    return this.#store.rows.isAssigned(agentId);
+    return this.rows.isAssigned(agentId);
   }
 
   /**
-   * Writes the agent's skills into a run folder in the harness's layout. `principal` is the task's person, or the chat
-   * id of a round. Returns the written skills with their folders, and never throws.
+   * Cleans a run folder and writes the agent's skills into it in the harness's layout. `principal` is the task's
+   * person, or the chat id of a round. Returns the skills that were written completely, as the prompts of Codex and
+   * Grok name them. Never throws: a failure is logged and shown in the task's timeline, and the run goes on.
    */
   materialize(
     agentId: string,
@@ -172,39 +168,41 @@ export class Skills {
     principal: string,
     placement: Placement,
   ): string[] {
-    return materialize(this.#store, agentId, runDir, harness, principal, placement);
+    return materialize(this, agentId, runDir, harness, principal, placement);
   }
 
-  /** The prompt lines of the skills that load at the agent for a person or round, each with its call. */
+  /**
+   * The prompt lines of a Claude run: the skills that load at the agent for a person or round, each with the call under
+   * which the command line knows it.
+   */
   pluginCalls(agentId: string, principal: string): string[] {
-    return pluginCalls(this.#store, agentId, principal);
+    return pluginCalls(this, agentId, principal);
   }
 
   // The catalogue and the machine's Claude skills.
 
   catalog(userId: string): CatalogSkill[] {
-    return catalog(this.#store, this.#catalogDir, userId);
+    return skillCatalog(this, userId);
   }
 
-  /** Installs a private copy, or returns the skill that the person already has. */
   install(slug: string, userId: string): Skill {
-    return install(this.#store, this.#catalogDir, slug, userId);
+    return installSkill(this, slug, userId);
   }
 
   /** Describes a catalogue skill, or returns null if there is none of that name. */
   catalogInfo(slug: string): CatalogInfo | null {
-    return catalogInfo(this.#catalogDir, slug);
+    return catalogInfo(this, slug);
   }
 
   async claudeFinds(): Promise<{ folder: string; finds: FoundSkill[] }> {
     return {
       folder: this.#claudeSkillsDir,
-      finds: await findSkills(this.#store.rows, this.#claudeSkills()),
+      finds: await findSkills(this.rows, this.#claudeSkills()),
     };
   }
 
   claudeImport(paths: string[], userId: string): Promise<Skill[]> {
-    return importSkills(this.#store, { ...this.#claudeSkills(), commit: null, branch: null }, paths, userId);
+    return importSkills(this, { ...this.#claudeSkills(), commit: null, branch: null }, paths, userId);
   }
 
   // Git. `by` is the person for whom git runs. `userId` is the person who gets the skills, or null for the team.

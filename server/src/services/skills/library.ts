@@ -1,10 +1,11 @@
 /** The library: skills with their versions. A change adds a version, and no version ever changes. */
 
-import type { SkillDetails } from '@norv/shared/api/skills';
+import type { SkillChanges, SkillDetails } from '@norv/shared/api/skills';
 import type { Skill, SkillFile, SkillSource, SkillVersion } from '@norv/shared/records/skills';
 import { cut } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
 import {
@@ -53,7 +54,7 @@ export interface NewSkill {
   userId: string | null;
 }
 
-export function library({ rows }: SkillStore, userId: string): Skill[] {
+export function skillLibrary({ rows }: SkillStore, userId: string): Skill[] {
   const agents = new Map<string, string[]>();
   for (const { skillId, agentId } of rows.assignments()) {
     const ids = agents.get(skillId);
@@ -63,29 +64,29 @@ export function library({ rows }: SkillStore, userId: string): Skill[] {
   return rows.visibleTo(userId).map((row) => toSkill(rows, row, agents.get(row.id) ?? []));
 }
 
-export function skill({ rows }: SkillStore, skillId: string): Skill {
+export function readSkill({ rows }: SkillStore, skillId: string): Skill {
   return toSkill(rows, mustGet(rows, skillId), rows.agentsOf(skillId));
 }
 
-export function detail(store: SkillStore, skillId: string): SkillDetails {
+export function skillDetails(store: SkillStore, skillId: string): SkillDetails {
   const { rows } = store;
   const { currentVersionId } = mustGet(rows, skillId);
   const current = rows.version(currentVersionId);
   return {
-    skill: skill(store, skillId),
+    skill: readSkill(store, skillId),
     current: current ? withFiles(rows, current) : null,
     versions: rows.versions(skillId).map(({ fileCount: _, ...version }) => version),
   };
 }
 
-export function version({ rows }: SkillStore, skillId: string, versionId: string): SkillVersion {
+export function skillVersion({ rows }: SkillStore, skillId: string, versionId: string): SkillVersion {
   const found = rows.hasVersion(skillId, versionId) ? rows.version(versionId) : undefined;
   if (!found) throw new HttpError(404, 'Version nicht gefunden');
   return withFiles(rows, found);
 }
 
 /** Creates a private skill from the text of a `SKILL.md`. */
-export function create(
+export function createSkill(
   store: SkillStore,
   { skillMd, slug }: { skillMd: string; slug?: unknown },
   userId: string,
@@ -102,41 +103,34 @@ export function create(
   return created;
 }
 
-export interface SkillContent {
-  /** Replaces only the instructions. */
-  skillMd?: unknown;
-  /** Replaces all files. `skillMd` is ignored then. */
-  files?: unknown;
-  note?: unknown;
-  /** The revision on which the change is based. */
-  revision?: unknown;
-}
+/** With `files`, `skillMd` is ignored. */
+export type SkillContent = Unchecked<SkillChanges>;
 
 /** Adds a version, unless the files are the same as before. Throws 412 if the change is based on an older one. */
-export function save(store: SkillStore, skillId: string, content: SkillContent, author = HUMAN): Skill {
+export function saveSkill(store: SkillStore, skillId: string, content: SkillContent, author = HUMAN): Skill {
   const { rows } = store;
-  if (typeof content.revision === 'number' && skill(store, skillId).revision > content.revision) {
+  if (typeof content.revision === 'number' && readSkill(store, skillId).revision > content.revision) {
     throw new HttpError(412, 'Der Skill wurde inzwischen anderswo geändert.');
   }
   const previous = rows.files(mustGet(rows, skillId).currentVersionId);
   const files = newFiles(previous, content);
-  if (hashOf(files) === hashOf(previous)) return skill(store, skillId);
+  if (hashOf(files) === hashOf(previous)) return readSkill(store, skillId);
   const note = typeof content.note === 'string' ? cut(content.note.trim(), NOTE_MAX) : '';
   addRevision(store, skillId, { files, author, note: note || 'Bearbeitet' });
   store.audit(author, 'skill.saved', skillId);
-  return skill(store, skillId);
+  return readSkill(store, skillId);
 }
 
 /** Adds a version with the files of an earlier one. */
-export function restore(store: SkillStore, skillId: string, versionId: string): Skill {
+export function restoreSkill(store: SkillStore, skillId: string, versionId: string): Skill {
   mustGet(store.rows, skillId);
-  const { files, revision } = version(store, skillId, versionId);
+  const { files, revision } = skillVersion(store, skillId, versionId);
   addRevision(store, skillId, { files, author: HUMAN, note: `Zurück auf Revision ${revision}` });
-  return skill(store, skillId);
+  return readSkill(store, skillId);
 }
 
 /** Takes the skill from all agents and hides it. Its versions stay in the database. */
-export function remove({ rows, audit }: SkillStore, skillId: string): void {
+export function deleteSkill({ rows, audit }: SkillStore, skillId: string): void {
   const { slug } = mustGet(rows, skillId);
   const time = now();
   tx(rows.db, () => {
@@ -147,11 +141,11 @@ export function remove({ rows, audit }: SkillStore, skillId: string): void {
 }
 
 /** Makes a skill the team's, or the person's own. */
-export function setShared(store: SkillStore, skillId: string, shared: boolean, userId: string): Skill {
+export function setSkillShared(store: SkillStore, skillId: string, shared: boolean, userId: string): Skill {
   mustGet(store.rows, skillId);
   store.rows.update(skillId, { userId: shared ? null : userId, updated: now() });
   store.audit(HUMAN, shared ? 'skill.shared' : 'skill.private', skillId);
-  return skill(store, skillId);
+  return readSkill(store, skillId);
 }
 
 /** Adds a skill with its first version. Throws `HttpError` and stores nothing if the files are invalid. */
@@ -176,7 +170,7 @@ export function insert(store: SkillStore, values: NewSkill): Skill {
     addRevision(store, added, { files, author, note });
     return added;
   });
-  return skill(store, skillId);
+  return readSkill(store, skillId);
 }
 
 /** Adds a version and makes it current. The files have passed `checkFiles`. */

@@ -45,11 +45,6 @@ const MANAGED = [
 
 const PLUGIN = JSON.stringify({ name: 'norv', version: '1.0.0', description: 'Skills des Agenten' });
 
-/**
- * Cleans the run folder and writes the skills that load for the person or round. Returns those that were written
- * completely, as the prompts of Codex and Grok name them. Never throws: a failure is logged and shown in the task's
- * timeline, and the run goes on.
- */
 export function materialize(
   store: SkillStore,
   agentId: string,
@@ -96,7 +91,6 @@ function nameWithFolder(name: string, slug: string): string {
   return name === slug ? name : `${promptName(name)} (Ordner \`${slug}\`)`;
 }
 
-/** The prompt lines of a Claude run: each skill with the call under which the command line knows it. */
 export function pluginCalls({ rows }: SkillStore, agentId: string, principal: string): string[] {
   return rows
     .loadedFor(agentId, principal)

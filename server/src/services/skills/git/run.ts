@@ -76,7 +76,7 @@ const NO_QUESTIONS = { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: 'true', GIT_LFS_SK
 /** The ids of the running process groups. */
 const groups = new Set<number>();
 
-/** Ends every running git with its helpers. */
+/** Ends every running git with its helpers. Call at shutdown. */
 export function endSkillGits(): void {
   for (const group of groups) signalGroup(group, 'SIGKILL');
 }

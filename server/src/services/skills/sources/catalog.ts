@@ -17,11 +17,15 @@ import {
   skillFrontmatter,
   trustOf,
 } from '../format.ts';
-import { addRevision, CATALOG, HUMAN, insert, installedFor, type SkillStore, skill } from '../library.ts';
+import { addRevision, CATALOG, HUMAN, insert, installedFor, readSkill, type SkillStore } from '../library.ts';
 import { readFolder, scanFolder } from './read-folder.ts';
 
 /** Built-in skills of earlier releases, which start-up removes where nobody changed or uses them. */
 const RETIRED_BUNDLED = ['ergebnis-schreiben', 'recherche-mit-quellen'];
+
+interface Catalog {
+  catalogDir: string;
+}
 
 interface CatalogEntry {
   slug: string;
@@ -30,9 +34,8 @@ interface CatalogEntry {
   header: SkillFrontmatter;
 }
 
-/** Brings the built-in skills up to date at start-up. */
-export function initCatalog(store: SkillStore, catalogDir: string): { added: number; updated: number } {
-  const { rows } = store;
+export function initCatalog(store: SkillStore & Catalog): { added: number; updated: number } {
+  const { rows, catalogDir } = store;
   rows.renameCatalogAuthor();
   for (const slug of RETIRED_BUNDLED) retire(store, slug);
 
@@ -58,7 +61,7 @@ export function initCatalog(store: SkillStore, catalogDir: string): { added: num
   return counts;
 }
 
-export function catalog({ rows }: SkillStore, catalogDir: string, userId: string): CatalogSkill[] {
+export function skillCatalog({ rows, catalogDir }: SkillStore & Catalog, userId: string): CatalogSkill[] {
   return entries(catalogDir).map(({ slug, bundled, header }) => ({
     slug,
     name: displayName(header),
@@ -70,11 +73,11 @@ export function catalog({ rows }: SkillStore, catalogDir: string, userId: string
 }
 
 /** Installs a private copy, or returns the skill that the person already has. */
-export function install(store: SkillStore, catalogDir: string, slug: string, userId: string): Skill {
-  const entry = entries(catalogDir).find((known) => known.slug === slug);
+export function installSkill(store: SkillStore & Catalog, slug: string, userId: string): Skill {
+  const entry = entries(store.catalogDir).find((known) => known.slug === slug);
   if (!entry) throw new HttpError(404, 'Skill nicht im Katalog');
   const existing = installedFor(store.rows, slug, userId);
-  if (existing) return skill(store, existing.id);
+  if (existing) return readSkill(store, existing.id);
   const installed = insertFromCatalog(store, entry, userId);
   store.audit(HUMAN, 'skill.installed', installed.id, { catalog: slug });
   return installed;
@@ -86,7 +89,7 @@ export interface CatalogInfo {
   trust: SkillTrust;
 }
 
-export function catalogInfo(catalogDir: string, slug: string): CatalogInfo | null {
+export function catalogInfo({ catalogDir }: Catalog, slug: string): CatalogInfo | null {
   const entry = entries(catalogDir).find((known) => known.slug === slug);
   if (!entry) return null;
   const { header, folder } = entry;

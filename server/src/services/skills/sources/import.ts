@@ -11,7 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
 import { now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
-import { HUMAN, insert, type SkillStore, save, skill } from '../library.ts';
+import { HUMAN, insert, readSkill, type SkillStore, saveSkill } from '../library.ts';
 import type { SkillRow } from '../rows.ts';
 import { readFolder } from './read-folder.ts';
 import type { SkillPlace } from './search.ts';
@@ -66,7 +66,7 @@ export function importAgain(
   const hasMoved = commit !== null && commit !== sourceRef;
   const note = hasMoved ? `Aktualisiert auf ${shortCommit(commit)}` : 'Neu importiert';
   tx(store.rows.db, () => {
-    save(store, id, { files, note });
+    saveSkill(store, id, { files, note });
     store.rows.update(id, {
       sourceRef: commit,
       sourceBranch: branch,
@@ -74,7 +74,7 @@ export function importAgain(
       updateChecked: now(),
     });
   });
-  return skill(store, id);
+  return readSkill(store, id);
 }
 
 function importNew(
@@ -100,7 +100,7 @@ function importNew(
     store.audit(HUMAN, 'skill.imported', added.id, { source: location });
     return added.id;
   });
-  return skill(store, id);
+  return readSkill(store, id);
 }
 
 /** The folder of a path that a person chose. In a clone, the path must not lead out through a link either. */

@@ -44,7 +44,6 @@ export class Files {
     this.#dataDir = resolve(engine.cfg.dataDir);
   }
 
-  /** The absolute path of an entry. Does not check who may see it. Throws `HttpError` for a path outside the area. */
   resolve(rel: string): string {
     return resolvePath(this.#dataDir, rel);
   }
@@ -79,7 +78,6 @@ export class Files {
     return deletePaths(() => this.#viewer(person), paths, this.deleteCheckMax);
   }
 
-  /** Removes an entry without checking who may do that. Throws `HttpError` if it is missing or was swapped. */
   deleteChecked(abs: string, rel: string): void {
     deleteChecked(this.#engine, this.#dataDir, abs, rel);
   }

@@ -29,7 +29,10 @@ export function foldedNames(rel: string): string[] {
   return rel.split('/').map(foldName);
 }
 
-/** Returns the absolute path of an existing entry that is reached without a link. Throws `HttpError` otherwise. */
+/**
+ * Returns the absolute path of an existing entry that is reached without a link. Does not check who may see it. Throws
+ * `HttpError` otherwise.
+ */
 export function resolvePath(dataDir: string, path: string): string {
   const rel = trimSlashes(path);
   if (!rel) throw new HttpError(400, 'Pfad fehlt');

@@ -52,8 +52,8 @@ export async function deletePaths(
 }
 
 /**
- * Moves the entry into the trash and deletes it there. The entry is kept if something else arrived in the trash,
- * because a container swapped it.
+ * Moves an entry into the trash and deletes it there, without checking who may do that. Throws `HttpError` if the entry
+ * is missing or was swapped. What arrives in the trash in its place is kept.
  */
 export function deleteChecked(
   { store, config }: FilesEngine,

@@ -200,8 +200,9 @@ export class Attachments {
   }
 
   /**
-   * Copies recently sent files into the folder of a new task, and returns the text that tells its agent about them.
-   * Searches the messages up to `fromMessage`, or up to the newest if that is null, and those up to `planMessage`.
+   * Copies recently sent files into the folder of a new task, and returns the text that tells its agent about them,
+   * which is empty if there are none. Searches the messages up to `fromMessage`, or up to the newest if that is null,
+   * and those up to `planMessage`.
    */
   inTask(
     chatId: string,
@@ -212,7 +213,6 @@ export class Attachments {
     return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
   }
 
-  /** Copies these attachments into the folder of a task. Returns the path of each copy. */
   copyToTask(taskFolder: string, attachments: readonly Attachment[]): Map<Attachment, string> {
     return copyToTask(this.#engine, taskFolder, attachments);
   }

@@ -7,7 +7,6 @@ import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText } from './names.ts';
 import { storedFile } from './read.ts';
 
-/** Returns a message as plain text, including the names of its attachments. */
 export function shortText({ text, attachments = [] }: Pick<Message, 'text' | 'attachments'>): string {
   return [text, ...attachments.map(inWords)].filter(Boolean).join('\n');
 }
@@ -17,7 +16,6 @@ function inWords({ kind, name, transcript }: Attachment): string {
   return transcript ? `[Sprachmemo] ${transcript}` : '[Sprachmemo ohne Abschrift]';
 }
 
-/** Returns the attachments that are passed to the model as files, if its harness supports that. */
 export function directFiles(
   engine: Pick<Engine, 'store' | 'config'>,
   attachments: readonly Attachment[],
@@ -36,9 +34,8 @@ function directMax(kind: Attachment['kind'], mime: string): number {
 }
 
 /**
- * Returns the prompt text for attachments: transcripts of voice memos, the content of text files within the limit,
- * and the path of all other files. The content is escaped, so that it cannot end its element and look like the
- * person's own words.
+ * The text has the transcripts of voice memos, the content of text files within the limit, and the path of all other
+ * files. The content is escaped, so that it cannot end its element and look like the person's own words.
  */
 export function promptText(
   engine: Pick<Engine, 'store' | 'config'>,

@@ -19,10 +19,6 @@ import { ATTACHMENTS, writeAttachment } from './write.ts';
 
 type TaskCopyEngine = Pick<Engine, 'store' | 'config' | 'tasks'>;
 
-/**
- * Copies recently sent files, up to a message, and returns the text that tells the task's agent about them. The text
- * is empty if there are none.
- */
 export function inTask(
   engine: TaskCopyEngine,
   chatId: string,
@@ -47,7 +43,7 @@ export function inTask(
   return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...copies].join('\n');
 }
 
-/** Copies these attachments, and returns the path of each copy. */
+/** Copies these attachments into the folder of a task. Returns the path of each copy. */
 export function copyToTask(
   engine: TaskCopyEngine,
   taskFolder: string,

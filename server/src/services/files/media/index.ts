@@ -28,7 +28,7 @@ import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outp
 import { MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
 import { readShownFile, resultFiles } from './read.ts';
-import { type PathBases, resolvePath } from './resolve.ts';
+import { type PathBases, resolveMediaPath } from './resolve.ts';
 import { type ShowLocation, showTool } from './show-tool.ts';
 import {
   type MediaEngine,
@@ -89,12 +89,8 @@ export class Media {
     );
   }
 
-  /**
-   * The absolute path of the file that an agent means, `OUTSIDE` for a link out of the allowed folders, or null. The
-   * caller still has to open the file safely, and to ask `foreignProjectTask` about the place where it was opened.
-   */
   resolve(raw: string, root: string, bases: PathBases): string | null {
-    return resolvePath(raw, root, bases);
+    return resolveMediaPath(raw, root, bases);
   }
 
   /** Reads the first ten files of a result that can be shown. Each is an absolute path inside its `folder`. */

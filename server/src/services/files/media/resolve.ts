@@ -23,10 +23,13 @@ const PATH_MAX = 4096;
 export const OUTSIDE = 'outside';
 
 /**
- * Returns the absolute path of a regular file, `OUTSIDE` or null. Links below the allowed root are resolved, while the
- * root stays as given, so that its mount root is still found when the data folder lies behind a link.
+ * Returns the absolute path of the regular file that an agent means, `OUTSIDE` for a link out of the allowed folders,
+ * or null. Links below the allowed root are resolved, while the root stays as given, so that its mount root is still
+ * found when the data folder lies behind a link.
+ *
+ * The caller still has to open the file safely, and to ask `foreignProjectTask` about the place where it was opened.
  */
-export function resolvePath(raw: string, root: string, bases: PathBases): string | null {
+export function resolveMediaPath(raw: string, root: string, bases: PathBases): string | null {
   if (raw.length > PATH_MAX) return null;
   const { folder, runDir, roots = [] } = bases;
   const inTask = taskCandidate(raw, bases);

@@ -10,7 +10,7 @@ import { asText } from '#services/text.ts';
 import type { MediaBatch } from './place.ts';
 import { postBatch } from './post.ts';
 import { readShownFile, type Unreadable } from './read.ts';
-import { OUTSIDE, type PathBases, resolvePath } from './resolve.ts';
+import { OUTSIDE, type PathBases, resolveMediaPath } from './resolve.ts';
 import { type MediaEngine, type MediaLocation, mimeFromName, SHOW_MAX_FILES } from './types.ts';
 
 const SHOW_TOOL = 'show';
@@ -74,7 +74,7 @@ function show(
   const root = workRoot ?? engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId));
   const errors: string[] = [];
   for (const entry of entries) {
-    const refusal = addEntry(engine, location, batch, resolvePath(entry, root, location));
+    const refusal = addEntry(engine, location, batch, resolveMediaPath(entry, root, location));
     if (refusal) errors.push(`„${entry}“ ${refusal}`);
   }
   if (errors.length === entries.length) return `Nichts gezeigt: ${errors.join('; ')}.`;

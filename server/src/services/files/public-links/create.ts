@@ -13,7 +13,7 @@ import {
   changeLinkCount,
   findPending,
   linkCount,
-  readPending,
+  readPendingLinks,
   removePending,
   updatePending,
 } from './register.ts';
@@ -47,7 +47,7 @@ const MINUTE_MS = 60_000;
 const OBJECT_NAME_MAX = 100;
 
 /** Uploads the file and returns its address. Throws plain errors whose German messages are meant for the agent. */
-export async function createLink(context: DeleteContext, link: NewLink): Promise<CreatedLink> {
+export async function createPublicLink(context: DeleteContext, link: NewLink): Promise<CreatedLink> {
   const { engine, uploads } = context;
   const settings = readSettings(engine);
   if (!settings.enabled) throw new Error(PUBLIC_LINKS_OFF);
@@ -81,7 +81,7 @@ export async function createLink(context: DeleteContext, link: NewLink): Promise
 export function limitText(engine: DeleteContext['engine'], taskId: string): string | null {
   if (linkCount(engine, taskId) >= PUBLIC_LINKS_PER_TASK)
     return `Höchstens ${PUBLIC_LINKS_PER_TASK} öffentliche Links je Auftrag — dieser Auftrag hat sie verbraucht.`;
-  if (readPending(engine).length >= PUBLIC_LINKS_ACTIVE_MAX)
+  if (readPendingLinks(engine).length >= PUBLIC_LINKS_ACTIVE_MAX)
     return `Gerade sind ${PUBLIC_LINKS_ACTIVE_MAX} öffentliche Links offen — mehr gibt es erst, wenn welche abgelaufen und gelöscht sind.`;
   return null;
 }

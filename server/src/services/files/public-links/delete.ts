@@ -4,7 +4,7 @@
  */
 
 import type { Engine } from '#engine/index.ts';
-import { findPending, type PendingLink, readPending, removePending, updatePending } from './register.ts';
+import { findPending, type PendingLink, readPendingLinks, removePending, updatePending } from './register.ts';
 import { remove } from './s3/calls.ts';
 import { s3ErrorText } from './s3/errors.ts';
 import { fingerprintOf, resolveTarget, type StoredSettings } from './settings.ts';
@@ -28,7 +28,7 @@ export async function deleteWhere(
   matches: (link: PendingLink) => boolean,
 ): Promise<number> {
   const fingerprint = fingerprintOf(engine, config);
-  const links = readPending(engine).filter((link) => link.fingerprint === fingerprint && matches(link));
+  const links = readPendingLinks(engine).filter((link) => link.fingerprint === fingerprint && matches(link));
   // Do not decrypt the secret if there is nothing to delete.
   const target = links.length > 0 ? resolveTarget(engine, config) : null;
   if (!target) return 0;

@@ -26,10 +26,10 @@ import type { PublicLinksStatus, PublicLinksTestResult } from '@norv/shared/publ
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { type CreatedLink, createLink, type NewLink, signatureHash } from './create.ts';
+import { type CreatedLink, createPublicLink, type NewLink, signatureHash } from './create.ts';
 import { type DeleteContext, deleteWhere } from './delete.ts';
 import { NOT_CONFIGURED, testConfiguration } from './probe.ts';
-import { type PendingLink, readPending, removePending, SignatureHashes } from './register.ts';
+import { type PendingLink, readPendingLinks, removePending, SignatureHashes } from './register.ts';
 import { boundSecret, changeSettings, fingerprintOf, isTested, readSettings } from './settings.ts';
 import { publicLinkTool } from './tool/index.ts';
 import type { PublicLinkRun } from './tool/run.ts';
@@ -41,31 +41,30 @@ export type PublicLinksEngine = Pick<Engine, 'store' | 'vault' | 'now' | 'media'
 const SWEEP_MS = 60_000;
 const NOT_TESTED = 'Erst „Testen“ — einschalten geht nur mit einer erfolgreich getesteten Konfiguration.';
 
-export class PublicLinks {
-  readonly #engine: PublicLinksEngine;
-  readonly #context: DeleteContext;
+export class PublicLinks implements DeleteContext {
+  readonly engine: PublicLinksEngine;
+  readonly uploads = new Uploads();
   readonly #signatureHashes = new SignatureHashes();
   #timer: NodeJS.Timeout | undefined;
   #sweeping: Promise<void> | undefined;
 
   constructor(engine: PublicLinksEngine) {
-    this.#engine = engine;
-    this.#context = { engine, uploads: new Uploads() };
+    this.engine = engine;
   }
 
   /** The settings and the state of the links. For members, the key id and the hint at the secret are left out. */
   status(forOwner = true): PublicLinksStatus {
-    const settings = readSettings(this.#engine);
+    const settings = readSettings(this.engine);
     const { config, enabled, lastTest, warnings } = settings;
-    const fingerprint = fingerprintOf(this.#engine, config);
+    const fingerprint = fingerprintOf(this.engine, config);
     const pending = this.pending();
     const ofThis = pending.filter((link) => link.fingerprint === fingerprint);
     return {
       enabled,
       configured: fingerprint !== null,
       config: forOwner ? config : { ...config, accessKeyId: '' },
-      secretHint: (forOwner && boundSecret(this.#engine)?.hint) || null,
-      tested: isTested(this.#engine, settings),
+      secretHint: (forOwner && boundSecret(this.engine)?.hint) || null,
+      tested: isTested(this.engine, settings),
       lastTest,
       warnings,
       active: pending.length,
@@ -77,7 +76,7 @@ export class PublicLinks {
 
   /** Changes the settings. `body` has the unchecked fields of the request. Throws `HttpError` 400 or 409. */
   async update(body: Fields): Promise<PublicLinksStatus> {
-    await updateSettings(this.#context, body);
+    await updateSettings(this, body);
     return this.status();
   }
 
@@ -87,14 +86,14 @@ export class PublicLinks {
     const { configured, tested } = this.status();
     if (enabled && !configured) throw new HttpError(409, NOT_CONFIGURED);
     if (enabled && !tested) throw new HttpError(409, NOT_TESTED);
-    changeSettings(this.#engine, { enabled });
-    this.#engine.store.audit('human', 'public_links.enabled', null, { enabled });
+    changeSettings(this.engine, { enabled });
+    this.engine.store.audit('human', 'public_links.enabled', null, { enabled });
     if (!enabled) await this.#delete(() => true);
     return this.status();
   }
 
   async test(): Promise<PublicLinksTestResult> {
-    const outcome = await testConfiguration(this.#context);
+    const outcome = await testConfiguration(this);
     return { ...outcome, status: this.status() };
   }
 
@@ -102,7 +101,7 @@ export class PublicLinks {
   async purge(): Promise<PublicLinksStatus> {
     const deleted = await this.#delete(() => true);
     const left = this.pending().length;
-    this.#engine.store.audit('human', 'public_links.purge', null, { deleted, left });
+    this.engine.store.audit('human', 'public_links.purge', null, { deleted, left });
     return this.status();
   }
 
@@ -110,22 +109,21 @@ export class PublicLinks {
   discardStale(): PublicLinksStatus {
     const keys = this.#stale()
       .map(({ key }) => key)
-      .filter((key) => !this.#context.uploads.isRunning(key));
+      .filter((key) => !this.uploads.isRunning(key));
     if (keys.length > 0) {
-      removePending(this.#engine, ...keys);
-      this.#engine.store.audit('human', 'public_links.discard_stale', null, { count: keys.length, keys });
+      removePending(this.engine, ...keys);
+      this.engine.store.audit('human', 'public_links.discard_stale', null, { count: keys.length, keys });
     }
     return this.status();
   }
 
-  /** Uploads the file and returns its address. Rejects with a German message for the agent. */
   create(link: NewLink): Promise<CreatedLink> {
-    return createLink(this.#context, link);
+    return createPublicLink(this, link);
   }
 
   /** Whether the signature belongs to a link of the daemon whose object still exists. */
   issued(signature: string): boolean {
-    const hashes = this.#signatureHashes.read(this.#engine);
+    const hashes = this.#signatureHashes.read(this.engine);
     return hashes.size > 0 && hashes.has(signatureHash(signature));
   }
 
@@ -140,7 +138,7 @@ export class PublicLinks {
   }
 
   pending(): PendingLink[] {
-    return readPending(this.#engine);
+    return readPendingLinks(this.engine);
   }
 
   /** Deletes expired objects now, and then once a minute. */
@@ -170,7 +168,7 @@ export class PublicLinks {
 
   /** The tool `public_link` of a task's run. */
   tool(run: PublicLinkRun): McpToolDef[] {
-    return [publicLinkTool(this.#engine, this, run)];
+    return [publicLinkTool(this.engine, this, run)];
   }
 
   async #deleteDue(): Promise<void> {
@@ -180,16 +178,16 @@ export class PublicLinks {
   }
 
   #delete(matches: (link: PendingLink) => boolean): Promise<number> {
-    return deleteWhere(this.#context, readSettings(this.#engine), matches);
+    return deleteWhere(this, readSettings(this.engine), matches);
   }
 
   #stale(): PendingLink[] {
-    const fingerprint = fingerprintOf(this.#engine, readSettings(this.#engine).config);
+    const fingerprint = fingerprintOf(this.engine, readSettings(this.engine).config);
     const now = this.#now();
     return this.pending().filter((link) => link.fingerprint !== fingerprint && link.expires <= now);
   }
 
   #now(): string {
-    return this.#engine.now().toISOString();
+    return this.engine.now().toISOString();
   }
 }

@@ -28,7 +28,7 @@ type RegisterEngine = Pick<Engine, 'store'>;
 
 const PENDING_KEY = 'public-links:pending';
 
-export function readPending({ store }: RegisterEngine): PendingLink[] {
+export function readPendingLinks({ store }: RegisterEngine): PendingLink[] {
   return parsePending(store.readHeartbeat(PENDING_KEY)?.value);
 }
 
@@ -51,24 +51,24 @@ export class SignatureHashes {
 }
 
 export function findPending(engine: RegisterEngine, key: string): PendingLink | undefined {
-  return readPending(engine).find((link) => link.key === key);
+  return readPendingLinks(engine).find((link) => link.key === key);
 }
 
 export function addPending(engine: RegisterEngine, link: PendingLink): void {
-  writePending(engine, [...readPending(engine), link]);
+  writePending(engine, [...readPendingLinks(engine), link]);
 }
 
 export function removePending(engine: RegisterEngine, ...keys: string[]): void {
   writePending(
     engine,
-    readPending(engine).filter(({ key }) => !keys.includes(key)),
+    readPendingLinks(engine).filter(({ key }) => !keys.includes(key)),
   );
 }
 
 export function updatePending(engine: RegisterEngine, key: string, change: Partial<PendingLink>): void {
   writePending(
     engine,
-    readPending(engine).map((link) => (link.key === key ? { ...link, ...change } : link)),
+    readPendingLinks(engine).map((link) => (link.key === key ? { ...link, ...change } : link)),
   );
 }
 

@@ -9,7 +9,7 @@ import {
 } from '@norv/shared/public-links';
 import { HttpError } from '#base/http-error.ts';
 import { type DeleteContext, deleteWhere } from './delete.ts';
-import { readPending } from './register.ts';
+import { readPendingLinks } from './register.ts';
 import {
   boundSecret,
   changeSettings,
@@ -66,7 +66,7 @@ async function deleteOpenLinks(context: DeleteContext, previous: StoredSettings)
   }
   await deleteWhere(context, previous, () => true);
 
-  const left = readPending(engine).filter((link) => link.fingerprint === fingerprint);
+  const left = readPendingLinks(engine).filter((link) => link.fingerprint === fingerprint);
   const now = engine.now().toISOString();
   // Expired links do not block the change. If their key has been revoked, they can never be deleted.
   if (left.every(({ expires }) => expires <= now)) return;

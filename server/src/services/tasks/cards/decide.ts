@@ -96,7 +96,8 @@ export function screenReturned(
 
 /**
  * Delivers a verdict to the waiting calls, or else starts a run of the task with the prompt, unless the task's working
- * run reads it before. Returns false if there is neither a call nor a task. Call last in the decision's transaction, so that decision and prompt are stored together.
+ * run reads it before. Returns false if there is neither a call nor a task. Call last in the decision's transaction, so
+ * that decision and prompt are stored together.
  */
 export function deliver(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,

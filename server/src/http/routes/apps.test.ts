@@ -2,10 +2,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-
-vi.mock(import('#services/skills/assign.ts'), { spy: true });
 
 test('the fields of a connection are accepted only with their exact types', async () => {
   const calls: unknown[] = [];
@@ -72,14 +69,13 @@ test('an agent gets only the apps and skills that the person may give it', async
     mustManage: () => ({}) as Connection,
     setAgent: (...call: unknown[]) => void calls.push(call),
   };
-  const answers = { skl_team: 'team', skl_shell: 'shell', skl_other: 'hidden' } as const;
-  vi.mocked(assignAllowed).mockImplementation((_skills, id, _user, agentId) =>
-    // Only activating a skill can give an agent its first shell.
-    id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
-  );
-  vi.mocked(setAgentSkill).mockImplementation((_skills, ...call) => void calls.push(call));
-  const { engine, mia } = await startWithPeople();
+  const { engine, mia, owner } = await startWithPeople();
   Object.assign(engine.apps, apps);
+  const { skills } = engine;
+  const add = (name: string, person: string) =>
+    skills.create({ skillMd: `---\nname: ${name}\ndescription: Test\n---\nText` }, person).id;
+  const [first, own, hidden] = [add('a', mia.id), add('b', mia.id), add('c', owner.id)];
+  const team = skills.setShared(add('d', owner.id), true, owner.id).id;
   const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>
@@ -88,15 +84,20 @@ test('an agent gets only the apps and skills that the person may give it', async
   expect(await put('apps/con_1', { scope: 'read' })).toBe(200);
   expect(sync).toHaveBeenCalledWith(id, 'con_1');
   expect(await put('apps/con_1', { scope: 'write' })).toBe(200);
-  expect(await put('skills/skl_team', { active: true })).toBe(403);
-  expect(await put('skills/skl_other', { active: false })).toBe(404);
-  expect(await put('skills/skl_shell', { active: true })).toBe(403);
-  expect(await put('skills/skl_shell', { active: 1 })).toBe(200);
-  expect(await put('skills/skl_own', { active: true, versionId: 'ver_1' })).toBe(200);
   expect(calls).toEqual([
     [id, 'con_1', 'read'],
     [id, 'con_1', null],
-    [id, 'skl_shell', false, null],
-    [id, 'skl_own', true, 'ver_1'],
+  ]);
+
+  expect(await put(`skills/${team}`, { active: true })).toBe(403);
+  expect(await put(`skills/${hidden}`, { active: false })).toBe(404);
+  // Only activating a skill can give an agent its first shell.
+  expect(await put(`skills/${first}`, { active: true })).toBe(403);
+  skills.setAgent(id, first, true);
+  const versionId = skills.detail(own).versions[0]?.id;
+  expect(await put(`skills/${own}`, { active: true, versionId })).toBe(200);
+  expect(await put(`skills/${first}`, { active: 1 })).toBe(200);
+  expect(skills.agentSkills(id, mia.id).filter(({ active }) => active)).toEqual([
+    { skillId: own, active: true, versionId },
   ]);
 });

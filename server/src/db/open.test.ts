@@ -227,3 +227,63 @@ test("an approval from before version 64 gets its card's chat", () => {
   );
   expect(opened(first('SELECT chat_id FROM approvals'))).toEqual(['chat_1']);
 });
+
+test('the texts of version 73 say for the last time what tasks, routines and rounds wait for', () => {
+  const held =
+    'Kostengrenze erreicht — geht weiter, sobald wieder Rest da ist und auf der Karte „Weiter“ getippt wird.';
+  const texts: [status: string, step: string | null, hint: string | null, ...expected: (string | null)[]][] =
+    [
+      ['waiting', 'wartet auf deinen Mac', null, 'mac', null],
+      ['waiting', 'wartet auf den Ordner auf deinem Mac', null, 'folder', null],
+      [
+        'waiting',
+        'wartet, bis andere Läufe von außen fertig sind (Rest der Kostengrenze reserviert)',
+        null,
+        'budget',
+        null,
+      ],
+      ['paused', 'wartet auf deinen Mac', held, 'mission', null],
+      ['waiting', 'wartet auf dich', null, null, null],
+      ['running', 'wartet auf deinen Mac', held, null, null],
+      [
+        'blocked',
+        null,
+        'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.',
+        null,
+        'Ohne Ergebnis beendet.',
+      ],
+      [
+        'blocked',
+        null,
+        'Ordner fehlt. Leg ihn hin. Danach „Fortsetzen“.',
+        null,
+        'Ordner fehlt. Leg ihn hin.',
+      ],
+      ['blocked', null, 'Fehler: kaputt', null, null],
+    ];
+  const hints = [
+    'Wartet: Kontingent erschöpft',
+    'Wartet seit Mo., 10:00 auf den Chat',
+    'Ausgefallen: Wartet: x',
+  ];
+  writeOldDb(path, 73, (db) => {
+    db.exec("INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat')");
+    const task = db.prepare(
+      "INSERT INTO tasks (id, workspace_id, title, status, step, hint, created, updated) VALUES (?, 'ws_1', '', ?, ?, ?, '', '')",
+    );
+    for (const [i, [status, step, hint]] of texts.entries()) task.run(`tsk_${i}`, status, step, hint);
+    const routine = db.prepare(
+      "INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, text, schedule, hint, created) VALUES (?, 'ws_1', '', '', '', 'agent', '', '', ?, '')",
+    );
+    for (const [i, hint] of hints.entries()) routine.run(`rou_${i}`, hint);
+    db.exec(`INSERT INTO group_cycles (id, chat_id, status, end_reason, created, updated) VALUES
+      ('cyc_1', '', 'idle', 'Arbeitsrunde wartet auf 2 Aufträge — sie geht weiter, sobald einer fertig ist.', '', ''),
+      ('cyc_2', '', 'idle', 'Keiner ist dran — die Runde ruht.', '', '')`);
+  });
+  opened((db) => {
+    const rows = (sql: string) => db.prepare(sql).raw().all();
+    expect(rows('SELECT status, step, hint, waits_for, obstacle FROM tasks ORDER BY id')).toEqual(texts);
+    expect(rows('SELECT waits_for FROM routines ORDER BY id')).toEqual([['agent'], ['chat'], [null]]);
+    expect(rows('SELECT waits_for_tasks FROM group_cycles ORDER BY id')).toEqual([[1], [0]]);
+  });
+});

@@ -42,6 +42,10 @@ export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
 export type RoutineTrigger = (typeof ROUTINE_TRIGGERS)[number];
 
+/** What a due run of a routine waits for: that its agent can start (`agent`), or that the chat is free (`chat`). */
+const ROUTINE_WAITS = ['agent', 'chat'] as const;
+export type RoutineWait = (typeof ROUTINE_WAITS)[number];
+
 export interface Routine {
   id: string;
   agentId: string;
@@ -66,6 +70,8 @@ export interface Routine {
   lastRun: Timestamp | null;
   runCount: number;
   hint: string | null;
+  /** Set if `hint` is about a run that waits. */
+  waitsFor?: RoutineWait | null;
   /** The schedule in words. This field and the following ones are calculated for answers and events. */
   scheduleText?: string;
   /** The next planned run of an active routine with a schedule. */

@@ -16,6 +16,14 @@ export interface TaskCheck {
   note: string | null;
 }
 
+/**
+ * The waits that end without a decision on one of the task's cards: the person's Mac connects (`mac`), the project's
+ * folder is there (`folder`), other runs from outside release their share of the budget (`budget`), or the task's
+ * mission goes on after the cost limit (`mission`).
+ */
+const TASK_WAITS = ['mac', 'folder', 'budget', 'mission'] as const;
+export type TaskWait = (typeof TASK_WAITS)[number];
+
 export interface PlanStep {
   text: string;
   done: boolean;
@@ -38,6 +46,10 @@ export interface Task {
   step: string | null;
   /** The reason why it is blocked or paused. */
   hint: string | null;
+  /** Why a waiting or paused task will continue by itself. `step` or `hint` say it in words, which may change. */
+  waitsFor?: TaskWait | null;
+  /** Why it is blocked, if `hint` also says how to continue in the task's own chat. */
+  obstacle?: string | null;
   /** @deprecated No longer set or read. */
   budgetEur: number | null;
   /** The CEO or agent that delegated the task. The level of that agent limits what can run without an approval. */

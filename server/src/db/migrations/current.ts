@@ -1,5 +1,6 @@
 import type { Migration } from './index.ts';
 import { repairVoicesCards } from './voices-cards.ts';
+import { storeWaits } from './waits.ts';
 
 /**
  * Reads a field of a message's card. Cards of old releases may be invalid JSON, on which `json_extract` alone would
@@ -427,4 +428,6 @@ export const CURRENT: readonly Migration[] = [
   );`,
   // 73: the schedules that an observer saved, which a person has to approve
   'ALTER TABLE artifact_triggers ADD COLUMN observed_rule TEXT;',
+  // 74: what tasks, routines and rounds wait for, which only their texts said before
+  { run: storeWaits },
 ];

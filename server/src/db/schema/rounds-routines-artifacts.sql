@@ -34,7 +34,8 @@ CREATE TABLE group_cycles (
   created          TEXT NOT NULL,
   updated          TEXT NOT NULL,
   post_base        INTEGER NOT NULL DEFAULT 0,
-  cost_base        REAL NOT NULL DEFAULT 0
+  cost_base        REAL NOT NULL DEFAULT 0,
+  waits_for_tasks  INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX group_cycles_chat ON group_cycles (chat_id, created);
 
@@ -69,7 +70,8 @@ CREATE TABLE routines (
   webhook_hash  TEXT,
   webhook_token TEXT,
   max_per_day   INTEGER,
-  project_id    TEXT REFERENCES projects(id)
+  project_id    TEXT REFERENCES projects(id),
+  waits_for     TEXT
 );
 CREATE INDEX routines_status ON routines (status, agent_id);
 

@@ -24,7 +24,9 @@ CREATE TABLE tasks (
   check_result         TEXT,
   check_note           TEXT,
   learned              TEXT,
-  corrected            INTEGER
+  corrected            INTEGER,
+  waits_for            TEXT,
+  obstacle             TEXT
 );
 CREATE INDEX tasks_agent ON tasks (agent_id, updated);
 CREATE INDEX tasks_project ON tasks (project_id, updated);

@@ -38,6 +38,7 @@ test('updating a pass changes only the given fields', () => {
     costBase: 0.5,
     status: 'paused',
     endReason: null,
+    waitsForTasks: false,
   });
 
   expect(store.resetRunningCycles()).toEqual([{ id: first, chatId: round }]);

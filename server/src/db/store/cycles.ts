@@ -19,9 +19,11 @@ export interface GroupCycle {
   costBase: number;
   status: GroupStatus | 'stopped';
   endReason: string | null;
+  /** The pass rests until one of the round's tasks ends. */
+  waitsForTasks: boolean;
 }
 
-/** Missing fields keep their values; null clears a field. */
+/** Missing fields keep their values; null clears a field. A new status without `waitsForTasks` ends that wait. */
 export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId'>>;
 
 /** The passes of rounds. */
@@ -53,6 +55,7 @@ export const cycles = {
       cost_base: patch.costBase,
       status: patch.status,
       end_reason: patch.endReason,
+      waits_for_tasks: patch.waitsForTasks ?? (patch.status && false),
       updated: now(),
     });
   },
@@ -112,13 +115,13 @@ export const cycles = {
 };
 
 function select(store: Store, rest: string, ...params: SqlParams): GroupCycle | null {
-  const row = statement<GroupCycle>(
+  const row = statement<Omit<GroupCycle, 'waitsForTasks'> & { waitsForTasks: number }>(
     store.db,
     `SELECT id, chat_id AS chatId, posts, cost_eur AS costEur, post_base AS postBase, cost_base AS costBase, status,
-       end_reason AS endReason
+       end_reason AS endReason, waits_for_tasks AS waitsForTasks
      FROM group_cycles ${rest}`,
   ).get(...params);
-  return row ?? null;
+  return row ? { ...row, waitsForTasks: row.waitsForTasks === 1 } : null;
 }
 
 function cycleTasks(store: Store, cycle: string): unknown[] {

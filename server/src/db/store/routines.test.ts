@@ -43,6 +43,7 @@ test('updating a routine changes only the given fields', () => {
     lastRun: null,
     runCount: 0,
     hint: null,
+    waitsFor: null,
   };
   expect(store.routine(routine)).toEqual(created);
 

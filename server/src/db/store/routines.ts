@@ -25,7 +25,7 @@ export interface NewRoutine
   maxPerDay?: number | null;
 }
 
-/** Missing fields keep their values; null clears a field. */
+/** Missing fields keep their values; null clears a field. A new hint without `waitsFor` clears that field. */
 export type RoutinePatch = Partial<
   Pick<
     Routine,
@@ -40,6 +40,7 @@ export type RoutinePatch = Partial<
     | 'lastRun'
     | 'runCount'
     | 'hint'
+    | 'waitsFor'
   >
 >;
 
@@ -139,6 +140,7 @@ export const routines = {
       last_run: patch.lastRun,
       run_count: patch.runCount,
       hint: patch.hint,
+      waits_for: patch.hint === undefined ? patch.waitsFor : (patch.waitsFor ?? null),
     });
     return this.routine(routine);
   },
@@ -362,7 +364,8 @@ export const routines = {
 const SELECT_ROUTINES = `
   SELECT id, agent_id AS agentId, chat_id AS chatId, title, kind, trigger, text, schedule,
     also_at_night AS alsoAtNight, budget_eur AS budgetEur, max_per_day AS maxPerDay, status,
-    message_id AS messageId, created, last_run AS lastRun, run_count AS runCount, hint
+    message_id AS messageId, created, last_run AS lastRun, run_count AS runCount, hint,
+    waits_for AS waitsFor
   FROM routines`;
 
 type RoutineRow = Omit<Routine, 'alsoAtNight'> & { alsoAtNight: number };

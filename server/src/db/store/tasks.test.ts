@@ -45,6 +45,8 @@ test('updating a task changes only the given fields', () => {
     plan: [],
     step: null,
     hint: null,
+    waitsFor: null,
+    obstacle: null,
     budgetEur: null,
     delegatedBy: 'agt_ceo',
     requestedBy: OWNER_ID,
@@ -144,10 +146,10 @@ test('lists hold the tasks that a person may see, without those of archived agen
 
   for (const { id } of [archived, noAgent, inChat]) {
     later();
-    store.updateTask(id, { status: 'waiting', step: 'wartet auf 100 %' });
+    store.updateTask(id, { status: 'waiting', waitsFor: 'mac' });
   }
-  store.updateTask(nowhere.id, { status: 'waiting', step: 'wartet auf 100 % und mehr' });
-  expect(ids(store.waitingTasks('wartet auf 100 %'))).toEqual([noAgent.id, inChat.id]);
+  store.updateTask(nowhere.id, { status: 'waiting', waitsFor: 'folder' });
+  expect(ids(store.waitingTasks('mac'))).toEqual([noAgent.id, inChat.id]);
 
   for (const { id } of [archived, inMias]) store.updateTask(id, { status: 'running' });
   expect(ids(store.interruptedTasks())).toEqual([inMias.id, archived.id]);

@@ -1,6 +1,6 @@
 import { parseJson } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
-import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/records/task';
+import type { PlanStep, Task, TaskCheckResult, TaskStatus, TaskWait } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
@@ -37,6 +37,10 @@ export interface TaskPatch {
   plan?: readonly PlanStep[];
   step?: string | null;
   hint?: string | null;
+  /** Missing: a new status or step ends the wait. */
+  waitsFor?: TaskWait | null;
+  /** Missing: a new status or hint clears it. */
+  obstacle?: string | null;
   sessionRef?: string | null;
   title?: string;
 }
@@ -61,9 +65,13 @@ export const tasks = {
     return ids.length === 0 ? [] : this.taskRows.get(ids).map(toTask);
   },
 
-  /** All tasks that wait with exactly this text as their step, however old they are. */
-  waitingTasks(this: Store, step: string): Task[] {
-    return select(this, `WHERE t.status = 'waiting' AND t.step = ? AND ${AGENT_IS_THERE} ${OLDEST}`, step);
+  /** All tasks that wait for this, however old they are. */
+  waitingTasks(this: Store, waitsFor: TaskWait): Task[] {
+    return select(
+      this,
+      `WHERE t.status = 'waiting' AND t.waits_for = ? AND ${AGENT_IS_THERE} ${OLDEST}`,
+      waitsFor,
+    );
   },
 
   /** The tasks that a previous process left running. Call it at start-up, before any task runs. */
@@ -215,13 +223,17 @@ export const tasks = {
   /** Like `updateTask`, but doesn't read the task, which adds up its costs. */
   writeTask(this: Store, task: string, patch: TaskPatch): void {
     const time = now();
-    const { status, plan } = patch;
+    const { status, plan, step, hint } = patch;
+    const clearedBy = (...changes: unknown[]) =>
+      changes.some((change) => change !== undefined) ? null : undefined;
     changeRow(this.db, 'tasks', task, {
       status,
       finished: status === undefined ? undefined : status === 'done' ? time : null,
       plan: plan && JSON.stringify(plan),
-      step: patch.step,
-      hint: patch.hint,
+      step,
+      hint,
+      waits_for: patch.waitsFor === undefined ? clearedBy(status, step) : patch.waitsFor,
+      obstacle: patch.obstacle === undefined ? clearedBy(status, hint) : patch.obstacle,
       session_ref: patch.sessionRef,
       title: patch.title,
       updated: time,
@@ -355,7 +367,7 @@ const BOOKED = (sum: string): string =>
 export const TASK_SELECT = `
   SELECT t.id, t.workspace_id, t.title, t.description, t.status, t.agent_id, t.chat_id, t.project_id, t.plan,
     t.step, t.hint, t.budget_eur, t.delegated_by, t.requested_by, t.created_from_message, t.created, t.updated,
-    t.finished, t.check_result, t.check_note, t.corrected,
+    t.finished, t.check_result, t.check_note, t.corrected, t.waits_for, t.obstacle,
     ${BOOKED('eur')} AS eur,
     ${BOOKED('tokens_in + tokens_out')} AS tokens,
     CASE WHEN t.status = 'done' THEN (
@@ -401,6 +413,8 @@ export interface TaskRow {
   check_result: TaskCheckResult | null;
   check_note: string | null;
   corrected: number | null;
+  waits_for: TaskWait | null;
+  obstacle: string | null;
   eur: number | null;
   tokens: number | null;
   result_title: string | null;
@@ -419,6 +433,8 @@ export function toTask(row: TaskRow): Task {
     plan: toPlan(row.plan),
     step: row.step,
     hint: row.hint,
+    waitsFor: row.waits_for,
+    obstacle: row.obstacle,
     budgetEur: row.budget_eur,
     delegatedBy: row.delegated_by,
     requestedBy: row.requested_by,

@@ -1,5 +1,4 @@
 import type { ArchivedProject } from '@norv/shared/api/projects';
-import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import type { Engine } from '../index.ts';
 
 /**
@@ -17,10 +16,10 @@ export async function archiveProject(
     engine.emit({ type: 'chat.updated', chat });
   }
   // The device's connection starts only tasks of projects that are not archived.
-  for (const { id, projectId: waitsFor } of store.waitingTasks(WAITING_FOR_FOLDER)) {
-    if (!waitsFor || !archived.projectIds.includes(waitsFor)) continue;
+  for (const { id, projectId: folderOf } of store.waitingTasks('folder')) {
+    if (!folderOf || !archived.projectIds.includes(folderOf)) continue;
     const text = 'Das Projekt ist archiviert. Leg mit dem Auftrag ohne seinen Ordner los.';
-    tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
+    tasks.start(id, text, { onlyIfWaitingFor: 'folder' });
   }
   return archived;
 }

@@ -4,7 +4,6 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
-import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import { testEngine } from '../testing.ts';
 
 /** Creates a project and agents whose turns never run. */
@@ -98,7 +97,7 @@ describe('chats in a project', () => {
     );
     const tasks = projects.map((projectId) => {
       const taskId = testTask(store, agent.id, chat.id, { status: 'waiting' });
-      store.updateTask(taskId, { step: WAITING_FOR_FOLDER });
+      store.updateTask(taskId, { waitsFor: 'folder' });
       store.db.prepare('UPDATE tasks SET project_id = ? WHERE id = ?').run(projectId, taskId);
       return taskId;
     });

@@ -80,9 +80,23 @@ export function shownRunError(store: Store, message: string): string {
   return canSpendMore(store) ? COSTLY_ANSWER_STOP : CLI_BUDGET_STOP;
 }
 
-/** Whether a run was stopped at its own spending cap. Other errors about a budget may be the vendor's. */
+/**
+ * A run's error as everybody in the chat may read it. Also replaces a vendor's own errors about a budget, which may name
+ * amounts.
+ */
+export function publicRunError(store: Store, message: string): string {
+  const shown = shownRunError(store, message);
+  return isAboutBudget(shown) ? CLI_BUDGET_STOP : shown;
+}
+
+/** Whether a run was stopped at its own spending cap. Searches the harness's own words, which come without an id. */
 export function isCapReached(message: string): boolean {
   return /maximum budget|max_budget/i.test(message);
+}
+
+/** Whether a harness's error is about a budget: the run's cap, or a limit that the vendor's account has. */
+export function isAboutBudget(message: string): boolean {
+  return /budget/i.test(message);
 }
 
 /** Tells the owner where to sign in to Claude. */

@@ -11,6 +11,7 @@ import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
 import { answerHeading } from '#services/tasks/cards/texts.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
+import type { PauseReason } from '#services/tasks/types.ts';
 import { postCheck } from './cards.ts';
 import {
   answersInLastRun,
@@ -23,15 +24,17 @@ import {
 } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
-/** The hint of a task that the hold has paused or not started. */
-export const HELD_HINT =
-  'Kostengrenze erreicht — geht weiter, sobald wieder Rest da ist und auf der Karte „Weiter“ getippt wird.';
+/** Why the hold has paused a task or not started it. */
+export const HELD: PauseReason = {
+  hint: 'Kostengrenze erreicht — geht weiter, sobald wieder Rest da ist und auf der Karte „Weiter“ getippt wird.',
+  waitsFor: 'mission',
+};
 
 const HELD_PROMPTS_MAX = 5;
 /** The statuses of tasks that a hold pauses. A blocked task may have hit the cost limit itself. */
 const TO_PAUSE: readonly TaskStatus[] = ['running', 'new', 'waiting', 'blocked'];
 
-export function holdStart(engine: MissionsEngine, taskId: string, prompt: string): string | null {
+export function holdStart(engine: MissionsEngine, taskId: string, prompt: string): PauseReason | null {
   const { store } = engine;
   const running = runningStepOfTask(store, taskId);
   const mission = running && readActive(store, running.missionId);
@@ -42,7 +45,7 @@ export function holdStart(engine: MissionsEngine, taskId: string, prompt: string
     setStep(store, running.stepId, { held_prompts: JSON.stringify(newest) });
   }
   if (!hasBudgetCard(engine, mission)) budgetStop(engine, mission);
-  return HELD_HINT;
+  return HELD;
 }
 
 /** Whether the mission waits for the person's "Weiter", or the cost limit is reached and the person has to be asked. */
@@ -59,7 +62,7 @@ export function budgetStop(engine: MissionsEngine, mission: Mission, runningEur 
   for (const { taskId, status } of mission.steps) {
     const task = taskId && status === 'running' ? store.taskHead(taskId) : null;
     if (task && TO_PAUSE.includes(task.status)) {
-      attempt('Auftrag anhalten', () => tasks.pause(task.id, HELD_HINT));
+      attempt('Auftrag anhalten', () => tasks.pause(task.id, HELD));
     }
   }
   const current = readActive(store, mission.id);
@@ -86,7 +89,7 @@ export function releaseHold(engine: MissionsEngine, missionId: string): void {
 export function continueHeld(engine: MissionsEngine, missionId: string): void {
   const mission = readActive(engine.store, missionId);
   if (!mission || isHeld(engine, mission)) return;
-  continueTasks(engine, missionId, ({ status, hint }) => status === 'paused' && hint === HELD_HINT);
+  continueTasks(engine, missionId, ({ status, waitsFor }) => status === 'paused' && waitsFor === 'mission');
 }
 
 /** Checks the cost limit when a step's task has changed or reported new costs. */

@@ -36,6 +36,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
+import type { PauseReason } from '#services/tasks/types.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
@@ -155,7 +156,7 @@ export class Missions {
    * Call before each run of a task. If the task is a step of a mission that is held at the cost limit, keeps the prompt
    * for later and returns the hint for the paused task; otherwise returns null. May be repeated for the same run.
    */
-  holdStart(taskId: string, prompt: string): string | null {
+  holdStart(taskId: string, prompt: string): PauseReason | null {
     return holdStart(this.#engine, taskId, prompt);
   }
 

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
-import { checkCosts, HELD_HINT } from './hold.ts';
+import { checkCosts, HELD } from './hold.ts';
 import { missionScene } from './testing.ts';
 
 const asksForReplan = (schema: object | undefined) => JSON.stringify(schema)?.includes('"action"');
@@ -156,7 +156,7 @@ it('pauses at the cost limit and later continues the step with the answer that a
   engine.tasks.answerQuestion(question?.id ?? '', 'Blau');
   await engine.idle();
   const task = () => store.task(scene.mission().steps[0]?.taskId ?? '');
-  expect(task()).toMatchObject({ status: 'paused', hint: HELD_HINT });
+  expect(task()).toMatchObject({ status: 'paused', ...HELD });
   expect(() => scene.decide('continue')).toThrow('Die Kostengrenze ist erreicht');
 
   scene.restart();
@@ -329,16 +329,16 @@ it('names only those result files that the next task can read, also in a project
 });
 
 it('asks at once if the quota is used up, since no replanning could run', async () => {
-  const { engine, begin, checks, mission, notes } = await missionScene(() => {
-    engine.chatObstacle = () => 'Claude-Limit bis 12:00. Ausweichen geht gerade auch nicht: Codex ist aus.';
-    throw new Error('Claude-Limit bis 12:00. Kein Ersatz verfügbar — danach „Fortsetzen“.');
-  });
+  const { engine, begin, checks, mission, notes } = await missionScene(() => null);
+  const obstacle = 'Claude-Limit bis 12:00. Ausweichen geht gerade auch nicht: Codex ist aus.';
+  engine.runObstacle = () => obstacle;
+  engine.chatObstacle = () => obstacle;
   await begin('A');
   await engine.idle();
   expect(checks()).toMatchObject([
     { kind: 'stuck', text: '„A“ kommt nicht voran: Claude-Limit bis 12:00. Danach „Nochmal versuchen“.' },
   ]);
-  expect(mission().steps[0]?.hint, 'without the button of tasks').toMatch(/Claude-Limit bis 12:00\.$/);
+  expect(mission().steps[0]?.hint, 'without the button of tasks').toBe(obstacle);
   expect(notes().filter((note) => note.includes('neu'))).toEqual([]);
 });
 

@@ -3,7 +3,6 @@
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
-import type { Task } from '@norv/shared/records/task';
 import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -11,7 +10,6 @@ import { retryUntilStored } from '#db/outage.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
-import { NO_RESULT_HINT } from '#services/tasks/run/outcome.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
 import { budgetStop, isHeld } from './hold.ts';
@@ -68,21 +66,12 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     });
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
+    // The hint may name the button of the task, but the mission's question has its own chat and buttons.
     if (isHeld(engine, mission)) budgetStop(engine, mission);
-    else stepFailed(engine, missionId, stepId, failureOf(task) || 'Der Auftrag hängt.');
+    else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.');
   }
-}
-
-/**
- * Why the blocked task failed. Its own hint asks for an answer in the task's chat or names the task's button, but the
- * mission's question has its own chat and buttons.
- */
-function failureOf({ hint }: Pick<Task, 'hint'>): string {
-  if (hint === NO_RESULT_HINT) return 'Ohne Ergebnis beendet.';
-  const parts = hint?.split(/(?<=\.)\s/) ?? [];
-  return parts.filter((part) => !part.includes('„Fortsetzen“')).join(' ');
 }
 
 /** Sets a failed step running again because its task has finished after all, and closes the question about it. */

@@ -24,8 +24,6 @@ const RESULT_MAX = 300;
 /** The number of messages in which a work round's posts are counted. */
 const COUNTED_MESSAGES = 500;
 
-const WAITS_FOR_TASKS = 'Arbeitsrunde wartet auf ';
-
 /** The reason in the lead's prompt for a turn that nobody else caused. */
 export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: string): string {
   const goal = inertLine(truncate(store.groupWork(chatId).goal ?? '', 200));
@@ -121,13 +119,8 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
   const open = openTasks(engine, chatId);
   if (open === 0) return false;
   const tasks = open === 1 ? 'einen Auftrag' : `${open} Aufträge`;
-  rest(
-    engine,
-    chatId,
-    live,
-    'idle',
-    `${WAITS_FOR_TASKS}${tasks} — sie geht weiter, sobald einer fertig ist.`,
-  );
+  const note = `Arbeitsrunde wartet auf ${tasks} — sie geht weiter, sobald einer fertig ist.`;
+  rest(engine, chatId, live, 'idle', note, null, true);
   return true;
 }
 
@@ -138,7 +131,7 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
 export function settleWaiting({ store }: Pick<RoundsEngine, 'store'>): void {
   for (const chatId of store.workRounds()) {
     const last = store.lastCycle(chatId);
-    const waits = last?.status === 'idle' && last.endReason?.startsWith(WAITS_FOR_TASKS);
+    const waits = last?.status === 'idle' && last.waitsForTasks;
     // A person paused this task, so the round keeps waiting for it.
     const isPaused = () => store.tasksForChat(chatId).some(({ status }) => status === 'paused');
     if (!waits || openTasks({ store }, chatId) > 0 || isPaused()) continue;

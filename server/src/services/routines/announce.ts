@@ -4,7 +4,7 @@
  */
 
 import type { Message } from '@norv/shared/records/message';
-import type { Routine } from '@norv/shared/records/routine';
+import type { Routine, RoutineWait } from '@norv/shared/records/routine';
 import type { NewMessage } from '#db/store/messages.ts';
 import { emitMessage } from '../announce.ts';
 import type { RoutinesEngine } from './types.ts';
@@ -19,8 +19,14 @@ export function emitRoutine(engine: RoutinesEngine, routineId: string): void {
   });
 }
 
-export function setHint(engine: RoutinesEngine, routineId: string, hint: string | null): void {
-  engine.store.updateRoutine(routineId, { hint });
+/** Stores the hint, and what the routine waits for if the hint is about a wait. */
+export function setHint(
+  engine: RoutinesEngine,
+  routineId: string,
+  hint: string | null,
+  waitsFor?: RoutineWait,
+): void {
+  engine.store.updateRoutine(routineId, { hint, waitsFor });
   emitRoutine(engine, routineId);
 }
 

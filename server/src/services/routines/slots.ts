@@ -15,7 +15,6 @@ const START_ATTEMPTS = 3;
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
 const STOPPED = 'von dir gestoppt';
-const WAITS = 'Wartet: ';
 
 /** Serves a slot that is due: posts the message, or wakes the agent unless something keeps it from starting. */
 export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineRunRow, now: Date): void {
@@ -67,7 +66,7 @@ export function postponeSlot(
   store.transaction(() => {
     store.updateRoutineRun(slot.id, { status: 'pending', reason });
     store.audit('norv', 'routine.suspended', id, { reason, slot: slot.slot });
-    setHint(engine, id, WAITS + reason);
+    setHint(engine, id, `Wartet: ${reason}`, 'agent');
   });
 }
 
@@ -172,11 +171,16 @@ function recordFailure(
 }
 
 /** Closes a waiting slot because its routine was changed, paused or ended. The caller emits the routine. */
-export function dropWaiting(engine: RoutinesEngine, { id, hint }: Routine, reason: string, now: Date): void {
+export function dropWaiting(
+  engine: RoutinesEngine,
+  { id, waitsFor }: Routine,
+  reason: string,
+  now: Date,
+): void {
   const { store } = engine;
   const slot = store.openRoutineRun(id);
   if (slot?.status !== 'pending') return;
   const endedAt = now.toISOString();
   store.updateRoutineRun(slot.id, { status: 'skipped', reason, endedAt, incidental: true });
-  if (hint?.startsWith(WAITS)) store.updateRoutine(id, { hint: null });
+  if (waitsFor === 'agent') store.updateRoutine(id, { hint: null });
 }

@@ -20,7 +20,6 @@ import { agentRun } from './webhook.ts';
 const MINUTE = 60_000;
 const STUCK_RUN_MS = 30 * MINUTE;
 const STUCK_QUEUE_MS = BACKFILL_MS;
-const QUEUE_HINT = 'Wartet seit ';
 const OVERLAP = 'voriger Lauf noch nicht fertig';
 
 export function tick(routines: Routines, now: Date, tickMs: number): void {
@@ -165,7 +164,7 @@ function claim(
 /** Reports once that a run or its wait for the chat takes too long. The run continues. */
 function checkStuck(
   routines: Routines,
-  { id, title, chatId, hint }: Routine,
+  { id, title, chatId, waitsFor }: Routine,
   slot: RoutineRunRow,
   now: Date,
 ): void {
@@ -176,7 +175,7 @@ function checkStuck(
     // Measure the run from the start of its model, without the time that it waited for the chat.
     wakeUp.modelSince = now.getTime();
     wakeUp.reported = false;
-    if (hint?.startsWith(QUEUE_HINT)) setHint(engine, id, null);
+    if (waitsFor === 'chat') setHint(engine, id, null);
   }
   const since = wakeUp.modelSince ?? Date.parse(slot.startedAt);
   const waitedMs = now.getTime() - since;
@@ -189,7 +188,8 @@ function checkStuck(
   store.transaction(() => {
     const data = { slot: slot.slot, since: new Date(since).toISOString(), queued: isQueued };
     store.audit('norv', 'routine.stuck', id, data);
-    setHint(engine, id, isQueued ? `${QUEUE_HINT}${time} auf den Chat` : `Lauf hängt seit ${time}`);
+    if (isQueued) setHint(engine, id, `Wartet seit ${time} auf den Chat`, 'chat');
+    else setHint(engine, id, `Lauf hängt seit ${time}`);
     notify(
       engine,
       chatId,

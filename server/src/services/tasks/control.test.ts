@@ -1,9 +1,8 @@
+import type { TaskWait } from '@norv/shared/records/task';
 import { describe, expect, test } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
-import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { taskScene } from './run/testing.ts';
-import { WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
 
 type Scene = ReturnType<typeof taskScene>;
 
@@ -85,14 +84,14 @@ test('two conditional starts for the same wait cause only one run', async () => 
   const scene = taskScene();
   const { engine, store } = scene;
   const id = testTask(store, scene.agent.id, scene.chat.id);
-  engine.tasks.setStatus(id, 'waiting', { step: WAITING_FOR_MAC });
-  for (const step of [WAITING_FOR_FOLDER, WAITING_FOR_MAC, WAITING_FOR_MAC]) {
-    engine.tasks.start(id, step, { onlyIfWaiting: step });
+  engine.tasks.setStatus(id, 'waiting', { waitsFor: 'mac' });
+  for (const waitsFor of ['folder', 'mac', 'mac'] as const) {
+    engine.tasks.start(id, waitsFor, { onlyIfWaitingFor: waitsFor });
   }
   const harness = await scene.harness(0);
   harness.end(DONE);
   await engine.tasks.idle();
-  expect(scene.harnesses.map(({ input }) => input.prompt)).toEqual([WAITING_FOR_MAC]);
+  expect(scene.harnesses.map(({ input }) => input.prompt)).toEqual(['mac']);
 });
 
 test('a cancellation closes the cards, is final and is reported once', async () => {
@@ -122,26 +121,21 @@ describe('after a restart', () => {
   test('tasks are started unless a person or a later event will continue them', async () => {
     const scene = taskScene();
     const { engine, store, agent, chat } = scene;
-    const task = (status: string, step: string | null = null, agentId = agent.id) => {
+    const task = (status: string, waitsFor: TaskWait | null = null, agentId = agent.id) => {
       const id = testTask(store, agentId, chat.id, { status });
-      store.updateTask(id, { step });
+      store.updateTask(id, { waitsFor });
       return id;
     };
-    const started = [
-      task('running'),
-      task('new'),
-      task('waiting', 'wartet: du steuerst gerade den Bildschirm'),
-      task('waiting', WAITING_FOR_BUDGET),
-    ];
+    const started = [task('running'), task('new'), task('waiting'), task('waiting', 'budget')];
     const gone = testAgent(store, { name: 'Ben' }).agent.id;
     const left = [
       ...['paused', 'blocked', 'done', 'cancelled'].map((status) => task(status)),
-      task('waiting', WAITING_FOR_MAC),
-      task('waiting', WAITING_FOR_FOLDER),
+      task('waiting', 'mac'),
+      task('waiting', 'folder'),
       task('new', null, gone),
     ];
     store.archiveAgent(gone);
-    const onCard = task('waiting', 'wartet auf dich');
+    const onCard = task('waiting');
     scene.ask(onCard);
 
     scene.restart();

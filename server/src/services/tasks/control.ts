@@ -4,28 +4,25 @@ import type { Task } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
-import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { dropPrompts, externalHoldKey, isQueued, tasksWithPendingRun, unmarkPreparing } from './prompts.ts';
-import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
+import { CANCELLED_BY_YOU, PAUSED_BY_YOU, PAUSED_DURING_RUN } from './run/outcome.ts';
 import type { RunMark, TasksEngine } from './state.ts';
-import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
+import { mustTask } from './status.ts';
 import { writeSupplements } from './supplements/list.ts';
+import type { PauseReason } from './types.ts';
 
 const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
 const RESTART_PROMPT =
   'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
-/** The steps of waits that end without a person, because the daemon continues the task by itself. */
-export const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
-
-export function pause(engine: TasksEngine, taskId: string, hint = PAUSED_BY_YOU): Task {
+export function pause(engine: TasksEngine, taskId: string, reason?: PauseReason): Task {
   const { tasks } = engine;
   const { status, agentId } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
-    if (tasks.state.active.has(taskId)) tasks.state.pauseHints.set(taskId, hint);
-    pauseRun(engine, taskId, hint);
+    if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, reason);
+    pauseRun(engine, taskId, reason);
   } else if (status !== 'done' && status !== 'cancelled') {
-    tasks.setStatus(taskId, 'paused', { hint });
+    tasks.setStatus(taskId, 'paused', reason ?? { hint: PAUSED_BY_YOU });
     engine.updateAgentStatus(agentId);
   }
   return mustTask(engine, taskId);
@@ -84,9 +81,7 @@ export function resumeInterruptedTasks(engine: TasksEngine): void {
   for (const { id } of [...store.interruptedTasks(), ...forgotten]) {
     if (!tasks.busy(id)) tasks.start(id, RESTART_PROMPT);
   }
-  for (const { id } of store.waitingTasks(WAITING_FOR_BUDGET)) {
-    tasks.start(id, '', { onlyIfWaiting: WAITING_FOR_BUDGET });
-  }
+  for (const { id } of store.waitingTasks('budget')) tasks.start(id, '', { onlyIfWaitingFor: 'budget' });
   // A person's message to a finished, paused or blocked task changes the status only when the run has its record.
   for (const id of tasksWithPendingRun(store)) {
     if (!tasks.busy(id)) tasks.start(id, '');
@@ -94,21 +89,21 @@ export function resumeInterruptedTasks(engine: TasksEngine): void {
 }
 
 /** Whether the task is waiting although no open card and no event of the daemon will continue it. */
-export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, step }: Task): boolean {
-  return status === 'waiting' && !SELF_ENDING_WAITS.includes(step ?? '') && !tasks.hasOpenCards(id);
+export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, waitsFor }: Task): boolean {
+  return status === 'waiting' && !waitsFor && !tasks.hasOpenCards(id);
 }
 
 /**
  * Stops a run. If its harness is running, the status is stored when the harness has stopped; otherwise it is stored
  * here.
  */
-function pauseRun(engine: TasksEngine, taskId: string, hint?: string): void {
+function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): void {
   const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
   stopRun(engine, taskId);
   if (!isPreparing) return;
   store.transaction(() => {
-    tasks.setStatus(taskId, 'paused', { hint: pausedHint(hint), step: null });
+    tasks.setStatus(taskId, 'paused', { ...(reason ?? PAUSED_DURING_RUN), step: null });
     unmarkPreparing(store, taskId);
   });
 }

@@ -64,6 +64,7 @@ import type {
   GatewayResult,
   InsteadFrom,
   OfficeRun,
+  PauseReason,
   StartOptions,
   TaskDelegation,
   TaskFlags,
@@ -114,8 +115,8 @@ export class Tasks {
   }
 
   /** Pauses the task. If a harness is running, the status changes only after the harness has stopped. */
-  pause(taskId: string, hint?: string): Task {
-    return control.pause(this.#engine, taskId, hint);
+  pause(taskId: string, reason?: PauseReason): Task {
+    return control.pause(this.#engine, taskId, reason);
   }
 
   /** Ends the task for good. People read the hint, by default that they have done it themselves. */

@@ -1,5 +1,6 @@
 /** The run queues of the tasks. Runs of one task never overlap, and runs of different tasks are independent. */
 
+import type { TaskWait } from '@norv/shared/records/task';
 import { skipDuringOutage } from '#db/outage.ts';
 import { endOutsideTurn } from './outside-turn.ts';
 import { externalHoldKey, isQueued, promptsForRun, queuePrompt, type WaitingPrompt } from './prompts.ts';
@@ -12,7 +13,7 @@ export function start(
   engine: TasksEngine,
   taskId: string,
   text: string,
-  { onlyIfWaiting, from = 'norv', card }: StartOptions,
+  { onlyIfWaitingFor, from = 'norv', card }: StartOptions,
 ): void {
   const { store, externalBudget } = engine;
   const { state } = engine.tasks;
@@ -21,7 +22,7 @@ export function start(
   const prompt: WaitingPrompt = { from, text, card, written };
   let isStored = false;
   // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
-  if (onlyIfWaiting === undefined && text.trim()) {
+  if (onlyIfWaitingFor === undefined && text.trim()) {
     skipDuringOutage(() => {
       queuePrompt(store, taskId, prompt);
       isStored = true;
@@ -30,7 +31,7 @@ export function start(
 
   void state.queues.run(taskId, async () => {
     try {
-      if (onlyIfWaiting !== undefined && !isWaitingFor(engine, taskId, onlyIfWaiting)) return;
+      if (onlyIfWaitingFor !== undefined && !isWaitingFor(engine, taskId, onlyIfWaitingFor)) return;
       // An earlier run has read the prompt, or has used the approval of which it tells.
       if (isStored && !isQueued(store, taskId, prompt)) return;
       if (!text.trim() && isFinished(engine, taskId)) return;
@@ -45,9 +46,9 @@ export function start(
   });
 }
 
-function isWaitingFor({ store }: TasksEngine, taskId: string, step: string): boolean {
+function isWaitingFor({ store }: TasksEngine, taskId: string, waitsFor: TaskWait): boolean {
   const task = store.task(taskId);
-  return task?.status === 'waiting' && task.step === step;
+  return task?.status === 'waiting' && task.waitsFor === waitsFor;
 }
 
 /** Whether the task is done and nothing has been written for it since. */

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { TaskWait } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { StorageError } from '#db/outage.ts';
@@ -7,7 +8,6 @@ import { testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './cards/texts.ts';
 import { agentWithTasks } from './check/testing.ts';
-import { SELF_ENDING_WAITS } from './control.ts';
 import { type TaskSetUp, taskBench } from './tools/testing.ts';
 
 const RETURNED = 'Der Nutzer hat den Bildschirm zurückgegeben.';
@@ -97,17 +97,17 @@ describe('a takeover', () => {
       with: { computer: new FakeComputers() },
     });
     const mia = engine.inviteUser('Mia');
-    const waiting = (step: string, requestedBy = OWNER_ID) => {
+    const waiting = (requestedBy = OWNER_ID, waitsFor?: TaskWait) => {
       const taskId = testTask(store, agent.id, chat.id, { requestedBy });
-      tasks.setStatus(taskId, 'waiting', { step });
+      tasks.setStatus(taskId, 'waiting', { waitsFor });
       return taskId;
     };
-    for (const step of SELF_ENDING_WAITS) waiting(step);
-    waiting('wartet auf dich', mia);
-    const taskId = waiting('wartet auf dich', mia);
+    for (const waitsFor of ['mac', 'folder', 'budget'] as const) waiting(OWNER_ID, waitsFor);
+    waiting(mia);
+    const taskId = waiting(mia);
     const card = { type: 'takeover', taskId, agentId: agent.id, reason: 'Login', status: 'open' } as const;
     store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, taskId, card });
-    waiting('wartet auf dich');
+    waiting();
     for (let newer = 0; newer < 60; newer++) testTask(store, agent.id, chat.id, { status: 'done' });
 
     await tasks.handBack(agent.id, '');

@@ -3,7 +3,7 @@
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 
-const PAUSE_HINT = 'Beginnt neu, weil ein Mensch zur Runde gekommen ist.';
+const PAUSE = { hint: 'Beginnt neu, weil ein Mensch zur Runde gekommen ist.' };
 const RESTART_PROMPT =
   'Zu der Runde ist ein weiterer Mensch gekommen. Dein Lauf hat deshalb neu begonnen: im Arbeitsordner der Runde, ohne die eigenen Apps und den Rechner dessen, der die Runde angelegt hat. Mach mit dem Auftrag weiter. Fehlt dir dafür jetzt etwas, sag es.';
 
@@ -18,7 +18,7 @@ export function restartForRound(engine: Pick<Engine, 'store' | 'tasks'>, chatId:
     const hasResult = tasks.state.active.get(taskId)?.context.result === true;
     if (run.chatId !== chatId || run.stop.signal.aborted || hasResult) continue;
     attempt('Auftrag neu beginnen', () => {
-      tasks.pause(taskId, PAUSE_HINT);
+      tasks.pause(taskId, PAUSE);
       tasks.start(taskId, RESTART_PROMPT);
     });
   }

@@ -5,6 +5,7 @@ import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
+import type { PauseReason } from './types.ts';
 
 export type TasksEngine = Pick<
   Engine,
@@ -75,8 +76,8 @@ export class TaskState {
   readonly runs = new Map<string, RunMark>();
   /** The runs whose harness has started and whose event stream has not ended, by task id. */
   readonly active = new Map<string, ActiveRun>();
-  /** The hint for the task, by task id, for an active run that was cancelled for a pause. */
-  readonly pauseHints = new Map<string, string>();
+  /** Why an active run was cancelled for a pause, by task id. Undefined if a person has paused the task. */
+  readonly pauseReasons = new Map<string, PauseReason | undefined>();
   /** The cost estimate of the active run and when clients last got it, by task id. For display only. */
   readonly liveCosts = new Map<string, { eur: number; sentAt: number }>();
   /** The tasks whose current step clients got just now, each with whether it has changed since. */

@@ -5,18 +5,24 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { Effect } from '@norv/shared/records/approval';
-import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import type { StepDecision, Task, TaskStatus, TaskWait } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import type { PendingStep, RunContext } from './state.ts';
 
-/** The step of a task whose agent works only on a Mac that is not connected. */
-export const WAITING_FOR_MAC = 'wartet auf deinen Mac';
-/** The step of a task whose project folder was never mirrored from its device. */
-export const WAITING_FOR_FOLDER = 'wartet auf den Ordner auf deinem Mac';
+/** The steps of waiting tasks that the daemon continues by itself. Decide by `waitsFor`, never by these texts. */
+export const WAIT_STEPS: Readonly<Record<Exclude<TaskWait, 'mission'>, string>> = {
+  /** The agent works only on a Mac that is not connected. */
+  mac: 'wartet auf deinen Mac',
+  /** The project folder was never mirrored from its device. */
+  folder: 'wartet auf den Ordner auf deinem Mac',
+  /** An external task waits for its share of the budget. */
+  budget: WAITING_FOR_BUDGET,
+};
 
 /** The tool names of steps that the daemon writes itself, and not the agent. */
 export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
@@ -50,6 +56,10 @@ export type AssignedTask = Task & { chatId: string; agentId: string };
 export interface StatusChange {
   hint?: string | null;
   step?: string | null;
+  /** Set if the daemon will continue the task by itself. Each new status or step without this field ends the wait. */
+  waitsFor?: TaskWait;
+  /** Why the task is blocked, if the hint also says how to continue in its chat. Each new hint replaces it. */
+  obstacle?: string;
   /** Marks every step of the plan as done. */
   planDone?: boolean;
 }
@@ -68,7 +78,7 @@ export function setStatus(
   engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
   status: TaskStatus,
-  { hint, step, planDone }: StatusChange = {},
+  { hint, step, waitsFor, obstacle, planDone }: StatusChange = {},
 ): Task {
   const { store } = engine;
   const task = store.transaction(() => {
@@ -79,6 +89,8 @@ export function setStatus(
       status,
       hint: hint && masked(engine, taskId, hint),
       step: step && masked(engine, taskId, step),
+      waitsFor,
+      obstacle: obstacle && masked(engine, taskId, obstacle),
       plan: planDone ? before.plan.map((entry) => ({ ...entry, done: true })) : undefined,
     });
     if (before.status !== status)
@@ -94,14 +106,18 @@ export function setStatus(
   return task;
 }
 
-/** Sets the sentence that describes the task's current activity. Does nothing during a storage outage. */
+/**
+ * Sets the sentence that describes the task's current activity, and what it waits for, if anything. Does nothing during
+ * a storage outage.
+ */
 export function setCurrentStep(
   engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
   step: string | null,
+  waitsFor?: TaskWait,
 ): void {
   skipDuringOutage(() => {
-    engine.store.writeTask(taskId, { step: step && masked(engine, taskId, step) });
+    engine.store.writeTask(taskId, { step: step && masked(engine, taskId, step), waitsFor });
     emitTask(engine, taskId);
   });
 }

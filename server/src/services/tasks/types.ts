@@ -2,6 +2,7 @@
 
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';
+import type { TaskWait } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { Execution } from '#runtime/adapter.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
@@ -11,12 +12,20 @@ import type { Classification } from '#services/approval/policy/record.ts';
 export type PromptSource = 'requester' | 'human' | 'norv';
 
 export interface StartOptions {
-  /** Start the run only if the task is still waiting with exactly this step when its turn in the queue comes. */
-  onlyIfWaiting?: string;
+  /** Start the run only if the task is still waiting for this when its turn in the queue comes. */
+  onlyIfWaitingFor?: TaskWait;
   /** Defaults to `norv`. */
   from?: PromptSource;
   /** The message id of the card whose decision the prompt tells. */
   card?: string;
+}
+
+/** Why the daemon pauses a task. Without a reason, a person has paused it. */
+export interface PauseReason {
+  /** The sentence that people read. */
+  hint: string;
+  /** Set if the daemon will also continue the task. */
+  waitsFor?: TaskWait;
 }
 
 /** How a task was created. Each flag is stored as a marker that limits what the task may do without approval. */
@@ -110,8 +119,11 @@ export interface CheckPreset {
 export type CheckResult =
   /** `approved` means that a card, a remembered grant or a trust rule allowed the call. */
   | { behavior: 'allow'; updatedInput: unknown; files?: PlannedFile[]; approved?: boolean }
-  /** `instead` means that the message contains the person's new words. */
-  | { behavior: 'deny'; message: string; instead?: boolean };
+  /**
+   * `instead` means that the message contains the person's new words, and `rejected` that the person has decided against
+   * the call.
+   */
+  | { behavior: 'deny'; message: string; instead?: boolean; rejected?: boolean };
 
 export type GatewayResult =
   { allowed: true; input: unknown; files?: PlannedFile[] } | { allowed: false; message: string };

@@ -26,7 +26,6 @@ import { errorText } from '@norv/shared/errors';
 import type { WebSocket } from 'ws';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { WAITING_FOR_MAC } from '#services/tasks/status.ts';
 import { decodeFrame, SHORT_FRAME } from '../frames.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection } from './connection.ts';
@@ -119,9 +118,9 @@ function resumeWaiting(
   name: string,
 ): void {
   const { store, tasks } = engine;
-  for (const { id, agentId } of store.waitingTasks(WAITING_FOR_MAC)) {
+  for (const { id, agentId } of store.waitingTasks('mac')) {
     if (!agentId || !engine.nodeOwns(deviceId, tasks.key(agentId, id))) continue;
     const text = `Dein Mac (${name}) ist wieder da. Leg mit dem Auftrag los.`;
-    tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_MAC });
+    tasks.start(id, text, { onlyIfWaitingFor: 'mac' });
   }
 }

@@ -34,7 +34,6 @@ import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { folderIdentity, forgetHashes } from '#services/node/project-folders/mirror-files.ts';
-import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
@@ -220,10 +219,10 @@ export class Mirror {
   async #syncAndStartTasks(projectId: string, node: NodeConnection): Promise<void> {
     const { store, tasks } = this.#engine;
     await this.sync(projectId);
-    for (const task of store.waitingTasks(WAITING_FOR_FOLDER)) {
+    for (const task of store.waitingTasks('folder')) {
       if (task.projectId !== projectId) continue;
       const text = `Dein Ordner auf ${node.hello.name} ist jetzt gespiegelt. Leg mit dem Auftrag los.`;
-      tasks.start(task.id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
+      tasks.start(task.id, text, { onlyIfWaitingFor: 'folder' });
     }
   }
 

@@ -19,7 +19,8 @@ export interface Pause {
 
 /**
  * Ends the running state of a pass. `note` is written into the chat and stored as the end reason; `pause` becomes a
- * card. Everything is stored first and in one transaction, so the call can be repeated after a failure.
+ * card. With `waitsForTasks`, the next end of a task continues the pass. Everything is stored first and in one
+ * transaction, so the call can be repeated after a failure.
  */
 export function rest(
   engine: RoundsEngine,
@@ -28,13 +29,14 @@ export function rest(
   status: Exclude<GroupStatus, 'running'>,
   note: string | null = null,
   pause: Pause | null = null,
+  waitsForTasks = false,
 ): void {
   const { store, groups } = engine;
   const { passes } = groups;
   const { cycleId } = live;
   const messages = store.transaction(() => {
     const costEur = cycleCost(engine, cycleId);
-    store.updateCycle(cycleId, { status, costEur, endReason: note });
+    store.updateCycle(cycleId, { status, costEur, endReason: note, waitsForTasks });
     return [
       ...(note ? [storeNote(engine, chatId, { kind: 'rest', text: note, cycleId })] : []),
       ...(pause ? [storePauseCard(engine, chatId, cycleId, pause)] : []),

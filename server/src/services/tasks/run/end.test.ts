@@ -129,10 +129,10 @@ const ENDS: End[] = [
     run: ABORTED,
   },
   {
-    name: "a mission's pause keeps its hint",
-    before: ({ engine }, id) => engine.tasks.pause(id, 'Vorhaben angehalten.'),
+    name: "a mission's pause keeps its reason",
+    before: ({ engine }, id) => engine.tasks.pause(id, { hint: 'Vorhaben angehalten.', waitsFor: 'mission' }),
     events: [abortedEnd()],
-    task: { status: 'paused', hint: 'Vorhaben angehalten.' },
+    task: { status: 'paused', hint: 'Vorhaben angehalten.', waitsFor: 'mission' },
     run: ABORTED,
   },
   {

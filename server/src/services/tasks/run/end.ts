@@ -9,7 +9,7 @@ import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
-import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { ownerOnlyChat, raiseHint } from '#services/budget/texts.ts';
 import { placeOf } from '../files.ts';
 import {
   externalHoldKey,
@@ -48,9 +48,9 @@ export async function endBeforeHarness(
     else engine.closeRun(runId, attempt.agentId, end.runEnd ?? null, write);
     return end;
   });
-  if (outcome?.step === WAITING_FOR_BUDGET) {
+  if (outcome?.waitsFor === 'budget') {
     externalBudget.whenFree(externalHoldKey(taskId), () =>
-      tasks.start(taskId, '', { onlyIfWaiting: WAITING_FOR_BUDGET }),
+      tasks.start(taskId, '', { onlyIfWaitingFor: 'budget' }),
     );
   }
 }
@@ -151,8 +151,8 @@ export async function runFollowUps(
 }
 
 function writeOutcome(engine: TasksEngine, attempt: Attempt, outcome: Outcome): void {
-  const { status, hint, step, planDone, line, followUp } = outcome;
-  engine.tasks.setStatus(attempt.taskId, status, { hint, step, planDone });
+  const { status, line, followUp, ...change } = outcome;
+  engine.tasks.setStatus(attempt.taskId, status, change);
   if (line) postLine(engine, attempt, line);
   if (followUp) queuePrompt(engine.store, attempt.taskId, { from: 'norv', text: followUp });
 }
@@ -168,7 +168,7 @@ function bookableEnd({ store }: TasksEngine, finished: FinishedRun, defaultMessa
 }
 
 /** Call once the run's costs are booked. */
-function endFacts(engine: TasksEngine, { run, end, closingText, pauseHint }: FinishedRun): EndFacts {
+function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: FinishedRun): EndFacts {
   const { store, tasks, harnessOrder } = engine;
   const { taskId, context } = run;
   const { harness } = run.agent;
@@ -184,7 +184,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseHint }: Fin
     hasSupplements: readSupplements(store, taskId).length > 0,
     hasEarlierResult: store.resultCard(taskId) !== null,
     hasClosingText: closingText !== '',
-    pauseHint,
+    pauseReason,
     quota: {
       reason: harnessOrder.reason(harness) ?? `${HARNESSES[harness].name}-Kontingent erschöpft`,
       nextHarness: next && next !== harness ? HARNESSES[next].name : null,

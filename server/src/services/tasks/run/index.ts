@@ -146,8 +146,8 @@ async function runPhases(
       return limitReached(engine, run);
     case 'started': {
       const reading = await readEvents(engine, run, harness);
-      const pauseHint = engine.tasks.state.pauseHints.get(attempt.taskId);
-      return { kind: 'finished', run, pauseHint, ...reading };
+      const pauseReason = engine.tasks.state.pauseReasons.get(attempt.taskId);
+      return { kind: 'finished', run, pauseReason, ...reading };
     }
   }
 }
@@ -172,7 +172,7 @@ async function failedStart(engine: TasksEngine, attempt: Attempt, error: unknown
 function release(engine: TasksEngine, taskId: string, { onRelease, location }: Holdings): void {
   const { state } = engine.tasks;
   state.active.delete(taskId);
-  state.pauseHints.delete(taskId);
+  state.pauseReasons.delete(taskId);
   state.liveCosts.delete(taskId);
   for (const callback of onRelease.splice(0)) tryStep('Lauf freigeben', callback);
   tryStep('Computer freigeben', () => location?.free());

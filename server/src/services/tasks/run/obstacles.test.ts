@@ -44,9 +44,9 @@ const OBSTACLES: Obstacle[] = [
     name: "a mission's hold comes before a missing harness",
     arrange: (scene) => {
       switchOff(scene, 'claude', 'codex', 'grok');
-      scene.engine.missions.holdStart = () => 'Vorhaben wartet.';
+      scene.engine.missions.holdStart = () => ({ hint: 'Vorhaben wartet.', waitsFor: 'mission' });
     },
-    task: { status: 'paused', hint: 'Vorhaben wartet.' },
+    task: { status: 'paused', hint: 'Vorhaben wartet.', waitsFor: 'mission' },
   },
   {
     name: 'no harness',

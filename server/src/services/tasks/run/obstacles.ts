@@ -2,7 +2,7 @@
 
 import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Task } from '@norv/shared/records/task';
+import type { Task, TaskWait } from '@norv/shared/records/task';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
@@ -17,7 +17,8 @@ import {
   unqueuePrompts,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
-import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
+import { postLine, setCurrentStep, WAIT_STEPS } from '../status.ts';
+import type { PauseReason } from '../types.ts';
 import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
 
@@ -30,7 +31,7 @@ const NODE_POLL_MS = 250;
 /** The end of an external task's run that has to wait until other external runs release their share of the budget. */
 export const WAIT_FOR_SHARE: EarlyEnd = {
   kind: 'early',
-  outcome: { status: 'waiting', step: WAITING_FOR_BUDGET, hint: null },
+  outcome: { status: 'waiting', step: WAITING_FOR_BUDGET, waitsFor: 'budget', hint: null },
   runEnd: { type: 'error', message: WAITING_FOR_BUDGET, aborted: true },
 };
 
@@ -47,8 +48,8 @@ const OBSTACLES: ((engine: TasksEngine, run: ClearedRun) => EarlyEnd | null)[] =
 
 export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
   const { stop } = attempt;
-  const missionHint = await retryUntilStored(() => keepPrompts(engine, attempt));
-  if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
+  const hold = await retryUntilStored(() => keepPrompts(engine, attempt));
+  if (hold) return { kind: 'early', outcome: { status: 'paused', ...hold } };
 
   // Until the running containers are adopted, computers count as unavailable, and the run would start without one.
   if (engine.computer) await nullOnAbort(engine.computer.ready, stop);
@@ -72,7 +73,7 @@ async function untilNodeIsBack(engine: TasksEngine, { taskId, agentId, stop }: A
   const isMissing = () =>
     process.uptime() < NODES_RETURN_S && !stop.aborted && !computer?.nodeOnline(tasks.key(agentId, taskId));
   if (!computer || !ranOnNode(store, taskId) || !isMissing()) return;
-  setCurrentStep(engine, taskId, WAITING_FOR_MAC);
+  setCurrentStep(engine, taskId, WAIT_STEPS.mac, 'mac');
   while (isMissing()) await setTimeout(NODE_POLL_MS, undefined, { ref: false });
   setCurrentStep(engine, taskId, null);
 }
@@ -80,26 +81,29 @@ async function untilNodeIsBack(engine: TasksEngine, { taskId, agentId, stop }: A
 export function limitReached(engine: TasksEngine, { task, chatId }: ClearedRun): EarlyEnd {
   const note = engine.norvLimitNote(chatId);
   return {
-    ...blocked(thenResume(note), `„${task.title}“ startet nicht: ${note}`),
+    ...blockedUntil(note, `„${task.title}“ startet nicht: ${note}`),
     runEnd: { type: 'error', message: note, aborted: true },
   };
 }
 
-export function blocked(hint: string, systemLine?: string): EarlyEnd {
+export function blocked(hint: string, systemLine?: string, obstacle?: string): EarlyEnd {
   const line = systemLine === undefined ? undefined : ({ author: 'system', text: systemLine } as const);
-  return { kind: 'early', outcome: { status: 'blocked', hint, step: null, line } };
+  return { kind: 'early', outcome: { status: 'blocked', hint, obstacle, step: null, line } };
 }
 
 /**
  * Stores the attempt's prompts until a harness receives them. If the task's mission is held at the cost limit, the
- * mission stores the new ones instead, and its hint is returned.
+ * mission stores the new ones instead, and the reason for the pause is returned.
  */
-function keepPrompts({ store, missions }: TasksEngine, { taskId, prompts, stop }: Attempt): string | null {
+function keepPrompts(
+  { store, missions }: TasksEngine,
+  { taskId, prompts, stop }: Attempt,
+): PauseReason | null {
   // A cancellation has dropped all prompts, so do not store a new one.
   if (stop.aborted && store.task(taskId)?.status === 'cancelled') return null;
   const queued = prompts.filter((prompt) => !isWaitingPrompt(store, taskId, prompt));
-  const hint = missions.holdStart(taskId, queued.map(({ text }) => text).join('\n\n'));
-  if (hint === null) {
+  const hold = missions.holdStart(taskId, queued.map(({ text }) => text).join('\n\n'));
+  if (hold === null) {
     store.transaction(() => {
       collectPrompts(store, taskId, prompts);
       if (!stop.aborted) markPreparing(store, taskId);
@@ -107,7 +111,7 @@ function keepPrompts({ store, missions }: TasksEngine, { taskId, prompts, stop }
   } else {
     unqueuePrompts(store, taskId, prompts);
   }
-  return hint;
+  return hold;
 }
 
 function chooseHarness(engine: TasksEngine, attempt: Attempt): ClearedRun {
@@ -159,7 +163,7 @@ function macAway(engine: TasksEngine, { task, agent, external, serverOnly }: Cle
     .some(({ revoked, platform }) => !revoked && DESKTOP_PLATFORM.test(platform ?? ''));
   const pairingHint = hasDesktop ? '' : ' Noch kein Mac gekoppelt? Mac unter Einstellungen › Geräte koppeln.';
   const text = `Ich lege mit „${task.title}“ los, sobald dein Mac wach ist.${pairingHint}`;
-  return waiting(task, WAITING_FOR_MAC, text);
+  return waiting(task, 'mac', text);
 }
 
 function harnessWithoutApprovals(
@@ -182,9 +186,9 @@ async function syncMirror(engine: TasksEngine, run: ClearedRun): Promise<Cleared
   if (run.stop.aborted) return STOPPED;
   if (block) return cannotStart(task, block);
   if (wait) {
-    // `task` was read before the sync, so its step shows whether the person was already informed.
+    // `task` was read before the sync, so it shows whether the person was already informed.
     const line = `Ich lege mit „${task.title}“ los, sobald ${device} verbunden ist — den Ordner habe ich noch nie gesehen.`;
-    return waiting(task, WAITING_FOR_FOLDER, line);
+    return waiting(task, 'folder', line);
   }
   if (text) postLine(engine, run, { author: 'system', text });
   store.updateTask(task.id, { step: null });
@@ -192,16 +196,18 @@ async function syncMirror(engine: TasksEngine, run: ClearedRun): Promise<Cleared
 }
 
 function cannotStart({ title }: Task, reason: string): EarlyEnd {
-  return blocked(thenResume(reason), `„${title}“ kann nicht starten: ${reason}`);
+  return blockedUntil(reason, `„${title}“ kann nicht starten: ${reason}`);
 }
 
-function thenResume(reason: string): string {
-  return `${reason} Danach „Fortsetzen“.`;
+/** The end of a run that a person can start again once the obstacle is gone. */
+function blockedUntil(obstacle: string, systemLine: string): EarlyEnd {
+  return blocked(`${obstacle} Danach „Fortsetzen“.`, systemLine, obstacle);
 }
 
 /** Sets the task waiting. The agent announces the wait only once, even if the task is started repeatedly. */
-function waiting(task: Task, step: string, text: string): EarlyEnd {
-  const isAnnounced = task.status === 'waiting' && task.step === step;
+function waiting(task: Task, waitsFor: Exclude<TaskWait, 'mission'>, text: string): EarlyEnd {
+  const isAnnounced = task.status === 'waiting' && task.waitsFor === waitsFor;
   const line = isAnnounced ? undefined : ({ author: 'agent', text } as const);
-  return { kind: 'early', outcome: { status: 'waiting', step, hint: null, line } };
+  const step = WAIT_STEPS[waitsFor];
+  return { kind: 'early', outcome: { status: 'waiting', step, waitsFor, hint: null, line } };
 }

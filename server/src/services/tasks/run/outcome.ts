@@ -6,16 +6,22 @@ import {
   CLI_BUDGET_STOP,
   EXTERNAL_SHARE_STOP,
   EXTERNAL_TIME_STOP,
+  isAboutBudget,
   isCapReached,
 } from '#services/budget/texts.ts';
 import type { RunContext } from '../state.ts';
+import type { PauseReason } from '../types.ts';
 import type { EarlyEnd, Outcome } from './record.ts';
 
 export const PAUSED_BY_YOU = 'Von dir angehalten.';
 export const CANCELLED_BY_YOU = 'Von dir abgebrochen.';
 const RESUME_NOTE = '„Fortsetzen“ macht an derselben Stelle weiter.';
-export const NO_RESULT_HINT =
-  'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.';
+/** The reason for the pause of a run that a person has stopped. */
+export const PAUSED_DURING_RUN: PauseReason = { hint: `Angehalten. ${RESUME_NOTE}` };
+const NO_RESULT = {
+  hint: 'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.',
+  obstacle: 'Ohne Ergebnis beendet.',
+};
 /**
  * The prompt after a stop at the spending cap. Does not say whether the last tool call was carried out, because that is
  * unknown: the harness may have stopped right before it.
@@ -45,7 +51,7 @@ export interface EndFacts {
   /** The task has a result, from this run or an earlier one. */
   hasEarlierResult: boolean;
   hasClosingText: boolean;
-  pauseHint: string | undefined;
+  pauseReason: PauseReason | undefined;
   /** Why the harness has no quota left, and the name of the harness that can take over, if any. */
   quota: { reason: string; nextHarness: string | null };
   /** More of the month's budget is left than this run could spend. */
@@ -64,11 +70,6 @@ export function outcomeOf(facts: EndFacts): Outcome {
   if (end && limitOf(end)) return afterQuota(facts);
   if (end?.fault) return withoutLineTwice(facts, errorOutcome(facts.title, end.message, end.message));
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
-}
-
-/** The hint of a task whose run was paused. A specific hint, such as that of a mission, replaces the default. */
-export function pausedHint(hint: string | undefined): string {
-  return hint && hint !== PAUSED_BY_YOU ? hint : `Angehalten. ${RESUME_NOTE}`;
 }
 
 export function errorOutcome(title: string, reason: string, hint = `Fehler: ${reason}`): Outcome {
@@ -92,7 +93,7 @@ function afterDone(facts: EndFacts): Outcome {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
   if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
-  return { status: 'blocked', hint: NO_RESULT_HINT, step: null };
+  return { status: 'blocked', ...NO_RESULT, step: null };
 }
 
 /** The outcome of a run that has done its part: it waits for a person or has delivered the result. Null for others. */
@@ -106,12 +107,14 @@ function goOn(step: string, followUp: string): Outcome {
   return { status: 'running', step, followUp };
 }
 
-function afterAbort({ title, context, pauseHint }: EndFacts): Outcome {
+function afterAbort({ title, context, pauseReason }: EndFacts): Outcome {
   if (context.timedOut) {
     const line = { author: 'system', text: `„${title}“: ${EXTERNAL_TIME_STOP}.` } as const;
     return { status: 'paused', hint: `${EXTERNAL_TIME_STOP}. ${RESUME_NOTE}`, line };
   }
-  return context.pauseEnforced ? WAITING_FOR_YOU : { status: 'paused', hint: pausedHint(pauseHint) };
+  return context.pauseEnforced
+    ? WAITING_FOR_YOU
+    : { status: 'paused', ...(pauseReason ?? PAUSED_DURING_RUN) };
 }
 
 function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcome {
@@ -119,12 +122,17 @@ function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcom
     ? `„Fortsetzen“ läuft auf ${nextHarness} weiter.`
     : 'Kein Ersatz verfügbar — danach „Fortsetzen“.';
   const hint = `${reason}. ${outlook}`;
-  return { status: 'blocked', hint, line: { author: 'system', text: `„${title}“ angehalten: ${hint}` } };
+  return {
+    status: 'blocked',
+    hint,
+    obstacle: `${reason}.`,
+    line: { author: 'system', text: `„${title}“ angehalten: ${hint}` },
+  };
 }
 
 function afterError(facts: EndFacts, message: string): Outcome {
   if (isCapReached(message)) return afterCap(facts);
-  const outcome = /budget/i.test(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
+  const outcome = isAboutBudget(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
   return withoutLineTwice(facts, outcome);
 }
 
@@ -149,11 +157,9 @@ function withoutLineTwice({ hasClosingText }: EndFacts, outcome: Outcome): Outco
 }
 
 function budgetStop({ title, context, canSpendMore, raiseHint }: EndFacts): Outcome {
-  return context.external && canSpendMore
-    ? errorOutcome(
-        title,
-        EXTERNAL_SHARE_STOP,
-        `${EXTERNAL_SHARE_STOP}. „Fortsetzen“ macht mit einem neuen Anteil weiter.`,
-      )
-    : errorOutcome(title, CLI_BUDGET_STOP, `${CLI_BUDGET_STOP}. ${raiseHint}, dann „Fortsetzen“.`);
+  const [reason, advice] =
+    context.external && canSpendMore
+      ? [EXTERNAL_SHARE_STOP, '„Fortsetzen“ macht mit einem neuen Anteil weiter.']
+      : [CLI_BUDGET_STOP, `${raiseHint}, dann „Fortsetzen“.`];
+  return { ...errorOutcome(title, reason, `${reason}. ${advice}`), obstacle: `${reason}.` };
 }

@@ -12,6 +12,7 @@ import type { WaitingPrompt } from '../prompts.ts';
 import type { RunContext } from '../state.ts';
 import type { StatusChange, TaskLine } from '../status.ts';
 import type { Supplement } from '../supplements/list.ts';
+import type { PauseReason } from '../types.ts';
 
 /** One attempt to run a task. A run is attempted again on the next harness when a quota is exhausted. */
 export interface Attempt {
@@ -142,5 +143,5 @@ export interface Reading {
 export interface FinishedRun extends Reading {
   kind: 'finished';
   run: WorkRun;
-  pauseHint: string | undefined;
+  pauseReason: PauseReason | undefined;
 }

@@ -18,7 +18,6 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
-import { SELF_ENDING_WAITS } from '../control.ts';
 import { callKey } from '../markers.ts';
 import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, addPendingStep, isAssigned } from '../status.ts';
@@ -162,7 +161,7 @@ function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'l
   const { status } = task;
   if (isOver(engine, task) || status === 'paused' || status === 'blocked') return null;
   if (engine.tasks.liveRun(task.id)) return 'live';
-  return status !== 'waiting' || SELF_ENDING_WAITS.includes(task.step ?? '') ? 'later' : null;
+  return status !== 'waiting' || task.waitsFor ? 'later' : null;
 }
 
 function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {

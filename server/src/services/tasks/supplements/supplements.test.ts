@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { agentWithTasks } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
-import { WAITING_FOR_MAC } from '../status.ts';
+import { WAIT_STEPS } from '../status.ts';
 import { readSupplements } from './list.ts';
 
 const LATER = '2999-01-01T00:00:00.000Z';
@@ -52,7 +52,7 @@ test('words from the chat are passed to a working task once, with a step that re
 test('spoken words for a task that waits for the Mac are stored, copied into its chat, and limit its level', () => {
   const { store, tasks, task, from, eventsOf } = talking();
   tasks.state.active.delete(task.id);
-  tasks.setStatus(task.id, 'waiting', { step: WAITING_FOR_MAC });
+  tasks.setStatus(task.id, 'waiting', { step: WAIT_STEPS.mac, waitsFor: 'mac' });
   const utterance = { key: 'u1', runId: 'run_1', question: 'Nur 2026', startedAt: LATER };
   expect(tasks.continueFromCall(task.id, { ...from, utterance })).toContain(
     'sobald er weiterläuft (gerade: wartet auf deinen Mac)',

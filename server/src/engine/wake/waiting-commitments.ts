@@ -10,7 +10,7 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import { firstSentence } from '#prompts/text.ts';
-import { CLI_BUDGET_STOP, shownRunError } from '#services/budget/texts.ts';
+import { publicRunError } from '#services/budget/texts.ts';
 import { startObstacle } from '#services/routines/reasons.ts';
 import { pauseWake, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
@@ -39,7 +39,7 @@ export function postponeCommitment(
   // The run that meets the end of a quota reports the vendor's words, and from then on the obstacle is known.
   const obstacle = wakeObstacle(engine, commitment);
   if (!obstacle) pauseWake(engine, commitmentId, pauseMs);
-  const hint = firstSentence(obstacle ?? expiryHint(store, error));
+  const hint = firstSentence(obstacle ?? publicRunError(store, error));
   if (commitment.hint === hint) return;
   const { card, line } = store.transaction(() => {
     const card = setHint(store, commitment, hint);
@@ -52,12 +52,6 @@ export function postponeCommitment(
   if (!line) return;
   engine.emitMessage(line, true);
   engine.push?.notice(line);
-}
-
-/** The reason for a commitment's wait or end. Everybody in the chat can read it, so budget errors are replaced. */
-export function expiryHint(store: Engine['store'], error: string): string {
-  const shown = shownRunError(store, error);
-  return /budget/i.test(shown) ? CLI_BUDGET_STOP : shown;
 }
 
 function setHint(store: Engine['store'], { id, messageId }: Commitment, hint: string | null): Message | null {

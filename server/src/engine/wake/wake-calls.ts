@@ -9,6 +9,7 @@ import { isCeo } from '@norv/shared/team/people';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
+import { publicRunError } from '#services/budget/texts.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { markBegun, unmarkBegun } from '#services/wake-ups.ts';
@@ -16,7 +17,7 @@ import type { Engine } from '../index.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeReason } from '../types.ts';
 import { settleCommitment } from './commitments.ts';
-import { expiryHint, markTold, postponeCommitment, withStuckTask } from './waiting-commitments.ts';
+import { markTold, postponeCommitment, withStuckTask } from './waiting-commitments.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
 /** Builds the prompt of a wake-up. Null if there is nothing left to do, in which case no turn runs. */
@@ -161,7 +162,7 @@ function settleInRound(engine: Engine, reason: WakeReason, end: RoundOutcome): v
     engine.finishCommitment(
       commitmentId,
       'expired',
-      outcome.stopped ? STOPPED : expiryHint(engine.store, outcome.reason),
+      outcome.stopped ? STOPPED : publicRunError(engine.store, outcome.reason),
     );
   } else {
     commitmentAnswered(engine, reason);
@@ -286,7 +287,11 @@ function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
   if (commitmentId && !isRead && !stopped) {
     postponeCommitment(engine, commitmentId, message);
   } else if (commitmentId) {
-    engine.finishCommitment(commitmentId, 'expired', stopped ? STOPPED : expiryHint(engine.store, message));
+    engine.finishCommitment(
+      commitmentId,
+      'expired',
+      stopped ? STOPPED : publicRunError(engine.store, message),
+    );
   } else {
     const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
     console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);

@@ -88,7 +88,7 @@ describe('a call that needs an approval', () => {
     const chat = mailer();
     const waiting = chat.check(SEND, MAIL);
     decide(chat, { decision: 'reject', ...why });
-    expect(await waiting).toEqual({ behavior: 'deny', message });
+    expect(await waiting).toEqual({ behavior: 'deny', message, rejected: true });
   });
 
   it('is refused at once if the person writes something else', async () => {

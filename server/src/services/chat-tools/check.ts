@@ -40,7 +40,7 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 import { type AskedCall, findApproval, findOpenCard } from '#services/approval/same-call.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
+import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
 import type { ChatToolsEngine } from './gate.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
@@ -55,8 +55,8 @@ export type ChatCheck =
       /** The files that the person approved together with the call. */
       files?: PlannedFile[] | null;
     }
-  /** `message` is for the agent. */
-  | { behavior: 'deny'; message: string };
+  /** `message` is for the agent. `rejected` means that the person has decided against the call. */
+  | { behavior: 'deny'; message: string; rejected?: boolean };
 
 /** The results of a caller that has already classified the call. */
 export interface Preset {
@@ -312,9 +312,10 @@ async function askPerson(
         ? runApproved(engine, gate, call, approvalId, outcome)
         : askPerson(engine, gate, call, grant, reason, signal);
     case 'instead':
+      return deny(notApprovedResult(outcome));
     case 'rejected':
     case 'answer':
-      return deny(notApprovedResult(outcome));
+      return { ...deny(notApprovedResult(outcome)), rejected: isRejectedByPerson(outcome) };
   }
 }
 
@@ -399,7 +400,7 @@ function allow(gate: ChatGate, tool: string, input: unknown, files?: PlannedFile
   return { behavior: 'allow', updatedInput: input, ...(files && { files }) };
 }
 
-function deny(message: string): ChatCheck {
+function deny(message: string): Extract<ChatCheck, { behavior: 'deny' }> {
   return { behavior: 'deny', message };
 }
 

@@ -3,7 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
 import { cutWithEllipsis, singleLine } from '@norv/shared/text';
-import { CLI_BUDGET_STOP, NORV_LIMIT_REASON, shownRunError } from '../budget/texts.ts';
+import { NORV_LIMIT_REASON, publicRunError } from '../budget/texts.ts';
 import type { RoutinesEngine } from './types.ts';
 
 const OBSTACLE_MAX = 200;
@@ -30,12 +30,7 @@ export function startObstacle(
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }
 
-/**
- * Returns a failure's reason in a form that everybody in the chat may read. A harness's own budget message would
- * contain amounts.
- */
+/** Returns a failure's reason in a form that everybody in the chat may read. */
 export function reasonText({ store }: Pick<RoutinesEngine, 'store'>, reason: string): string {
-  const shown = shownRunError(store, reason);
-  if (/budget/i.test(shown) || shown.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
-  return cutWithEllipsis(singleLine(shown), REASON_MAX) || 'unbekannter Fehler';
+  return cutWithEllipsis(singleLine(publicRunError(store, reason)), REASON_MAX) || 'unbekannter Fehler';
 }

@@ -4,11 +4,12 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import { actionKey, displayText, fieldsOf } from '#services/approval/policy/text.ts';
 import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
-import { insteadResult, REJECTED } from './cards/texts.ts';
+import { insteadResult } from './cards/texts.ts';
 import type { CheckPreset, Verdict } from './types.ts';
 
 /** The fields that the results of the task check and the chat check have in common. */
-type CheckAnswer = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
+type CheckAnswer =
+  { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string; rejected?: boolean };
 
 /** The tool name that the approval check gets for an announcement. */
 export const ANNOUNCE_TOOL = 'mcp__norv__announce';
@@ -60,7 +61,7 @@ export function loginAsker(
     if (answer.behavior === 'allow') {
       return { kind: 'approved', site: displayText(fieldsOf(answer.updatedInput).site) || site };
     }
-    return answer.message.startsWith(REJECTED)
+    return answer.rejected
       ? { kind: 'rejected', message: LOGIN_REJECTED }
       : { kind: 'other', message: answer.message };
   };

@@ -13,6 +13,9 @@ export class McpError extends Error {
   }
 }
 
+/** The session, the process or the server is gone. Only a new client can reach the server again. */
+export class ConnectionLost extends McpError {}
+
 export function abortedError(): McpError {
   return new McpError('abgebrochen');
 }

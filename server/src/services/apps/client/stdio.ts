@@ -7,7 +7,7 @@ import { noteProcess } from '#runtime/leftovers.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../access-values.ts';
 import { withDeadline } from './deadline.ts';
-import { abortedError, McpError, timeoutError, tooLargeError } from './errors.ts';
+import { abortedError, ConnectionLost, McpError, timeoutError, tooLargeError } from './errors.ts';
 import { isResponse, readResponse } from './messages.ts';
 import type { RequestLimits, StdioTarget, Transport } from './types.ts';
 
@@ -79,7 +79,7 @@ export class StdioTransport implements Transport {
     // The pipes close only when the server's own children are gone too.
     this.#child.on('exit', () => this.#terminate());
     this.#child.on('close', (code) =>
-      this.#end(new McpError(`Server beendet (Code ${code}). ${this.#stderrTail()}`.trim())),
+      this.#end(new ConnectionLost(`Server beendet (Code ${code}). ${this.#stderrTail()}`.trim())),
     );
 
     // The streams are missing when the daemon has run out of file descriptors.

@@ -9,13 +9,12 @@
  * - Start a client's first request without an `await` after taking it, or a second caller replaces it.
  */
 
-import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/team/people';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { AccessContext } from '#services/vault/index.ts';
-import { McpClient, type McpTool } from '../client/index.ts';
+import { ConnectionLost, McpClient, type McpTool } from '../client/index.ts';
 import type { ConnectionRow } from '../connections/rows.ts';
 import { pathOf } from '../connections/secrets.ts';
 import type { Apps } from '../index.ts';
@@ -24,11 +23,6 @@ import { buildTarget } from './target.ts';
 /** Generators of pictures and videos often need more than a minute. */
 const APP_TIMEOUT_MS = 5 * 60_000;
 export const IDLE_MS = 10 * 60_000;
-
-/**
- * Matches the client's errors for a lost session, an ended process and an unreachable server. These need a new client.
- */
-const BROKEN_CONNECTION = /Sitzung|Server beendet|nicht erreichbar/;
 
 /**
  * The agent and the run for which a tool is called. Without a run, as for a live artifact's source, the access log
@@ -104,7 +98,7 @@ export class ClientPool {
       const call = () => client.invoke(tool.name, input, signal, timeoutMs, maxBytes);
       return { result: await this.#run(pooled, () => memberSlots.run(memberOf(row.userId), call)), client };
     } catch (error) {
-      if (BROKEN_CONNECTION.test(errorText(error))) this.replaceClient(row.id, client);
+      if (error instanceof ConnectionLost) this.replaceClient(row.id, client);
       throw error;
     }
   }

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/services/tool-server.ts';
 import { scratchFolder } from '../../../../../test/scratch-folder.ts';
+import { ConnectionLost } from '../client/index.ts';
 import { connectionScene, MIA } from '../connections/testing.ts';
 import type { NewConnection } from '../index.ts';
 import { IDLE_MS } from './index.ts';
@@ -118,7 +119,7 @@ test('after a lost session only the failed client is closed, never a newer one',
   const failing = call(id);
   apps.pool.replaceClient(id);
   const { client } = await call(id);
-  lateAnswer.reject(new Error('Server nicht erreichbar'));
+  lateAnswer.reject(new ConnectionLost('Server nicht erreichbar'));
   await expect(failing).rejects.toThrow('nicht erreichbar');
   expect(client.open).toBe(true);
 });

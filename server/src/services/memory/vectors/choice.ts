@@ -10,7 +10,7 @@ import type { MemoryEngine } from '../types.ts';
 import type { Embedder } from './embedder.ts';
 import { HashEmbedder } from './embedders/hash.ts';
 import { embedderFrom } from './embedders/index.ts';
-import { MISSING_HINT, OllamaEmbedder } from './embedders/ollama.ts';
+import { OllamaEmbedder } from './embedders/ollama.ts';
 import { OpenAiEmbedder } from './embedders/openai.ts';
 import type { Models } from './models.ts';
 
@@ -182,9 +182,9 @@ export class ModelChoice {
       this.loading = loading;
       this.#memory.changed();
     };
-    const { ok, hint } = await embedder.check();
+    const { ok, hint, isMissing } = await embedder.check();
     if (ok) return true;
-    if (!hint?.startsWith(MISSING_HINT)) {
+    if (!isMissing) {
       report({ model: name, percent: null, error: hint });
       return false;
     }

@@ -23,9 +23,6 @@ export const GO_ON = ' Mach mit dem Auftrag weiter.';
 const PERSON_HAS = 'Der Nutzer hat';
 const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
 
-/** The beginning of every refusal by a person. */
-export const REJECTED = `${PERSON_HAS} abgelehnt`;
-
 /** The result of a waiting call if the person wrote a message instead of deciding. */
 export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
   if (elsewhere === 'other') {
@@ -35,6 +32,11 @@ export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
     return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz.';
   }
   return `Der Nutzer hat stattdessen geschrieben: „${text}“ — folge dieser Anweisung; die Bitte ist hinfällig.`;
+}
+
+/** Whether the person has decided against the call. The CEO's decision and new words of the person are no rejection. */
+export function isRejectedByPerson(verdict: Verdict): boolean {
+  return verdict.kind === 'answer' || (verdict.kind === 'rejected' && !verdict.byCeo);
 }
 
 /** The result of a call whose approval card was closed without an approval. */
@@ -47,7 +49,7 @@ export function notApprovedResult(verdict: Exclude<Verdict, { kind: 'approved' }
       return `${verdict.byCeo ? CEO_HAS : PERSON_HAS} abgelehnt${reason} Führe diese Aktion nicht aus.`;
     }
     case 'answer':
-      return `${REJECTED}. Führe diese Aktion nicht aus.`;
+      return `${PERSON_HAS} abgelehnt. Führe diese Aktion nicht aus.`;
   }
 }
 

@@ -10,7 +10,7 @@ import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
-import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
+import { CANCELLED, isRejectedByPerson, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
@@ -39,7 +39,9 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
   if (wasUsed) return askPerson(engine, call, signal);
   if (outcome.kind !== 'approved') {
     const message = notApprovedResult(outcome);
-    if (outcome.kind !== 'instead') return deny(message);
+    if (outcome.kind !== 'instead') {
+      return { behavior: 'deny', message, rejected: isRejectedByPerson(outcome) };
+    }
     run.news.told(message);
     return { behavior: 'deny', message, instead: true };
   }

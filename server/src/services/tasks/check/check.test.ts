@@ -43,6 +43,7 @@ describe('a card', () => {
     expect(await second).toEqual({
       behavior: 'deny',
       message: 'Der Nutzer hat abgelehnt: zu früh Führe diese Aktion nicht aus.',
+      rejected: true,
     });
   });
 

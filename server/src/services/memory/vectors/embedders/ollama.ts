@@ -57,7 +57,8 @@ export class OllamaEmbedder implements Embedder {
     return checkedVectors(embeddings, { count: texts.length, dim: this.dim, service: 'Ollama' });
   }
 
-  async check(): Promise<{ ok: boolean; hint: string | null }> {
+  /** `isMissing` means that only the model is missing, so that a download would help. */
+  async check(): Promise<{ ok: boolean; hint: string | null; isMissing?: boolean }> {
     try {
       const response = await fetch(`${this.#url}/api/tags`, {
         signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),
@@ -68,7 +69,7 @@ export class OllamaEmbedder implements Embedder {
       const isThere = models.some((model) => this.#isNamed(fields(model).name));
       return isThere
         ? { ok: true, hint: null }
-        : { ok: false, hint: `${MISSING_HINT} — \`ollama pull ${this.name}\`` };
+        : { ok: false, hint: `Modell fehlt — \`ollama pull ${this.name}\``, isMissing: true };
     } catch {
       return { ok: false, hint: `Ollama läuft nicht (${this.#url})` };
     }
@@ -107,9 +108,6 @@ export class OllamaEmbedder implements Embedder {
     return [listed, listed.split(':latest')[0]].includes(this.name) || listed === `${this.name}:latest`;
   }
 }
-
-/** The beginning of the hint that `check` returns if only the model is missing and a download would help. */
-export const MISSING_HINT = 'Modell fehlt';
 
 function baseAddress(url = '127.0.0.1:11434'): string {
   return trimTrailing(/^https?:\/\//i.test(url) ? url : `http://${url}`, '/');

@@ -121,7 +121,7 @@ export class CodeFlow {
         ...(resource && { resource }),
       });
     } catch (error) {
-      if (error instanceof TokenError && error.message.includes('invalid_client')) {
+      if (error instanceof TokenError && error.code === 'invalid_client') {
         forgetRegistration(this.#context, client.rowId);
       }
       throw error;

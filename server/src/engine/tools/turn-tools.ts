@@ -13,7 +13,7 @@ import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
-import { CEO_TOOLS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
+import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { ceoTools } from '#services/ceo/tools/index.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
 import { passTool, roundTools } from '#services/rounds/tools.ts';
@@ -44,7 +44,10 @@ const HANDLERS: Readonly<Record<string, ToolHandler>> = {
   commit: commitTool,
 };
 
-/** Tools that never need approval. The names are listed even in turns that lack the tool. */
+/**
+ * Tools that never need approval. The names are listed even in turns that lack the tool, because the harness starts
+ * before the tools are built.
+ */
 const ALWAYS_ALLOWED = [
   'continue_task',
   'commit',
@@ -120,7 +123,6 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...ceo,
     ...(gate ? [chatApprovalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
   ];
-  const ceoNames = names(ceo);
   let tools: McpToolDef[] | null = null;
   return {
     get tools() {
@@ -132,7 +134,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
       ...ALWAYS_ALLOWED,
       ...names(proposeTools),
       'recall',
-      ...CEO_TOOLS.filter((name) => ceoNames.includes(name)),
+      ...names(ceo),
       ...(gate ? chatRun.workAllowed(gate) : []),
     ],
     gate,

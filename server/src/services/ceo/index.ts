@@ -46,27 +46,6 @@ export const CEO_MAX_DELEGATIONS = 3;
 /** The harness's own tools in a CEO turn without chat tools. */
 export const CEO_BUILTIN = ['WebSearch', 'WebFetch'];
 
-/** All tools of the CEO. Those that a run registers are pre-approved. */
-export const CEO_TOOLS = [
-  'delegate',
-  'start_round',
-  'norv_status',
-  'propose_agents',
-  'change_agent',
-  'set_department_lead',
-  'skills',
-  'propose_skills',
-  'change_skills',
-  'remember_name',
-  'propose_plan',
-  'projects',
-  'change_project',
-  'move_task',
-  'merge_projects',
-  'read_chat',
-  'norv_help',
-];
-
 /** The tools that only read. The CEO keeps them in every run. */
 export const CEO_READ_TOOLS = ['norv_status', 'skills', 'norv_help', 'projects'];
 

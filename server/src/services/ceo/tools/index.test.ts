@@ -1,11 +1,16 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { userName } from '#services/people/profile.ts';
-import { CEO_TOOLS, FROM_NORVD } from '../index.ts';
+import { FROM_NORVD } from '../index.ts';
 import { ASKED, ceoScene } from '../testing.ts';
 import { ceoTools, isOffered } from './index.ts';
 
 const AT_ONCE = 'delegate start_round set_department_lead remember_name';
+
+function allTools(): string[] {
+  const { engine, ceo, chatOf } = ceoScene();
+  return ceoTools(engine, { ...ceo, level: 'L3' }, chatOf(), ASKED).map(({ name }) => name);
+}
 
 it.each([
   ['a conversation', 'L1', null, {}, ''],
@@ -21,7 +26,7 @@ it.each([
   ],
   ['a time routine at L0', 'L0', null, { wake: true, routine: true }, `${AT_ONCE} read_chat`],
 ] as const)('%s lacks only some tools', (_name, level, purpose, context, lacking) => {
-  const lacked = CEO_TOOLS.filter(
+  const lacked = allTools().filter(
     (name) => !isOffered(name, { level }, { purpose }, { ...ASKED, ...context }),
   );
   expect(lacked.join(' ')).toBe(lacking);
@@ -29,7 +34,7 @@ it.each([
 
 it.each([false, true])('an external run only reads (wake-up: %s)', (wake) => {
   const context = { external: true, wake, routine: true };
-  const offered = CEO_TOOLS.filter((name) => isOffered(name, { level: 'L3' }, { purpose: null }, context));
+  const offered = allTools().filter((name) => isOffered(name, { level: 'L3' }, { purpose: null }, context));
   expect(offered).toEqual(['norv_status', 'skills', 'projects', 'norv_help']);
 });
 

@@ -1,8 +1,8 @@
 /**
  * The daemon's own tools in a task's run. This file selects and orders the tools; the files beside it implement them.
  *
- * Keep the order of the tools and of the pre-approved names, because a change invalidates the prompt cache of a resumed
- * session. `guarded` makes each tool obey `PAUSE` and return the person's news with its result.
+ * Keep the order of the tools, because a change invalidates the prompt cache of a resumed session. `guarded` makes each
+ * tool obey `PAUSE` and return the person's news with its result.
  *
  * Keep in mind:
  * - `services/tasks/run/equip.ts` registers the MCP servers of a run, of which this folder's tools are one.
@@ -17,7 +17,6 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
-import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import { handedOn } from '../markers.ts';
 import type { WorkRun } from '../run/record.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
@@ -93,46 +92,18 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   },
 ];
 
-/**
- * The tools that the harness may run without calling the approval tool. Those with an effect ask for approval
- * themselves.
- */
-const PRE_APPROVED = [
-  'set_plan',
-  'report_step',
-  'report_result',
-  'ask_question',
-  'request_app',
-  'artifact',
-  'artifact_kit',
-  'artifact_data',
-  'artifact_team',
-  'artifact_ask',
-  'show',
-  'create_document',
-  'create_spreadsheet',
-  'create_presentation',
-  'create_pdf',
-  ...SETTING_TOOLS,
-  'project_note',
-  'public_link',
-  'announce',
-  'request_takeover',
-  'login',
-  'recall',
-];
-
-/** The tools of `PRE_APPROVED` that are named only if the run has them. */
-const OPTIONAL = ['create_pdf', 'project_note', 'public_link', 'announce', 'request_takeover', 'login'];
-
 export function runTools(engine: TasksEngine, run: WorkRun): McpToolDef[] {
   return TOOL_GROUPS.flatMap(({ offered, build }) =>
     !offered || offered(engine, run) ? build(engine, run) : [],
   );
 }
 
+/**
+ * The names of the tools that the harness may run without calling the approval tool: all others. Those with an effect
+ * ask for approval themselves.
+ */
 export function preApproved(tools: readonly McpToolDef[]): string[] {
-  return PRE_APPROVED.filter((name) => !OPTIONAL.includes(name) || tools.some((tool) => tool.name === name));
+  return tools.map(({ name }) => name).filter((name) => name !== APPROVAL_TOOL);
 }
 
 /**

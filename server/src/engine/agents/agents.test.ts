@@ -12,8 +12,6 @@ function workforce(fields: Partial<Engine> = {}) {
   const computerUse: unknown[] = [];
   const test = testEngine({
     with: {
-      newAgentHarness: () => 'codex',
-      voiceForNew: () => {},
       setComputerUse: (agentId, userId, patch) => {
         computerUse.push([userId, patch]);
         return test.engine.store.agent(agentId)!;
@@ -22,6 +20,7 @@ function workforce(fields: Partial<Engine> = {}) {
     },
   });
   const { engine } = test;
+  engine.harnessOrder.first = () => 'codex';
   const { store } = engine;
   const mia = store.addUser('Mia');
   const make = (values: object = {}, userId?: string) =>

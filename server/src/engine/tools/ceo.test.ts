@@ -11,16 +11,9 @@ import { testEngine } from '../testing.ts';
 import { storeTasks } from './testing.ts';
 
 /** Creates the CEO's conversation with the owner, and the agents Ada and Ben at `L2` and Cleo at `L3`. */
-function withCeo(level: Level = 'L2', fields: Partial<Engine> = {}) {
+function withCeo(level: Level = 'L2') {
   const rounds: unknown[] = [];
-  const test = testEngine({
-    with: {
-      runAgent: async () => {},
-      norvExcerpt: () => 'Nutzer: Ich brauche ein Logo',
-      withNewHarness: (proposal) => proposal,
-      ...fields,
-    },
-  });
+  const test = testEngine({ with: { runAgent: async () => {} } });
   const { engine } = test;
   const { store } = engine;
   engine.groups.create = ({ title, memberIds, leadId }, userId, actor) => {
@@ -132,7 +125,9 @@ describe('a task that the CEO delegates', () => {
       ada.chat.id,
       { title: 'Logo', description: 'Drei Entwürfe' },
       message,
-      'Vom Chef (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\nNutzer: Ich brauche ein Logo',
+      expect.stringMatching(
+        /^Vom Chef \(CEO\) an dich delegiert\. .+:\n\[.+\] Nutzer: +Ich brauche ein Logo *$/,
+      ),
       {
         by: CEO_ID,
         sourceChatId: conversation.id,
@@ -256,9 +251,8 @@ describe('proposed agents', () => {
   });
 
   it('are shown on a card until a person decides', () => {
-    const { engine, store, conversation, eventsOf } = withCeo('L2', {
-      withNewHarness: (given) => ({ ...given, harness: 'codex' }),
-    });
+    const { engine, store, conversation, eventsOf } = withCeo();
+    engine.harnessOrder.first = () => 'codex';
     const propose = (...args: [AgentProposal[], Parameters<Engine['proposeAgentsCard']>[3]?]) =>
       engine.proposeAgentsCard(conversation, CEO_ID, args[0], args[1] ?? []);
     const single = propose([proposal('Eva')]);

@@ -1,3 +1,4 @@
+import type * as api from '@norv/shared/api/agents';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RecalledMemory } from '@norv/shared/records/memory';
@@ -5,6 +6,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { Execution, RunEnd, RunEvent, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
@@ -424,13 +426,7 @@ export interface ReceptionOptions {
   onError?(reason: string | null): void;
 }
 
-export interface NewAgent {
+export interface NewAgent extends Unchecked<Omit<api.NewAgent, 'name' | 'role'>> {
   name: string;
   role: string;
-  description?: unknown;
-  level?: unknown;
-  harness?: unknown;
-  visibility?: unknown;
-  incognito?: unknown;
-  voiceWish?: unknown;
 }

@@ -14,7 +14,7 @@ export interface AgentRoutes {
   'DELETE /api/agents/:id': { answer: ArchivedAgent };
 }
 
-interface NewAgent
+export interface NewAgent
   extends Pick<Agent, 'name' | 'role'>,
     Partial<Pick<Agent, 'description' | 'level' | 'harness' | 'visibility' | 'incognito'>> {
   /** If it is missing, the wish is derived from name and role. */

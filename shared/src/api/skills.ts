@@ -58,7 +58,7 @@ export interface SkillDetails {
 }
 
 /** The content of a new version. `files` replaces all files, and `skillMd` only the instructions. */
-interface SkillChanges {
+export interface SkillChanges {
   skillMd?: string;
   files?: SkillFile[];
   note?: string;

@@ -7,7 +7,7 @@
  * kept.
  */
 
-import type { AgentWithChat } from '@norv/shared/api/agents';
+import type { AgentChanges, AgentWithChat } from '@norv/shared/api/agents';
 import { HARNESSES } from '@norv/shared/harness';
 import { textOf } from '@norv/shared/json';
 import {
@@ -20,6 +20,7 @@ import {
 } from '@norv/shared/records/agent';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
 import { type AgentChange, type AgentField, assertMemberMayShare } from '#services/config/fields.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
@@ -163,10 +164,7 @@ export function setAgentPrivacy(
 }
 
 /** The values as the client sent them, unchecked. */
-interface PrivacyChange {
-  visibility?: unknown;
-  incognito?: unknown;
-}
+type PrivacyChange = Unchecked<Pick<AgentChanges, 'visibility' | 'incognito'>>;
 
 /** An agent with the privacy that it gets. */
 interface CheckedPrivacy {

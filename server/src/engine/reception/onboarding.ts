@@ -25,6 +25,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { id as newId } from '#db/store/core.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
@@ -126,7 +127,7 @@ export function acceptProposal(
   return { agent: store.agentFor(newest, userId), chat: store.chat(made.chat.id) ?? made.chat };
 }
 
-type ProposalChanges = { [Field in keyof AgentProposal]?: unknown };
+type ProposalChanges = Unchecked<AgentProposal>;
 
 /** Applies the person's edits to the proposal. Values of the wrong type are ignored. */
 function withChanges(proposal: AgentProposal, changes: ProposalChanges): AgentProposal {

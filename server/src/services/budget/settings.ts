@@ -12,6 +12,7 @@ import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/setti
 import type { CostOverview } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { monthKey } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 
@@ -41,10 +42,7 @@ export function readBudgetSettings(store: Store): BudgetSettings {
 }
 
 /** Changes the given settings, or none if one of them is invalid. After an increase, the owner is warned again. */
-export function updateBudgetSettings(
-  store: Store,
-  body: { enabled?: unknown; monthlyEur?: unknown },
-): BudgetSettings {
+export function updateBudgetSettings(store: Store, body: Unchecked<BudgetSettings>): BudgetSettings {
   const before = readBudgetSettings(store);
   const settings = { ...before };
   if (body.enabled !== undefined) {

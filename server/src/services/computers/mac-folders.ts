@@ -9,6 +9,7 @@ import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/record
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type Mode, mode } from '#base/mode.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 
 export type MacFolderId = MacFolderSetting['id'];
 
@@ -159,7 +160,10 @@ export function macDownloadsState(
 }
 
 /** Turns a folder on or off, and returns the new value. */
-export function updateMacFolder(store: KeyWriter, change: { id?: unknown; enabled?: unknown }): boolean {
+export function updateMacFolder(
+  store: KeyWriter,
+  change: Unchecked<Pick<MacFolderSetting, 'id' | 'enabled'>>,
+): boolean {
   const { enabled } = change;
   const id = folderById(change.id).id;
   if (typeof enabled !== 'boolean') throw new HttpError(400, 'enabled muss ein Wahrheitswert sein');
@@ -169,7 +173,10 @@ export function updateMacFolder(store: KeyWriter, change: { id?: unknown; enable
   return enabled;
 }
 
-export function updateMacDownloads(store: KeyWriter, change: { enabled?: unknown }): boolean {
+export function updateMacDownloads(
+  store: KeyWriter,
+  change: Unchecked<Pick<MacDownloadsSettings, 'enabled'>>,
+): boolean {
   return updateMacFolder(store, { id: 'downloads', enabled: change.enabled });
 }
 

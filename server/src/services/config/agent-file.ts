@@ -8,6 +8,7 @@ import {
   serializeFrontMatter,
   type YamlReader,
 } from '#base/files/front-matter.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { AGENT_HEADER, type AgentHeader, type AgentHeaderData } from './agent-schema.ts';
 
 /*
@@ -27,7 +28,7 @@ export type AgentHeaderOut = Partial<Omit<AgentHeader, 'monthly_budget_eur'>>;
 /**
  * New values for header fields; null empties a field. Values are not checked here, so parse the patched text again.
  */
-export type HeaderPatch = { [Field in keyof AgentHeader]?: unknown };
+export type HeaderPatch = Unchecked<AgentHeader>;
 
 /** The fields of a new file in their order, each with a hint for the person who edits it. */
 const HEADER_TEMPLATE: readonly (readonly [field: keyof AgentHeaderOut, hint?: string])[] = [

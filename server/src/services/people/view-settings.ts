@@ -1,5 +1,6 @@
 import type { ViewSettings } from '@norv/shared/records/settings';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { Store } from '#db/store/index.ts';
 import { readPersonal, writePersonal } from './personal-settings.ts';
 
@@ -18,7 +19,7 @@ export function readViewSettings(store: Store, person: string): ViewSettings {
 export function updateViewSettings(
   store: Store,
   person: string,
-  body: { tasks?: unknown; costs?: unknown },
+  body: Unchecked<ViewSettings>,
 ): ViewSettings {
   const view = readViewSettings(store, person);
   for (const field of ['tasks', 'costs'] as const) {

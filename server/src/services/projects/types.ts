@@ -1,7 +1,9 @@
 /** The inputs and results of the projects service, and the limits of moving and merging. */
 
+import type { ProjectChanges } from '@norv/shared/api/projects';
 import type { ProjectMergePreview } from '@norv/shared/records/project';
 import type { TaskMoveFile } from '@norv/shared/records/task';
+import type { Unchecked } from '#base/unchecked.ts';
 
 /** The folder in the data folder that keeps entries which a failed move or merge could not put back. */
 export const MOVE_STRANDED_DIR = 'move-stranded';
@@ -44,15 +46,7 @@ export interface NewProject {
 }
 
 /** Changes as they were sent. A missing field stays unchanged; null removes the goal, the lead or the department. */
-export interface ProjectPatch {
-  name?: unknown;
-  goal?: unknown;
-  status?: unknown;
-  lead?: unknown;
-  members?: unknown;
-  inherits?: unknown;
-  briefing?: unknown;
-  pinned?: unknown;
+export interface ProjectPatch extends Omit<Unchecked<ProjectChanges>, 'departmentId'> {
   departmentId?: string | null;
 }
 

@@ -1,3 +1,5 @@
+import type * as api from '@norv/shared/api/rounds';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { Engine } from '#engine/index.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 
@@ -70,26 +72,10 @@ export interface GroupPostResult {
 }
 
 /** The values of a new round, as a client or an agent sent them. They are not validated yet. */
-export interface NewRound {
-  title?: unknown;
-  memberIds?: unknown;
-  leadId?: unknown;
-  peopleIds?: unknown;
-  projectId?: unknown;
-  mode?: unknown;
-  goal?: unknown;
-  deadline?: unknown;
-}
+export type NewRound = Unchecked<api.NewRound>;
 
 /** Changes to a round, as a client sent them. A missing field keeps its value. */
-export interface RoundPatch {
-  title?: unknown;
-  leadId?: unknown;
-  limits?: unknown;
-  mode?: unknown;
-  goal?: unknown;
-  deadline?: unknown;
-}
+export type RoundPatch = Unchecked<api.RoundChanges>;
 
 /** Options of a wake-up in a round. */
 export interface RoundWakeOptions {

@@ -6,6 +6,7 @@
  * is no exception.
  */
 
+import type { RuleChanges } from '@norv/shared/api/rules';
 import {
   canTrust,
   checkRuleSpec,
@@ -18,6 +19,7 @@ import { EFFECTS } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { Store } from '#db/store/index.ts';
 import type { StoredRule } from '#db/store/rules.ts';
 import type { Classification } from '../policy/record.ts';
@@ -79,7 +81,7 @@ export class ApprovalRules {
   }
 
   /** Changes the given fields of a rule, which then counts as the newest. */
-  update(person: string, ruleId: string, patch: { action?: unknown; note?: unknown }): ApprovalRule {
+  update(person: string, ruleId: string, patch: Unchecked<RuleChanges>): ApprovalRule {
     const old = this.#own(person, ruleId);
     const { action = old.action, note = old.note } = patch;
     const checked = this.check(person, { ...old, action, note });

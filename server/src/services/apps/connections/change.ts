@@ -1,8 +1,10 @@
 /** Changes a connection's name, status, options and secrets, and whether it is shared. */
 
+import type { ConnectionChanges } from '@norv/shared/api/apps';
 import { CONNECTION_STATUSES, type ConnectionStatus } from '@norv/shared/records/apps';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { optionalRecord, readName, readOptions, readSecret, type SecretInput } from './input.ts';
@@ -12,12 +14,7 @@ import type { ConnectionRow, SecretRef } from './rows.ts';
 import { bindingsSync, createSecret, exclusiveSecret } from './secrets.ts';
 
 /** The values to change, as they were sent. */
-export interface ConnectionPatch {
-  name?: unknown;
-  status?: unknown;
-  options?: unknown;
-  secrets?: unknown;
-}
+export type ConnectionPatch = Unchecked<ConnectionChanges>;
 
 const STATUS_ACTIONS: Record<ConnectionStatus, string> = {
   active: 'app.activated',

@@ -6,9 +6,11 @@
  *   in one transaction, so a refusal changes nothing.
  */
 
+import type * as api from '@norv/shared/api/apps';
 import { isOwner, memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { localTarget } from '#base/net-guard/index.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { type CatalogAppDef, catalogApp, optionDefault } from '../catalog/index.ts';
 import { needsOwnOAuthApp } from '../catalog/view.ts';
 import type { Apps } from '../index.ts';
@@ -34,18 +36,13 @@ import {
 } from './secrets.ts';
 
 /** The values of a new connection, as they were sent. */
-export interface NewConnection {
+export interface NewConnection
+  extends Unchecked<Omit<api.NewConnection, 'appId' | 'auth' | 'oauthClient' | 'command'>> {
   /** Absent for an own server. */
   appId?: string | null;
-  name?: unknown;
-  url?: unknown;
-  options?: unknown;
-  /** By secret key, either `secretId` or `value`. */
-  secrets?: unknown;
-  authHeader?: unknown;
   auth?: 'token' | 'oauth';
   oauthClient?: OAuthClientInput | null;
-  command?: { command?: unknown; args?: unknown; env?: unknown } | null;
+  command?: Unchecked<NonNullable<api.NewConnection['command']>> | null;
 }
 
 type SecretDef = Omit<SecretRef, 'secretId'>;

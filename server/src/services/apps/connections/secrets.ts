@@ -1,9 +1,11 @@
 /** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
+import type { OAuthClient } from '@norv/shared/api/apps';
 import type { SecretUsage } from '@norv/shared/records/vault';
 import { isOwner, memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import type { Apps } from '../index.ts';
 import { optionalText } from './input.ts';
@@ -15,10 +17,7 @@ const CLIENT_ID_MAX = 300;
 /** The connection for which a secret is made. Its row may not exist yet. */
 type SecretHolder = Pick<ConnectionRow, 'userId' | 'slug' | 'name'>;
 
-export interface OAuthClientInput {
-  clientId: unknown;
-  clientSecret: unknown;
-}
+export type OAuthClientInput = Unchecked<OAuthClient>;
 
 /** The vault key for a secret named after a slug. A key must begin with a letter, which "1password" does not. */
 export function keyOfSlug(slug: string, suffix: string): string {

@@ -8,7 +8,7 @@
 
 import { isUtf8 } from 'node:buffer';
 import { join } from 'node:path';
-import type { RemovedDepartment } from '@norv/shared/api/departments';
+import type { DepartmentChanges, NewDepartment, RemovedDepartment } from '@norv/shared/api/departments';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import type { Department } from '@norv/shared/records/project';
@@ -17,6 +17,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { singleLine, trimTrailing, truncate } from '@norv/shared/text';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { NOT_UTF8, readBytes, writeText } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
 import { slugOf } from '#services/config/slug.ts';
@@ -34,13 +35,6 @@ import {
 } from './file.ts';
 
 type Host = Pick<Engine, 'cfg' | 'store' | 'emit' | 'config' | 'projects'>;
-
-/** Unvalidated values from a request or a card. */
-export interface DepartmentValues {
-  name?: unknown;
-  symbol?: unknown;
-  parentId?: unknown;
-}
 
 /** Leaves room for a hyphen and three digits within the 40 characters of an id. */
 const ID_BASE_MAX = 36;
@@ -107,7 +101,7 @@ export class Departments {
     return null;
   }
 
-  create(values: DepartmentValues, author = 'human'): Department {
+  create(values: Unchecked<NewDepartment>, author = 'human'): Department {
     this.#beginChange();
     const name = validName(values.name);
     const id = this.#freeId(name);
@@ -119,7 +113,7 @@ export class Departments {
   }
 
   /** Changes the fields that the patch contains. A `leadId` or `parentId` of null removes the lead or the parent. */
-  update(id: string, patch: DepartmentValues & { leadId?: unknown }, author = 'human'): Department {
+  update(id: string, patch: Unchecked<DepartmentChanges>, author = 'human'): Department {
     this.#beginChange();
     const before = this.get(id);
     const next = { ...before };

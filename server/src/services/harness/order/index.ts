@@ -15,6 +15,7 @@ import {
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { untilText } from '#base/time/berlin-time.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { Engine } from '#engine/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
@@ -76,7 +77,7 @@ export class HarnessOrder {
     return readHarnessOrder(this.#engine.store);
   }
 
-  update(body: { order?: unknown; disabled?: unknown }): HarnessOrderState {
+  update(body: Unchecked<HarnessOrderSettings>): HarnessOrderState {
     updateHarnessOrder(this.#engine.store, body);
     this.#changed();
     return this.state(true);

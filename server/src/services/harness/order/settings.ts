@@ -1,6 +1,7 @@
 import { DEFAULT_HARNESS_ORDER, type HarnessOrderSettings } from '@norv/shared/harness';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import type { Store } from '#db/store/index.ts';
 import { storedObject } from './stored.ts';
 
@@ -24,7 +25,7 @@ export function readHarnessOrder(store: Store): HarnessOrderSettings {
 /** Stores the fields that the body contains. If one is invalid, throws `HttpError` 400 and stores nothing. */
 export function updateHarnessOrder(
   store: Store,
-  body: { order?: unknown; disabled?: unknown },
+  body: Unchecked<HarnessOrderSettings>,
 ): HarnessOrderSettings {
   const settings = readHarnessOrder(store);
   if (body.order !== undefined) {

@@ -4,6 +4,7 @@ import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
@@ -97,7 +98,7 @@ export function voice(config: Configuration, agentId: string): VoiceConfig | nul
   return voice;
 }
 
-export type VoicePatch = { [Key in keyof VoiceConfig]?: unknown };
+export type VoicePatch = Unchecked<VoiceConfig>;
 
 export function setVoice(
   config: Configuration,

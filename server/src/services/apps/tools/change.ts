@@ -1,18 +1,16 @@
+import type { ToolChanges } from '@norv/shared/api/apps';
 import { EFFECTS } from '@norv/shared/records/approval';
 import { TOOL_RULES, type Tool } from '@norv/shared/records/apps';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Unchecked } from '#base/unchecked.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { effectFor } from './classification.ts';
 import { saveToolSettings, toolById } from './rows.ts';
 
 /** The values come unchecked from a request. An `effect` of null returns to the automatic effect. */
-export interface ToolChange {
-  rule?: unknown;
-  effect?: unknown;
-  status?: unknown;
-}
+export type ToolChange = Unchecked<ToolChanges>;
 
 const SETTABLE_STATUSES = ['active', 'disabled'] as const;
 

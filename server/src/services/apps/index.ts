@@ -36,10 +36,16 @@ import { catalogForUi } from './catalog/view.ts';
 import type { McpTokenSource, McpTool } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
 import { createConnection, type NewConnection } from './connections/create.ts';
-import { detect } from './connections/detect.ts';
+import { detectSignIn } from './connections/detect.ts';
 import { changeEnv, claudeEntries, envOf } from './connections/local.ts';
-import { inlineSecrets, listTools, toConnection, toConnections, viewFor } from './connections/records.ts';
-import { removeNow, removeUserConnections } from './connections/removal.ts';
+import {
+  connectionViewFor,
+  inlineSecrets,
+  listConnectionTools,
+  toConnection,
+  toConnections,
+} from './connections/records.ts';
+import { removeConnection, removeUserConnections } from './connections/removal.ts';
 import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
 import {
@@ -50,8 +56,8 @@ import {
   setOauthClient,
   signOutOauth,
 } from './connections/sign-in.ts';
-import { provision, repairAtStart } from './connections/upkeep.ts';
-import { agentAppsText, agentConnections, setAgent } from './gateway/enablements.ts';
+import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
+import { agentAppsText, agentConnections, setAgentConnection } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
 import {
   callSource,
@@ -64,7 +70,7 @@ import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from
 import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
 import { ClientPool } from './pool/index.ts';
 import { changeTool, type ToolChange } from './tools/change.ts';
-import { check, resolveAccount } from './tools/check.ts';
+import { checkConnection, resolveAccount } from './tools/check.ts';
 import { syncCatalog } from './tools/listing.ts';
 
 export type { NewConnection } from './connections/create.ts';
@@ -93,7 +99,7 @@ export class Apps {
   readonly latestChecks = new Map<string, Promise<ListingCounts>>();
   /** Set by the engine. */
   watcher: AppsWatcher | null = null;
-  /** The connections whose missing account name `provision` has looked up. It does so once per process. */
+  /** The connections whose missing account name `provisionSignIns` has looked up. It does so once per process. */
   readonly accountAttempted = new Set<string>();
   readonly #cleaner: NodeJS.Timeout;
   readonly #precaution: NodeJS.Timeout;
@@ -174,13 +180,12 @@ export class Apps {
     return connection;
   }
 
-  /** The record as this person may see it. */
   viewFor(connection: Connection, userId: string): Connection {
-    return viewFor(connection, userId);
+    return connectionViewFor(connection, userId);
   }
 
   tools(connectionId: string): Tool[] {
-    return listTools(this, connectionId);
+    return listConnectionTools(this, connectionId);
   }
 
   // Making, changing and removing. Call `mustManage` before `change` and `remove`.
@@ -198,7 +203,7 @@ export class Apps {
   }
 
   async remove(connectionId: string): Promise<void> {
-    removeNow(this, connectionId, 'human');
+    removeConnection(this, connectionId, 'human');
   }
 
   /** Deletes a member's connections and secrets before the promise is returned, then revokes their sign-ins. */
@@ -216,16 +221,14 @@ export class Apps {
     return changeEnv(this, connectionId, env, by);
   }
 
-  /** The servers of a desktop configuration, marked where one is connected already. */
   claudeEntries(text: string, resolved: unknown, userId: string): McpImportEntry[] {
     return claudeEntries(this, text, resolved, userId);
   }
 
   // Signing in. Call `mustManage` before each method that takes a connection.
 
-  /** Finds out how to sign in at an address. `ownerFetch` replaces the global `fetch` for the owner's requests. */
   detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<DetectedSignIn> {
-    return detect(this, url, ownerFetch, by);
+    return detectSignIn(this, url, ownerFetch, by);
   }
 
   /**
@@ -264,12 +267,8 @@ export class Apps {
     return { token: (renew) => this.oauth.accessToken(connectionId, renew) };
   }
 
-  /**
-   * Checks the sign-ins of all active connections, so that an expired one is found before an agent needs it. A timer
-   * calls this every half hour.
-   */
   provision(nowMs = Date.now()): Promise<void> {
-    return provision(this, nowMs);
+    return provisionSignIns(this, nowMs);
   }
 
   // Health and tools.
@@ -287,7 +286,7 @@ export class Apps {
 
   /** Connects to the server and reads its tools anew. A failure is stored as the connection's health, not thrown. */
   check(connectionId: string): Promise<ConnectionCheck> {
-    return check(this, connectionId);
+    return checkConnection(this, connectionId);
   }
 
   /** Updates a connection's tool records from a listing, in one transaction. */
@@ -309,7 +308,7 @@ export class Apps {
 
   /** Sets the agent's scope for a connection. Null removes the connection from the agent. */
   setAgent(agentId: string, connectionId: string, scope: AccessScope | null): void {
-    setAgent(this, agentId, connectionId, scope);
+    setAgentConnection(this, agentId, connectionId, scope);
   }
 
   /** The agent's scope and its number of visible tools, for each connection that the person sees. */

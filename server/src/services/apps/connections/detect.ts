@@ -2,24 +2,27 @@
 
 import type { DetectedSignIn } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
-import { memberOf } from '@norv/shared/team/people';
+import { memberOf, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { discardBody } from '#base/http-client/response-body.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type GuardedFetch, isBlocked, localTarget, memberSlots } from '#base/net-guard/index.ts';
 import { parseUrl } from '#base/url.ts';
 import type { Apps } from '../index.ts';
-import { PROBE_REQUEST } from '../oauth/discovery.ts';
+import { discoverAuthorizationServer, PROBE_REQUEST } from '../oauth/discovery.ts';
 
 const PROBE_TIMEOUT_MS = 8000;
 const UNKNOWN: DetectedSignIn = { oauth: false, open: false, provider: null };
 
-/** `ownerFetch` serves only the owner. A member's requests go through the network guard and count against their limit. */
-export async function detect(
+/**
+ * Finds out how to sign in at an address. `ownerFetch` serves only the owner. A member's requests go through the
+ * network guard and count against their limit.
+ */
+export async function detectSignIn(
   apps: Apps,
   url: string,
-  ownerFetch: GuardedFetch,
-  by: string,
+  ownerFetch: GuardedFetch = fetch,
+  by = OWNER_ID,
 ): Promise<DetectedSignIn> {
   const address = parseUrl(url);
   if (!address) throw new HttpError(400, 'Keine gültige URL');
@@ -34,7 +37,7 @@ export async function detect(
     if (response?.ok) return { ...UNKNOWN, open: true };
     if (response?.status !== 401 && response?.status !== 403) return UNKNOWN;
     try {
-      const { issuer } = await apps.oauth.discover(url, fetch);
+      const { issuer } = await discoverAuthorizationServer(url, fetch);
       return { oauth: true, open: false, provider: new URL(issuer).hostname };
     } catch {
       return UNKNOWN;

@@ -68,15 +68,18 @@ export function toConnection(apps: Apps, row: ConnectionRow): Connection {
   return connection;
 }
 
-/** Hides the names and hints of secrets from a member who looks at a shared connection. */
-export function viewFor(connection: Connection, userId: string): Connection {
+/**
+ * The record as this person may see it: without the names and hints of secrets if a member looks at a shared
+ * connection.
+ */
+export function connectionViewFor(connection: Connection, userId: string): Connection {
   if (isOwner(userId) || connection.userId === userId) return connection;
   const secrets = connection.secrets.map((secret) => ({ ...secret, secretName: null, hint: null }));
   return { ...connection, secrets };
 }
 
 /** A connection's tools without the removed ones: quarantined first, then those with an effect, then by name. */
-export function listTools({ store, rows }: Apps, connectionId: string): Tool[] {
+export function listConnectionTools({ store, rows }: Apps, connectionId: string): Tool[] {
   return statement<StoredTool>(
     store.db,
     `SELECT ${TOOL_COLUMNS} FROM tools WHERE connection_id = ? AND status != 'removed'

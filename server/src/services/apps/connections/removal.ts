@@ -10,10 +10,14 @@ import type { ConnectionRow } from './rows.ts';
 import { secretIdsOf } from './secrets.ts';
 
 /**
- * Deletes a connection. A member's secrets go with it unless something else uses them; the workspace's secrets stay
- * in the vault. The sign-in is not revoked at the provider.
+ * Deletes a connection. When a person asks for this, call `Apps.mustManage` first. A member's secrets go with it unless
+ * something else uses them; the workspace's secrets stay in the vault. The sign-in is not revoked at the provider.
  */
-export function removeNow(apps: Apps, connectionId: string, actor: 'human' | 'system'): void {
+export function removeConnection(
+  apps: Apps,
+  connectionId: string,
+  actor: 'human' | 'system' = 'human',
+): void {
   const { store, vault, rows } = apps;
   const row = rows.get(connectionId);
   const member = memberOf(row.userId);
@@ -32,7 +36,6 @@ export function removeNow(apps: Apps, connectionId: string, actor: 'human' | 'sy
   attempt('Karten einer entfernten Verbindung', () => apps.watcher?.removed(row.id, row.appId));
 }
 
-/** Deletes a member's connections and secrets before the first `await`, and then revokes their sign-ins. */
 export async function removeUserConnections(apps: Apps, userId: string): Promise<void> {
   if (isOwner(userId)) return;
   // A revocation needs the refresh token, so it is prepared before the token is deleted.
@@ -40,7 +43,7 @@ export async function removeUserConnections(apps: Apps, userId: string): Promise
     .list(userId)
     .filter((row) => row.userId === userId)
     .map((row) => ({ row, revoke: prepareRevocation(apps, row) }));
-  for (const { row } of removed) removeNow(apps, row.id, 'system');
+  for (const { row } of removed) removeConnection(apps, row.id, 'system');
   apps.vault.removeOwner(userId);
 
   await Promise.all(

@@ -1,6 +1,6 @@
 /**
  * The OAuth sign-in of a connection. The broker in `oauth/` does the requests; this file updates the connection's row,
- * vault bindings and pooled client afterwards.
+ * vault bindings and pooled client afterwards. Call `Apps.mustManage` before a person signs in or out.
  */
 import { errorText } from '@norv/shared/errors';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
@@ -20,7 +20,7 @@ export async function oauthStart(
   apps: Apps,
   connectionId: string,
   base: string,
-  options: { desktop?: boolean; person?: string },
+  options: { desktop?: boolean; person?: string } = {},
 ): Promise<OAuthStartResult> {
   const target = oauthTarget(apps, connectionId);
   return memberSlots.run(target.owner, async () => {

@@ -18,8 +18,11 @@ export function repairAtStart(apps: Apps): void {
   for (const row of rows) refreshInternalSchemas(apps, row);
 }
 
-/** Renews or marks the expired sessions of active connections, and fills in missing account names. */
-export async function provision(apps: Apps, nowMs: number): Promise<void> {
+/**
+ * Renews or marks the expired sessions of active connections, and fills in missing account names. A timer calls this
+ * every half hour.
+ */
+export async function provisionSignIns(apps: Apps, nowMs = Date.now()): Promise<void> {
   const ids = apps.rows
     .list()
     .filter(({ status, config }) => status === 'active' && config.auth === 'oauth')

@@ -11,7 +11,12 @@ import { enablements, type Viewer, visibleConnections } from './visibility.ts';
 const SEPARATE_ACCOUNTS =
   'Mehrere Einträge derselben App sind getrennte Konten — nimm das, das zur Aufgabe passt (am Namen und Werkzeug-Präfix zu erkennen). Ist unklar, welches gemeint ist, frag nach, statt zu raten.';
 
-export function setAgent(apps: Apps, agentId: string, connectionId: string, scope: AccessScope | null): void {
+export function setAgentConnection(
+  apps: Apps,
+  agentId: string,
+  connectionId: string,
+  scope: AccessScope | null,
+): void {
   const { store, rows } = apps;
   const { db } = store;
   // Throws 404 for an unknown connection.

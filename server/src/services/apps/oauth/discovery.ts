@@ -33,7 +33,7 @@ export const PROBE_REQUEST = {
  * Discovers the authorization server of an MCP server. Throws 422 when the server offers no sign-in, and 502 when its
  * metadata are incomplete or unsafe.
  */
-export async function discover(mcpUrl: string, fetch: GuardedFetch): Promise<Discovery> {
+export async function discoverAuthorizationServer(mcpUrl: string, fetch: GuardedFetch): Promise<Discovery> {
   const url = new URL(mcpUrl);
   const challenge = await probe(mcpUrl, fetch);
   const metadataUrl = parameter(challenge, 'resource_metadata');

@@ -29,7 +29,7 @@ import type { Vault } from '#services/vault/index.ts';
 import { defaultAppOf } from './clients.ts';
 import { DESKTOP_REDIRECT, isLoopbackUrl } from './defaults.ts';
 import { DeviceFlow } from './device.ts';
-import { discover } from './discovery.ts';
+import { discoverAuthorizationServer } from './discovery.ts';
 import { SessionRows, sessionInfo } from './session-rows.ts';
 import { Sessions } from './sessions.ts';
 import { CodeFlow } from './sign-in.ts';
@@ -83,9 +83,8 @@ export class OAuthBroker {
     return person === undefined || memberOf(person) ? this.memberFetch : this.#fetch;
   }
 
-  /** Finds the authorization server of an MCP URL. Throws 422 when the server offers no sign-in. */
   discover(mcpUrl: string, fetch: GuardedFetch = this.#fetch): Promise<Discovery> {
-    return discover(mcpUrl, fetch);
+    return discoverAuthorizationServer(mcpUrl, fetch);
   }
 
   /**

@@ -2,7 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { HttpError } from '#base/http-error.ts';
 import { chooseClient, forgetRegistration } from './clients.ts';
-import { assertOwnResource, discover, fixedDiscovery } from './discovery.ts';
+import { assertOwnResource, discoverAuthorizationServer, fixedDiscovery } from './discovery.ts';
 import { TokenError } from './errors.ts';
 import { providerText } from './http.ts';
 import type { Sessions, SignIn } from './sessions.ts';
@@ -46,7 +46,7 @@ export class CodeFlow {
     const { vid, def } = target;
     const discovery = def?.endpoints
       ? fixedDiscovery(def.endpoints, target.url)
-      : await discover(target.url, context.fetchFor(vid));
+      : await discoverAuthorizationServer(target.url, context.fetchFor(vid));
     if (discovery.pkce.length > 0 && !discovery.pkce.includes('S256')) {
       throw new HttpError(502, `${target.name} unterstützt kein PKCE S256.`);
     }

@@ -1,6 +1,7 @@
 /** Tests the start of a sign-in: discovery, the choice of client and the authorization URL. */
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
+import { discoverAuthorizationServer } from './discovery.ts';
 import type { OAuthTarget } from './index.ts';
 import { REDIRECT, refusal, type ScriptedAnswer, scriptedFetch, testBroker, UNREACHABLE } from './testing.ts';
 
@@ -52,7 +53,7 @@ describe('discovery', () => {
         revocation_endpoint: {},
       },
     });
-    expect(await testBroker(fetch).broker.discover(MCP)).toMatchObject({
+    expect(await discoverAuthorizationServer(MCP, fetch)).toMatchObject({
       issuer: `${ISSUER}/t`,
       resource: MCP,
       scopeHint: 'a b',
@@ -63,27 +64,27 @@ describe('discovery', () => {
   });
 
   it('sends no request to a host name that is too long to exist', async () => {
-    const { broker, sent } = scene(
+    const { fetch, sent } = scene(
       resource({ authorization_servers: [`https://${'ü'.repeat(300)}.example`] }),
     );
-    await expect(broker.discover(MCP)).rejects.toMatchObject({ status: 502 });
+    await expect(discoverAuthorizationServer(MCP, fetch)).rejects.toMatchObject({ status: 502 });
     expect(sent.map(({ url }) => url)).toEqual([MCP, RESOURCE_METADATA]);
   });
 
   it('prefers the metadata address of the challenge', async () => {
-    const { broker } = scene({
+    const { fetch } = scene({
       ...challenge('Bearer resource_metadata="https://app.example/meta"'),
       'https://app.example/meta': { authorization_servers: [ISSUER], scopes_supported: ['announced'] },
     });
-    expect((await broker.discover(MCP)).scopesSupported).toEqual(['announced']);
+    expect((await discoverAuthorizationServer(MCP, fetch)).scopesSupported).toEqual(['announced']);
   });
 
   it('assumes the default paths for a server that asks for a scope and has no metadata', async () => {
-    const { broker } = scene({
+    const { fetch } = scene({
       ...challenge('Bearer SCOPE=read, realm=x'),
       [RESOURCE_METADATA]: refusal(404),
     });
-    expect(await broker.discover(MCP)).toMatchObject({
+    expect(await discoverAuthorizationServer(MCP, fetch)).toMatchObject({
       issuer: 'https://app.example',
       tokenEndpoint: 'https://app.example/token',
       registrationEndpoint: 'https://app.example/register',

@@ -35,7 +35,7 @@ import { scopeOf } from './request.ts';
 /** The prefix of the key of a wake-up that the model has not read yet. The id of the request's message follows. */
 const WAKE_KEY = 'app-request:wake:';
 
-export function decide(
+export function decideAppRequest(
   engine: RequestsEngine,
   messageId: string,
   decision: AppRequestDecision,
@@ -53,7 +53,6 @@ export function decide(
   );
 }
 
-/** Closes every open request of the agent that is fulfilled by enabling this connection. */
 export function sync(engine: RequestsEngine, agentId: string, connectionId: string): void {
   const connection = engine.apps.connection(connectionId);
   const scope = scopeOf(connection, agentId);
@@ -217,7 +216,6 @@ export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: st
   );
 }
 
-/** Records the end of a wake-up. `hasFailed` says that it had its turn and its agent could not begin. */
 export function wakeEnded(
   engine: RequestsEngine,
   messageId: string,
@@ -233,7 +231,6 @@ export function wakeEnded(
   if (hasFailed) pauseWake(engine, messageId);
 }
 
-/** Wakes the agents that could not begin yet, and tells people of wake-ups that a restart has interrupted. */
 export function resumeWakes(engine: RequestsEngine): void {
   const { store, woken } = engine;
   for (const messageId of begunCauses(store, 'msg_')) {

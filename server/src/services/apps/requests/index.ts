@@ -15,9 +15,17 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
+import {
+  decideAppRequest,
+  replaceRemoved,
+  resumeWakes,
+  sync,
+  wakeCallText,
+  wakeEnded,
+  wakeRead,
+} from './decide.ts';
 import type { FoundService } from './find.ts';
-import { find, type RequestLocation, type RequestResult, request } from './request.ts';
+import { findRequestedService, type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from './tool.ts';
 
@@ -57,12 +65,12 @@ export class AppRequests implements AppsWatcher {
 
   /** The connection or catalogue app that a service's name means. Of equal accounts, the agent's own one wins. */
   find(service: string, agentId?: string, principal = OWNER_ID): FoundService {
-    return find(this.#engine, service, agentId, principal);
+    return findRequestedService(this.#engine, service, agentId, principal);
   }
 
   /** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
   decide(messageId: string, decision: AppRequestDecision, userId: string): Message {
-    return decide(this.#engine, messageId, decision, userId);
+    return decideAppRequest(this.#engine, messageId, decision, userId);
   }
 
   /** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
@@ -85,12 +93,18 @@ export class AppRequests implements AppsWatcher {
     wakeEnded(this.#engine, messageId, outcome, hasFailed);
   }
 
-  /** Call at the start and every minute. Repeats the wake-ups after grants whose agents could not begin. */
+  /**
+   * Call at the start and every minute. Repeats the wake-ups after grants whose agents could not begin, and tells
+   * people of those that a restart has interrupted.
+   */
   resumeWakes(): void {
     resumeWakes(this.#engine);
   }
 
-  /** Posts a sign-in card. Does nothing for a missing or disabled connection, or one whose card is still open. */
+  /**
+   * Posts a sign-in card for the person who can sign in: the connection's person, or the owner for a shared connection.
+   * Does nothing for a missing or disabled connection, or one whose card is still open.
+   */
   signInRequired(connectionId: string, reason: string): void {
     signInRequired(this.#engine, connectionId, reason);
   }

@@ -4,7 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { AccessScope, Connection } from '@norv/shared/records/apps';
 import type { AppMatch, AppRequestCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { isOwner } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
@@ -42,11 +42,11 @@ export interface RequestResult {
   name: string;
 }
 
-export function find(
+export function findRequestedService(
   { apps }: RequestsEngine,
   service: string,
-  agentId: string | undefined,
-  principal: string,
+  agentId?: string,
+  principal = OWNER_ID,
 ): FoundService {
   const connections = apps.connections(principal);
   const enabled = connections.filter((connection) => agentId && scopeOf(connection, agentId));
@@ -71,7 +71,7 @@ export function request(
   if (!service) return { card: null, message: 'Welcher Dienst? „service“ fehlt.', name: '' };
 
   const { person, principal } = requester(engine, chatId, taskId);
-  const found = find(engine, service, agent.id, principal);
+  const found = findRequestedService(engine, service, agent.id, principal);
   const { match, connection } = found;
   const name = match.kind === 'search' ? service : match.name;
   const answer =

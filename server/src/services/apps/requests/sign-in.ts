@@ -8,10 +8,6 @@ import { HttpError } from '#base/http-error.ts';
 import { changeCard } from '#services/announce.ts';
 import { REASON_MAX, type RequestsEngine } from './cards.ts';
 
-/**
- * Posts the card in the chat of the person who can sign in: the connection's person, or the owner for a shared
- * connection.
- */
 export function signInRequired(engine: RequestsEngine, connectionId: string, reason: string): void {
   const { store, apps } = engine;
   const connection = apps.findConnection(connectionId);

@@ -1,7 +1,7 @@
 import type { ToolChanges } from '@norv/shared/api/apps';
 import { EFFECTS } from '@norv/shared/records/approval';
 import { TOOL_RULES, type Tool } from '@norv/shared/records/apps';
-import { isOwner } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import { catalogApp } from '../catalog/index.ts';
@@ -14,7 +14,7 @@ export type ToolChange = Unchecked<ToolChanges>;
 
 const SETTABLE_STATUSES = ['active', 'disabled'] as const;
 
-export function changeTool(apps: Apps, toolId: string, change: ToolChange, by: string): Tool {
+export function changeTool(apps: Apps, toolId: string, change: ToolChange, by = OWNER_ID): Tool {
   const { store, rows } = apps;
   const { db } = store;
   const old = toolById(db, toolId);

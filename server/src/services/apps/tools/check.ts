@@ -20,7 +20,7 @@ interface Failure {
 
 const ACCOUNT_TIMEOUT_MS = 8000;
 
-export async function check(apps: Apps, connectionId: string): Promise<ConnectionCheck> {
+export async function checkConnection(apps: Apps, connectionId: string): Promise<ConnectionCheck> {
   const { rows, latestChecks } = apps;
   const counts = await memberSlots.run(memberOf(rows.get(connectionId).userId), () => {
     const own: Promise<ListingCounts> = runCheck(apps, connectionId, () => {

@@ -1,4 +1,4 @@
-/** Reads and writes a computer's clipboard for the person who controls it. */
+/** Reads and writes a computer's clipboard for the person who controls it. Everything rejects while nobody does. */
 
 import { Readable } from 'node:stream';
 import type { ComputerManager } from '../manager/index.ts';
@@ -20,7 +20,7 @@ const COMMAND_MS = 5000;
 const COUNT_PNG_MS = 10_000;
 const READ_PNG_MS = 20_000;
 
-export async function clipboard(manager: ComputerManager, key: string, text?: string): Promise<string> {
+export async function clipboardText(manager: ComputerManager, key: string, text?: string): Promise<string> {
   const state = controlledState(manager, key);
   if (text === undefined) return shortCommand(manager, key, READ_TEXT, COMMAND_MS);
   const { status } = await streamCommand(manager, key, {
@@ -49,7 +49,10 @@ export async function clipboardContent(manager: ComputerManager, key: string): P
   return b64 ? { kind: 'image', type: 'image/png', b64 } : { kind: 'empty' };
 }
 
-/** Each open view polls this and each call costs a docker process, so overlapping requests share one call. */
+/**
+ * A checksum that changes whenever the clipboard does. Each open view polls this and each call costs a docker process,
+ * so overlapping requests share one call.
+ */
 export async function clipboardStamp(manager: ComputerManager, key: string): Promise<string> {
   const state = controlledState(manager, key);
   state.stamp ??= shortCommand(manager, key, STAMP_SCRIPT, COMMAND_MS);

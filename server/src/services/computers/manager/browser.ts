@@ -12,7 +12,10 @@ export const BROWSER_REOPEN_MS = 20_000;
 const NUDGE_AFTER_MS = 2500;
 const POLL_MS = 400;
 
-/** Resolves when the browser answers. Throws after `waitMs`, or earlier if the computer stops or `signal` fires. */
+/**
+ * Waits until the browser answers, and reopens it if necessary. Throws after `waitMs`, or earlier if the computer stops
+ * or `signal` fires.
+ */
 export async function startChrome(
   manager: ComputerManager,
   key: string,

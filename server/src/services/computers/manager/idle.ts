@@ -2,10 +2,12 @@
 
 import { isOutsideKey } from '../keys.ts';
 import type { ComputerManager } from './index.ts';
-import { clearIdle, removeOutside, stop, wake } from './stop.ts';
+import { clearIdle, removeOutside, stopComputer, wake } from './stop.ts';
 
-/** Counts one run. The returned function ends the use; calling it again does nothing. */
-export function use(manager: ComputerManager, key: string): () => void {
+/**
+ * Counts one run, which prevents the idle stop until the returned function is called. Calling that again does nothing.
+ */
+export function holdComputer(manager: ComputerManager, key: string): () => void {
   const state = manager.runtime(key);
   if (state.claimed > 0) state.claimed--;
   state.active++;
@@ -35,6 +37,9 @@ export function checkIdle(manager: ComputerManager, key: string): void {
   if (isOutsideKey(key)) {
     if (status !== 'off') state.idle = setTimeout(() => void removeOutside(manager, key), 0).unref();
   } else if (status === 'running' && control !== 'human') {
-    state.idle = setTimeout(() => void stop(manager, key).catch(() => {}), manager.cfg.idleMs).unref();
+    state.idle = setTimeout(
+      () => void stopComputer(manager, key).catch(() => {}),
+      manager.cfg.idleMs,
+    ).unref();
   }
 }

@@ -28,7 +28,10 @@ export function imagePresent(manager: ComputerManager): Promise<boolean> {
   );
 }
 
-/** Makes sure that the image exists. All callers share one preparation; after a failure, the next call tries again. */
+/**
+ * Builds or pulls the image if it is missing. All callers share one preparation; after a failure, the next call tries
+ * again.
+ */
 export function ensureImage(manager: ComputerManager): Promise<void> {
   manager.building ??= prepare(manager)
     .then(() => void removeOldImages(manager))

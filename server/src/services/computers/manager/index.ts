@@ -2,7 +2,8 @@
  * Keeps one container per computer key on one docker target.
  *
  * `init` asks Docker, adopts the running containers (`adopt.ts`) and prepares the image (`image.ts`). `ensure` reuses
- * a computer (`ensure.ts`) or starts it (`start.ts`), `use` holds it for a run, and an unused one stops (`idle.ts`).
+ * a computer (`ensure.ts`) or starts it (`start.ts`), `holdComputer` keeps it for a run, and an unused one stops
+ * (`idle.ts`).
  *
  * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Per key, starts and
  * endings never overlap. An ending (`stop.ts`) interrupts the start under way, and `ensure` waits for all endings.
@@ -13,30 +14,37 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
 import { DOCKER_APP } from '#base/machine-name.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
-import { clipboard, clipboardContent, clipboardStamp, windowClass } from '../control/clipboard.ts';
+import { clipboardContent, clipboardStamp, clipboardText, windowClass } from '../control/clipboard.ts';
 import { paste } from '../control/paste.ts';
-import { handBack, takeOver, waitOnControl } from '../control/takeover.ts';
+import { handBackComputer, takeOverComputer, waitOnControl } from '../control/takeover.ts';
 import type { ClipboardContent, Pasted, PasteKind } from '../control/types.ts';
 import { DEFAULT_INSTANCE } from '../instance.ts';
 import { containerName, isOutsideKey, keyAgent, keyUser } from '../keys.ts';
 import type { MacFolderProbe } from '../mac-folders.ts';
-import { execution, killLeftoverRuns } from '../run/execution.ts';
-import { oneTime, oneTimeExecution, stdioTarget } from '../run/one-time.ts';
+import { computerExecution, killLeftoverRuns } from '../run/execution.ts';
+import { oneTimeExecution, oneTimeProcess, stdioTarget } from '../run/one-time.ts';
 import { browserReady, cdpEndpoint, cdpHeaders, cdpOk, runningState } from '../screens/browser.ts';
 import { guardCdp } from '../screens/guard.ts';
-import { screenshot, snapshot } from '../screens/pictures.ts';
+import { screenSnapshot, screenshot } from '../screens/pictures.ts';
 import { sharesRead } from '../visible-folders.ts';
 import { adoptContainers, removeHelperLeftovers } from './adopt.ts';
 import { startChrome } from './browser.ts';
 import { DOCKER_MS, type DockerTarget, dockerWithEnv, localTarget } from './docker.ts';
 import { ensureComputer, refuseIfGone } from './ensure.ts';
-import { checkIdle, use } from './idle.ts';
+import { checkIdle, holdComputer } from './idle.ts';
 import { ensureImage, imageHash, imagePresent } from './image.ts';
 import { mountFolders } from './mounts.ts';
 import { ensureOutside } from './outside.ts';
 import { probeReadable } from './probe.ts';
 import { runArgs } from './run-args.ts';
-import { clearIdle, remove, removeAbandonedVolumes, resetFiles, resetProfile, stop } from './stop.ts';
+import {
+  clearIdle,
+  removeAbandonedVolumes,
+  removeComputer,
+  resetComputerFiles,
+  resetComputerProfile,
+  stopComputer,
+} from './stop.ts';
 import type { ComputerConfig, ControlWait, EnsureOptions, RuntimeState, StdioTarget } from './types.ts';
 
 const VERSION_MS = 10_000;
@@ -159,7 +167,6 @@ export class ComputerManager {
     return imagePresent(this);
   }
 
-  /** Builds or pulls the image if it is missing. */
   ensureImage(): Promise<void> {
     return ensureImage(this);
   }
@@ -167,8 +174,9 @@ export class ComputerManager {
   // Life cycle
 
   /**
-   * Starts the key's computer or reuses the running one. A run calls `use` right afterwards, without an `await` in
-   * between. Throws `ComputerRefusedError` if the run must not start at all, and the hint if computers are unavailable.
+   * Starts the key's computer or reuses the running one. A run calls `holdComputer` right afterwards, without an
+   * `await` in between. Throws `ComputerRefusedError` if the run must not start at all, and the hint if computers are
+   * unavailable.
    */
   async ensure(key: string, options: EnsureOptions = {}): Promise<Computer> {
     if (options.retry && !this.available) await this.#retry();
@@ -187,35 +195,32 @@ export class ComputerManager {
     }
   }
 
-  /** Prevents the idle stop until the returned function is called. */
   use(key: string): () => void {
-    return use(this, key);
+    return holdComputer(this, key);
   }
 
   inUse(key: string): boolean {
     return (this.computer.get(key)?.active ?? 0) > 0;
   }
 
-  /** Sets or clears the idle timer. Call it after a change of `control`. */
   checkIdle(key: string): void {
     checkIdle(this, key);
   }
 
   stop(key: string): Promise<void> {
-    return stop(this, key);
+    return stopComputer(this, key);
   }
 
-  /** Removes the container, the record and the key's outside computer. Never waits for the image. */
   remove(key: string): Promise<void> {
-    return remove(this, key);
+    return removeComputer(this, key);
   }
 
   resetFiles(key: string): Promise<void> {
-    return resetFiles(this, key);
+    return resetComputerFiles(this, key);
   }
 
   resetProfile(key: string): Promise<void> {
-    return resetProfile(this, key);
+    return resetComputerProfile(this, key);
   }
 
   // Docker calls and mounts
@@ -229,7 +234,6 @@ export class ComputerManager {
     return this.target.exec(args, timeoutMs);
   }
 
-  /** Like `docker`, with secrets in the client's environment. */
   dockerWithEnv(args: string[], extra: Record<string, string>, timeoutMs = DOCKER_MS): Promise<string> {
     return dockerWithEnv(this.target, args, extra, timeoutMs);
   }
@@ -238,7 +242,6 @@ export class ComputerManager {
     return runArgs(this, key);
   }
 
-  /** The host folders in which the key's runs work. */
   mountFolders(key: string): string[] {
     return mountFolders(this, key);
   }
@@ -254,34 +257,28 @@ export class ComputerManager {
 
   // Running commands
 
-  /** The place for runs in the key's computer. Starts nothing, and does not look at the container. */
   execution(key: string, login: Record<string, string>, options?: { forwardedLogin?: boolean }): Execution {
-    return execution(this, key, login, options);
+    return computerExecution(this, key, login, options);
   }
 
-  /** Ends the runs that the last daemon left in the key's container. */
   killLeftoverRuns(key: string): Promise<void> {
     return killLeftoverRuns(this, key);
   }
 
-  /** A command in the key's computer for the daemon's MCP client. Throws on a node. */
   stdioTarget(key: string, command: string, args: string[], cwd: string): StdioTarget {
     return stdioTarget(this, key, command, args, cwd);
   }
 
-  /** Runs a command in a fresh container with the Codex and Grok logins. Its `cancel` ends the container. */
   oneTime(command: string[]): Promise<RuntimeProcess> {
-    return oneTime(this, command);
+    return oneTimeProcess(this, command);
   }
 
-  /** The place for helper runs, each in a fresh container that mounts only `folder`. */
   oneTimeExecution(folder: string, login: Record<string, string>): Execution {
     return oneTimeExecution(this, folder, login);
   }
 
   // Screen and browser
 
-  /** Waits until the browser answers, and reopens it if necessary. Throws after `waitMs`. */
   startChrome(key: string, state: RuntimeState, waitMs: number): Promise<void> {
     return startChrome(this, key, state, waitMs);
   }
@@ -291,12 +288,14 @@ export class ComputerManager {
     return cdpOk(state);
   }
 
-  /** Throws `UnguardedCdpError` if the remote control is open and the computer is not the owner's. */
+  /**
+   * Throws `UnguardedCdpError` if the remote control is open, or if the container cannot tell. The owner's computers
+   * always pass.
+   */
   guardCdp(key: string, state: RuntimeState): Promise<void> {
     return guardCdp(this, key, state);
   }
 
-  /** Call before a browser action: reopens a browser that a person has closed. Never fails. */
   browserReady(key: string, waitMs?: number): Promise<boolean> {
     return browserReady(this, key, waitMs);
   }
@@ -319,12 +318,10 @@ export class ComputerManager {
     return runningState(this, key)?.vncSecret ?? null;
   }
 
-  /** A JPEG of the screen, framed around `spot.text` if the browser shows it. Null on any failure. */
   snapshot(key: string, spot?: { text?: string }): Promise<Buffer | null> {
-    return snapshot(this, key, spot);
+    return screenSnapshot(this, key, spot);
   }
 
-  /** A JPEG of the visible browser page. Null on any failure. */
   screenshot(key: string): Promise<Buffer | null> {
     return screenshot(this, key);
   }
@@ -333,12 +330,12 @@ export class ComputerManager {
 
   /** Gives control to a person, whether or not the container runs. Null stands for the owner. */
   apply(key: string, userId: string | null = null): Computer {
-    return takeOver(this, key, userId);
+    return takeOverComputer(this, key, userId);
   }
 
   /** Gives control to the agent and releases all calls that wait for it. */
   handBack(key: string): Computer {
-    return handBack(this, key);
+    return handBackComputer(this, key);
   }
 
   waitOnControl(key: string, signal: AbortSignal, ms: number): Promise<ControlWait> {
@@ -347,7 +344,7 @@ export class ComputerManager {
 
   /** Reads the clipboard's text, or sets it to `text`. */
   clipboard(key: string, text?: string): Promise<string> {
-    return clipboard(this, key, text);
+    return clipboardText(this, key, text);
   }
 
   /** Puts a text or a picture into the clipboard, or stores a file and puts its path there. */
@@ -359,7 +356,6 @@ export class ComputerManager {
     return clipboardContent(this, key);
   }
 
-  /** A checksum that changes whenever the clipboard does. */
   clipboardStamp(key: string): Promise<string> {
     return clipboardStamp(this, key);
   }

@@ -1,20 +1,18 @@
 /** Translates the folders that a computer shows into docker mounts, and checks the sources. */
 
 import { resolve } from 'node:path';
-import { fields, parseJson } from '@norv/shared/json';
 import { sha256Hex } from '#base/sha256.ts';
 import { rootAbove } from '#runtime/adapter.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import { MountSourceError } from '../errors.ts';
 import { isOutsideKey } from '../keys.ts';
 import { type FolderKind, linkProblem, partsState, travels, visibleFolders } from '../visible-folders.ts';
-import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 
 /** The folders of these kinds lie in others, or belong to others. */
 const NOT_OWN: ReadonlySet<FolderKind> = new Set(['colleagues', 'mac-folder', 'person-part']);
 
-const PARTS_LABEL = 'norv.parts';
+export const PARTS_LABEL = 'norv.parts';
 
 /** The `-v` values of the key's host folders, in the order of the run arguments. */
 export function bindMounts(manager: ComputerManager, key: string): string[] {
@@ -80,43 +78,6 @@ function outsideSourceProblem(manager: ComputerManager, key: string): string | n
     if (problem) return problem;
   }
   return null;
-}
-
-/**
- * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only, also again
- * after the part was replaced. True if that cannot be determined.
- */
-export async function mountsShrink(manager: ComputerManager, key: string, name: string): Promise<boolean> {
-  const templates = ['{{json .Mounts}}', `{{index .Config.Labels "${PARTS_LABEL}"}}`];
-  const [json, parts] = await inspect(manager.target, name, templates).catch(() => []);
-  const present = parseJson(json);
-  if (!Array.isArray(present)) return true;
-
-  const wanted = new Map<unknown, { source?: string; readOnly: boolean }>();
-  const args = manager.runArgs(key);
-  const wantedParts = partsLabel(manager, key);
-  if (wantedParts && wantedParts !== `${PARTS_LABEL}=${parts}`) return true;
-  for (const value of args.filter((_, index) => args[index - 1] === '-v')) {
-    const [source, target, mode] = value.split(':');
-    wanted.set(target, { source, readOnly: mode === 'ro' });
-  }
-  const { local } = manager.target;
-  const mounts = present.map(fields);
-  const shown = new Set(mounts.map(({ Destination }) => Destination));
-  const writable = mounts.filter(({ Type, RW }) => Type === 'bind' && RW !== false);
-  const isWritableNow = (path: string) =>
-    writable.some(({ Destination }) => isWithin(String(Destination), path));
-  const newParts = [...wanted].filter(([target, { readOnly }]) => readOnly && !shown.has(target));
-  if (newParts.some(([target]) => isWritableNow(String(target)))) return true;
-  return mounts.some((mount) => {
-    const next = wanted.get(mount.Destination);
-    const source = String(mount.Type === 'volume' ? mount.Name : mount.Source);
-    // A node mounts its mirrored copy of the folder, whose path ends in the folder's whole path on the daemon's
-    // machine.
-    const isSame =
-      next?.source === source || (!local && mount.Type === 'bind' && source.endsWith(next?.source ?? '\0'));
-    return !next || !isSame || (mount.RW !== false && next.readOnly);
-  });
 }
 
 function sourceProblem(folder: string, anchors: string[]): string | null {

@@ -54,7 +54,7 @@ test('a run with another project waits until the first has ended', async () => {
   expect(docker.container(NAME).mounts.join()).toContain('projects/two');
 });
 
-test('stays reserved between `ensure` and `use`, and is discarded after a failed start', async () => {
+test('stays reserved between `ensure` and its run, and is discarded after a failed start', async () => {
   const { docker, manager, discarded } = await outside();
   await manager.ensure(KEY);
   await new Promise((resolve) => setTimeout(resolve, 5));

@@ -10,7 +10,7 @@ import type { EnsureOptions, RuntimeState } from './types.ts';
 /**
  * Starts or shares an outside computer. Overlapping runs with the same mounts share a container. Every other run gets
  * a new one with new volumes, so that no sender inherits cookies, downloads or processes of an earlier one. The
- * computer stays reserved until the caller's `use`.
+ * computer stays reserved until the caller's `holdComputer`.
  */
 export async function ensureOutside(
   manager: ComputerManager,

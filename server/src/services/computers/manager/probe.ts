@@ -18,7 +18,7 @@ const LOOKUP_MS = 10_000;
 const DOCKER_EXIT_CODES = [125, 126, 127];
 const DOCKER_FAILURE = /Cannot connect|Unable to find image|No such image|daemon/i;
 
-/** Lists the folder in a throwaway container. Null if that cannot be checked now. */
+/** Lists the folder in a throwaway container. */
 export async function probeReadable(
   manager: ComputerManager,
   folder: string,

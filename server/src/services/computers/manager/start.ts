@@ -12,8 +12,9 @@ import { BROWSER_START_MS, startChrome, startChromeLater } from './browser.ts';
 import { type ContainerFacts, inspectContainer, readPorts } from './container.ts';
 import { killContainer, removeContainer, SLOW_DOCKER_MS } from './docker.ts';
 import type { ComputerManager } from './index.ts';
+import { mountsShrink } from './lost-mounts.ts';
 import { migrateFiles, migrateProfileVolume } from './migrate.ts';
-import { checkOutsideSources, createdSourceProblem, mountsShrink } from './mounts.ts';
+import { checkOutsideSources, createdSourceProblem } from './mounts.ts';
 import { configHash, currentHash, runArgs, runCommand, VNC_SECRET_ENV } from './run-args.ts';
 import type { EnsureOptions, RuntimeState } from './types.ts';
 

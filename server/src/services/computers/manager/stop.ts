@@ -19,7 +19,7 @@ import type { RuntimeState } from './types.ts';
 export const COMPUTER_GONE = 'Diesen Computer gibt es nicht mehr.';
 const START_INTERRUPTED = 'Der Computer wurde während des Starts gestoppt.';
 
-export function stop(manager: ComputerManager, key: string): Promise<void> {
+export function stopComputer(manager: ComputerManager, key: string): Promise<void> {
   return queueEnding(manager, key, async () => {
     await stopContainer(manager.target, manager.containerName(key));
     markOff(manager, key);
@@ -27,10 +27,10 @@ export function stop(manager: ComputerManager, key: string): Promise<void> {
 }
 
 /**
- * Removes the container and its record. The volumes stay, so that a restored agent keeps its logins, unless their person or
- * round has gone.
+ * Removes the container, its record and the key's outside computer. Interrupts a start, so it never waits for the
+ * image. The volumes stay, so that a restored agent keeps its logins, unless their person or round has gone.
  */
-export async function remove(manager: ComputerManager, key: string): Promise<void> {
+export async function removeComputer(manager: ComputerManager, key: string): Promise<void> {
   const state = manager.computer.get(key);
   const isOutside = isOutsideKey(key);
   state?.startAbort?.abort(new ComputerRefusedError(COMPUTER_GONE));
@@ -52,11 +52,11 @@ export async function remove(manager: ComputerManager, key: string): Promise<voi
 
   const outsideKey = outsideComputerKey(key);
   const hasOutside = !isOutside && (manager.outsideSeen.has(outsideKey) || manager.computer.has(outsideKey));
-  await Promise.all([ended, hasOutside && remove(manager, outsideKey)]);
+  await Promise.all([ended, hasOutside && removeComputer(manager, outsideKey)]);
 }
 
 /** Empties downloads and desktop. Throws if a volume cannot be removed; the computer is off in any case. */
-export function resetFiles(manager: ComputerManager, key: string): Promise<void> {
+export function resetComputerFiles(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
   return queueEnding(manager, key, async () => {
     await removeContainer(target, manager.containerName(key)).catch(() => {});
@@ -69,7 +69,7 @@ export function resetFiles(manager: ComputerManager, key: string): Promise<void>
 }
 
 /** Deletes the browser profile. Throws if a volume cannot be removed; the computer is off in any case. */
-export function resetProfile(manager: ComputerManager, key: string): Promise<void> {
+export function resetComputerProfile(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
   return queueEnding(manager, key, async () => {
     await killContainer(target, manager.containerName(key));
@@ -102,7 +102,7 @@ export async function removeAbandonedVolumes(manager: ComputerManager): Promise<
   const { cfg, instance } = manager;
   const names = await manager.docker(['volume', 'ls', '--format', '{{.Name}}']).catch(() => '');
   const keys = new Set(names.split('\n').map((name) => volumeKey(name.trim(), instance)));
-  for (const key of keys) if (key && cfg.isAbandoned?.(key)) await remove(manager, key);
+  for (const key of keys) if (key && cfg.isAbandoned?.(key)) await removeComputer(manager, key);
 }
 
 async function removeVolumes({ instance, target }: ComputerManager, key: string): Promise<void> {

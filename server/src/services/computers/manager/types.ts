@@ -107,7 +107,7 @@ export interface RuntimeState {
   stamp?: Promise<string>;
   /** Outside computers: the fresh creation under way. */
   creating?: Promise<Computer>;
-  /** For outside computers: the number of finished `ensure` calls whose `use` has not been called yet. */
+  /** For outside computers: the number of finished `ensure` calls whose run has not called `holdComputer` yet. */
   claimed: number;
   /** Callbacks that wait until no run uses the computer. */
   waitForIdle: Set<() => void>;

@@ -67,7 +67,7 @@ const RUN_END_MS = 60_000;
  * The place for runs in the key's computer, which the caller has ensured. With `forwardedLogin`, the model proxy holds
  * the Claude login, and no variable of the daemon may bring a login or another model address into the container.
  */
-export function execution(
+export function computerExecution(
   manager: ComputerManager,
   key: string,
   login: Record<string, string>,

@@ -24,14 +24,15 @@ interface OneTimeContainer {
 }
 
 /**
- * Runs a command in a fresh container with the Codex and Grok logins. Rejects if the image cannot be built or pulled.
+ * Runs a command in a fresh container with the Codex and Grok logins. `cancel` ends the container itself. Rejects if
+ * the image cannot be built or pulled.
  */
-export async function oneTime(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
+export async function oneTimeProcess(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
   await manager.ensureImage();
   return startContainer(manager, { command });
 }
 
-/** Like `oneTime`, on a node, which allows only these options. Returns the output when the command has ended. */
+/** Like `oneTimeProcess`, on a node, which allows only these options. Returns the output when the command has ended. */
 export function oneTimeOnNode(manager: ComputerManager, command: string[]): Promise<string> {
   const { instance, image } = manager;
   const label = `${INSTANCE_LABEL}=${instance}`;
@@ -71,8 +72,9 @@ export function oneTimeExecution(
 }
 
 /**
- * Describes a command in the key's running computer for the daemon's MCP client. `cwd` must be the run folder: the
- * browser tool server uses it as its workspace, and by default that would be the home folder with the logins.
+ * Describes a command in the key's running computer for the daemon's MCP client. Throws on a node. `cwd` must be the
+ * run folder: the browser tool server uses it as its workspace, and by default that would be the home folder with the
+ * logins.
  */
 export function stdioTarget(
   manager: ComputerManager,

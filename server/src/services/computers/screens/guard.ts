@@ -35,7 +35,7 @@ while :; do
   sleep 0.3
 done`;
 
-/** Probes a container once, and throws `UnguardedCdpError` if it must not be used. The owner's computers always pass. */
+/** Calls at the same time share one probe. A clear answer is kept, so later calls do not probe again. */
 export async function guardCdp(manager: ComputerManager, key: string, state: RuntimeState): Promise<void> {
   let probed: CdpProbeResult | undefined;
   if (!state.cdpGuard) {

@@ -25,7 +25,7 @@ const LOCATE_MS = 10_000;
 const PIXELS_MAX = 1_000_000;
 
 /** Takes a picture of the whole screen, or of the framed place in the browser that shows `spot.text`. */
-export async function snapshot(
+export async function screenSnapshot(
   manager: ComputerManager,
   key: string,
   spot?: { text?: string },

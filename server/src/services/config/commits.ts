@@ -11,11 +11,11 @@ import type { Configuration } from './index.ts';
  * Call this at the end of every change. Updates the database from the files, commits, writes the audit entry and
  * emits the events. Returns null without git and when there was nothing to commit.
  */
-export function commit(
+export function commitChange(
   config: Configuration,
   author: string,
   message: string,
-  agentId: string | null,
+  agentId: string | null = null,
 ): string | null {
   const { changed } = config.sync({ commitAs: null });
   const hash = commitAll(config, author, message);

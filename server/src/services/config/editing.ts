@@ -23,8 +23,8 @@ import { assertMemoryFits, readMemory, watchFacts } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
 
-/** Returns the stored files, limited to what this person may see. */
-export function files(config: Configuration, agentId: string, userId: string): AgentFiles {
+/** Returns an agent's files, limited to what this person may see. */
+export function agentFiles(config: Configuration, agentId: string, userId: string): AgentFiles {
   const agent = mustAgent(config, agentId);
   return {
     agentId,
@@ -59,10 +59,6 @@ export function writeFile(
   return { agent: mustAgent(config, agentId), commit };
 }
 
-/**
- * Replaces the instructions or the memory that all agents share. With `keepsFacts`, the long-term memory keeps the facts
- * of removed lines, because these have moved to another file.
- */
 export function writeNorvFile(
   config: Configuration,
   file: 'NORV.md' | 'MEMORY.md',
@@ -84,10 +80,7 @@ export function writeNorvFile(
   return commit;
 }
 
-/**
- * Returns the agent's voice settings; null if the file has none or is broken. Parses only a file that has changed,
- * because choosing a voice calls this for every agent.
- */
+/** Parses only a file that has changed, because choosing a voice calls this for every agent. */
 export function voice(config: Configuration, agentId: string): VoiceConfig | null {
   const raw = readText(agentMd(config, mustAgent(config, agentId)));
   const known = config.voices.get(agentId);
@@ -113,9 +106,8 @@ export function setVoice(
 }
 
 /**
- * Sets the voices of several agents with one commit. Pauses between files, because each write blocks the event loop
- * until the disk has the data. All files are read before the first is written, so an unreadable one changes none of
- * the others.
+ * Pauses between files, because each write blocks the event loop until the disk has the data. All files are read before
+ * the first is written, so an unreadable one changes none of the others.
  */
 export async function setVoices(
   config: Configuration,

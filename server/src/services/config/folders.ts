@@ -11,7 +11,6 @@ import { personRoot } from './layout.ts';
  * to any place, so every folder is first moved into the trash and deleted there.
  */
 
-/** Removes a deleted person's area and the folders of their computers. */
 export function removeUserFolders(config: Configuration, userId: string): void {
   if (isOwner(userId) || !isUserId(userId)) return;
   const { root } = config;
@@ -20,10 +19,6 @@ export function removeUserFolders(config: Configuration, userId: string): void {
   removeMatching(config, config.outsideRoot(), ofComputers(userId));
 }
 
-/**
- * Removes the private folders of a deleted round's computers. The round's work folders stay, like the files of any
- * deleted chat.
- */
 export function removeRoundPrivate(config: Configuration, chatId: string): void {
   removeMatching(config, join(config.root, 'private'), ofComputers(`round-${chatId}`));
 }

@@ -26,7 +26,7 @@ import { type MemoryPlace, readMemory, watchFacts } from './memory-files.ts';
 /** The versioned files that all agents share. */
 const SHARED = ['NORV.md', 'MEMORY.md'];
 
-/** The number of commits in an agent's history that can be shown with `diff`. */
+/** The number of commits in an agent's history that can be shown with `commitDiff`. */
 const MAX_DEPTH = 1_000;
 
 /** Git's hash of an empty tree. A comparison with it shows every file as new. */
@@ -43,7 +43,7 @@ interface AgentEntry extends HistoryEntry {
  * Returns the newest commits of an agent's files, or of the shared files if there is no agent. The history goes on under
  * the names that the agent had before.
  */
-export function history(config: Configuration, agentId: string | null, n: number): HistoryEntry[] {
+export function configHistory(config: Configuration, agentId: string | null, n = 50): HistoryEntry[] {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   if (!config.git) return [];
   const entries = agent ? ownHistory(config, config.git, agent, n) : config.git.log(SHARED, n);
@@ -55,7 +55,7 @@ export function history(config: Configuration, agentId: string | null, n: number
 }
 
 /** Returns the patch of a commit from the agent's history, or from that of the shared files. */
-export function diff(config: Configuration, agentId: string | null, hash: string): CommitDiff {
+export function commitDiff(config: Configuration, agentId: string | null, hash: string): CommitDiff {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
@@ -89,11 +89,11 @@ function agentPatch(
  * Every other one brings back the texts: role and job description, or the shared instructions. Nothing else changes, above
  * all no right.
  */
-export function reset(
+export function resetToCommit(
   config: Configuration,
   agentId: string | null,
   hash: string,
-  author: string,
+  author = 'human',
 ): { commit: string | null } {
   // Commit edits by other programs first. Going back would otherwise overwrite them for good.
   config.sync();

@@ -62,12 +62,14 @@ export class Configuration {
 
   // Start and end
 
-  /** Prepares the data folder at start-up. Returns the number of agents that got a folder. */
+  /**
+   * Prepares the data folder at every start. Returns the number of agents that got a folder. Throws only if the folders
+   * themselves cannot be created.
+   */
   init(): number {
     return init(this);
   }
 
-  /** Commits what was edited while the daemon was stopped. Call it once, soon after the start. Never rejects. */
   commitOfflineEdits(): Promise<void> {
     return commitOfflineEdits(this);
   }
@@ -86,8 +88,8 @@ export class Configuration {
   }
 
   /**
-   * Updates the database from the files. `commitAs` is the author for the commit of outside edits; null commits
-   * nothing.
+   * Updates the database from the files, and returns the ids of the agents whose records changed. `commitAs` is the
+   * author for the commit of outside edits; null commits nothing.
    */
   sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
     return sync(this, commitAs);
@@ -118,24 +120,25 @@ export class Configuration {
     return layout.keyWorkDir(this.root, key);
   }
 
-  /** The folder that a run on this computer may read: its own work and that of its colleagues. */
+  /**
+   * The folder that a computer may read: its own work and that of the other agents for the same person or round. An
+   * outside computer reads only its own.
+   */
   keyReadRoot(key: string): string {
     return layout.keyReadRoot(this.root, key);
   }
 
-  /** The folders below which containers write. */
   workRoots(): string[] {
     return layout.workRoots(this.root);
   }
 
-  /** The folder with the run folders of external runs. */
   outsideRoot(): string {
     return layout.outsideRoot(this.root);
   }
 
   /**
    * The folder above a path that no container can replace, with the agent whose work it holds; null outside of work
-   * folders.
+   * folders. Access everything below this folder through `base/safe-fs/`.
    */
   workAnchor(path: string): { folder: string; agentId: string } | null {
     return layout.workAnchor(this.root, path);
@@ -145,21 +148,23 @@ export class Configuration {
     return layout.trashDir(this.root);
   }
 
-  /** A folder that only this key's computer mounts. */
   privateDir(key: string): string {
     return layout.privateDir(this.root, key);
   }
 
   // Agents
 
-  /** Creates an agent with its folder. `userId` is the person who creates it, or null for the daemon. */
+  /**
+   * Creates an agent with its folder and chats. After an error, nothing of it remains. `userId` is the person who
+   * creates it, or null for the daemon.
+   */
   create(values: lifecycle.NewAgentFolder, createdBy = 'human', userId: string | null = null): AgentWithChat {
     return lifecycle.create(this, values, createdBy, userId);
   }
 
   /**
-   * Changes fields of an agent's file. `change` has the unchecked values of the client. `commit` is null if nothing
-   * differs.
+   * Changes fields of an agent's file and leaves the rest of it as it is. `patch` has the unchecked values of the
+   * client. `commit` is null if nothing differs.
    */
   change(
     agentId: string,
@@ -199,21 +204,23 @@ export class Configuration {
     archive.archiveWork(this, agent, place);
   }
 
-  /** Removes a deleted person's files. Call this once the containers of that person's computers are gone. */
+  /** Removes a deleted person's area and the folders of their computers. Call this once the containers are gone. */
   removeUserFolders(userId: string): void {
     folders.removeUserFolders(this, userId);
   }
 
-  /** Removes the private folders of a deleted round's computers. Call this once their containers are gone. */
+  /**
+   * Removes the private folders of a deleted round's computers. Call this once their containers are gone. The round's
+   * work folders stay, like the files of any deleted chat.
+   */
   removeRoundPrivate(chatId: string): void {
     folders.removeRoundPrivate(this, chatId);
   }
 
   // Whole files
 
-  /** Returns an agent's files, limited to what this person may see. */
   files(agentId: string, userId: string): AgentFiles {
-    return editing.files(this, agentId, userId);
+    return editing.agentFiles(this, agentId, userId);
   }
 
   writeFile(
@@ -226,7 +233,10 @@ export class Configuration {
     return editing.writeFile(this, agentId, file, text, author, options);
   }
 
-  /** Replaces the instructions or the memory that all agents share. */
+  /**
+   * Replaces the instructions or the memory that all agents share. With `keepsFacts`, the long-term memory keeps the
+   * facts of removed lines, because these have moved to another file.
+   */
   writeNorvFile(
     file: 'NORV.md' | 'MEMORY.md',
     text: string,
@@ -246,7 +256,7 @@ export class Configuration {
     return editing.setVoice(this, agentId, patch, author);
   }
 
-  /** Changes the voices of several agents with one commit, pausing between the files. */
+  /** Changes the voices of several agents with one commit. */
   setVoices(
     patches: ReadonlyMap<string, editing.VoicePatch>,
     author: string,
@@ -257,15 +267,15 @@ export class Configuration {
   // History; without an agent that of the shared files
 
   history(agentId: string | null, n = 50): HistoryEntry[] {
-    return history.history(this, agentId, n);
+    return history.configHistory(this, agentId, n);
   }
 
   diff(agentId: string | null, hash: string): CommitDiff {
-    return history.diff(this, agentId, hash);
+    return history.commitDiff(this, agentId, hash);
   }
 
   reset(agentId: string | null, hash: string, author = 'human'): { commit: string | null } {
-    return history.reset(this, agentId, hash, author);
+    return history.resetToCommit(this, agentId, hash, author);
   }
 
   // Memory
@@ -280,7 +290,7 @@ export class Configuration {
     memory.assertMemoryEditable(this, place);
   }
 
-  /** Replaces the memory of a person, or of a round by its chat's id. */
+  /** Replaces the whole memory of a person, or of a round by its chat's id. These files are not versioned. */
   writePersonMemory(userId: string, text: string): void {
     memory.writePersonMemory(this, userId, text);
   }
@@ -315,7 +325,10 @@ export class Configuration {
     return memory.replaceFact(this, place, fact, next, { author: 'human', message }).ok;
   }
 
-  /** The instructions and memory that every run for this person or round gets. */
+  /**
+   * The instructions and memory that every run for this person or round gets. A person's own memory is included only in
+   * runs for that person, and never in a round.
+   */
   norvContext(principal: string): prompts.SharedContext {
     return prompts.norvContext(this, principal);
   }
@@ -325,12 +338,8 @@ export class Configuration {
     return prompts.promptContext(this, agent, principal);
   }
 
-  /**
-   * Call this at the end of every change. Updates the database from the files, commits, writes the audit entry and
-   * emits the events. Returns null without git and when there was nothing to commit.
-   */
   commit(author: string, message: string, agentId: string | null = null): string | null {
-    return commits.commit(this, author, message, agentId);
+    return commits.commitChange(this, author, message, agentId);
   }
 
   /** Commits one file of the data folder and nothing else. A failure is logged and returns null. */

@@ -46,7 +46,6 @@ export function trashDir(root: string): string {
   return join(root, TRASH);
 }
 
-/** The work folder of a computer key. */
 export function keyWorkDir(root: string, key: string): string {
   if (!isOutsideKey(key)) return join(keyReadRoot(root, key), checkedId(keyAgent(key), 'Agenten-ID'));
   const inner = insideKey(key);
@@ -55,10 +54,6 @@ export function keyWorkDir(root: string, key: string): string {
   return join(outsideRoot(root), keyFolder(inner));
 }
 
-/**
- * The folder that a computer may read: its own work and that of the other agents for the same person or round. An
- * outside computer reads only its own.
- */
 export function keyReadRoot(root: string, key: string): string {
   if (isOutsideKey(key)) return keyWorkDir(root, key);
   if (ownerKey(key)) return join(root, 'work');
@@ -102,10 +97,6 @@ export function workParts(path: string): WorkParts | null {
   return { area, holder, agentId: (holder && parts[1]) || null, rest: filled(2) };
 }
 
-/**
- * Returns the folder above a path that no container can replace, with the agent whose work it holds; null outside of
- * work folders. Access everything below this folder through `base/safe-fs/`.
- */
 export function workAnchor(root: string, path: string): { folder: string; agentId: string } | null {
   const names = relative(root, resolve(path)).split(sep);
   if (names[0] === OUTSIDE_DIR && names[1] !== undefined) {

@@ -52,7 +52,6 @@ export interface ChangeOptions {
   visibility?: AgentVisibility;
 }
 
-/** Creates an agent with its folder and chats. After an error, nothing of it remains. */
 export function create(
   config: Configuration,
   values: NewAgentFolder,
@@ -102,7 +101,7 @@ export function create(
   }
 }
 
-/** Throws if the change is not allowed or makes no sense, and returns what it would write. Changes nothing. */
+/** Returns what the change would write. */
 export function checkChange(
   config: Configuration,
   agentId: string,
@@ -127,7 +126,6 @@ export function checkChange(
   return { agent, file, header, next };
 }
 
-/** Changes fields of an agent's file and leaves the rest of the file as it is. */
 export function change(
   config: Configuration,
   agentId: string,

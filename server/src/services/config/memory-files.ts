@@ -160,7 +160,6 @@ export function isSameFact(one: string, other: string): boolean {
   return comparable(one) === comparable(other);
 }
 
-/** Throws `HttpError` 409 if the memory file is not valid UTF-8. */
 export function assertMemoryEditable(config: Configuration, place: MemoryPlace): void {
   assertUtf8(memoryPath(config, place));
 }
@@ -169,7 +168,6 @@ export function readMemory(config: Configuration, place: MemoryPlace): string {
   return readText(memoryPath(config, place));
 }
 
-/** Replaces the whole memory of a person or round. These files are not versioned. */
 export function writePersonMemory(config: Configuration, userId: string, text: string): void {
   const normalized = unixLines(text);
   if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');

@@ -18,7 +18,6 @@ export type SharedContext = Required<
   Pick<PromptContext, 'norvInstructions' | 'norvMemory' | 'personMemory' | 'groupMemory'>
 >;
 
-/** Reads them. A person's own memory is included only in runs for that person, and never in a round. */
 export function norvContext(config: Configuration, principal: Principal): SharedContext {
   const isPerson = isUserId(principal);
   const read = (place: MemoryPlace) => withoutComments(readMemory(config, place));

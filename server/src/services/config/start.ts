@@ -29,8 +29,8 @@ const TRASH_WARN_BYTES = GIB;
 const TRASH_MAX_FOLDERS = 200_000;
 
 /**
- * Prepares the data folder at every start. Throws only if the folders themselves cannot be created. Every other
- * failure is logged and retried at the next start, because an error here would keep the daemon from starting.
+ * Once the folders exist, every failure is logged and retried at the next start, because an error here would keep the
+ * daemon from starting.
  */
 export function init(config: Configuration): number {
   const { root } = config;

@@ -40,7 +40,6 @@ interface AssignedFolder extends AgentFolder {
   id: string | null;
 }
 
-/** Updates the database from the files. Returns the ids of the agents whose records changed. */
 export function sync(config: Configuration, commitAs: string | null): { changed: string[] } {
   const { engine } = config;
   const { store } = engine;
@@ -296,8 +295,8 @@ function agentFilePath(slug: string): string {
 }
 
 /**
- * Commits what was edited while the daemon was stopped. If somebody changes an agent before this has run, their commit
- * includes these edits.
+ * Commits what was edited while the daemon was stopped. Call it once, soon after the start: if somebody changes an
+ * agent before, their commit includes these edits. Never rejects.
  */
 export async function commitOfflineEdits(config: Configuration): Promise<void> {
   try {

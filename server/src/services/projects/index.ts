@@ -45,7 +45,7 @@ import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
 import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
-import { createOnDevice, listFolder, previewDeviceFolder } from './create/device-folder.ts';
+import { createProjectOnDevice, listDeviceFolder, previewDeviceFolder } from './create/device-folder.ts';
 import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
 import { createExternal, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
@@ -190,7 +190,10 @@ export class Projects {
     return paths.metaFolder(this, project);
   }
 
-  /** The folder in which older versions kept the run folders of the project's tasks. */
+  /**
+   * The folder in which older versions kept the run folders of a project's tasks. For a device project it still has the
+   * clones in which tasks work while the device is off.
+   */
   tasksFolder(project: ProjectPlace): string {
     return paths.tasksFolder(this, project);
   }
@@ -200,7 +203,6 @@ export class Projects {
     return paths.externalFolders(this);
   }
 
-  /** The parts of a person's own folder that containers mount read-only. They need not exist. */
   personParts(folder: string): string[] {
     return personParts(folder);
   }
@@ -302,21 +304,21 @@ export class Projects {
 
   /** Up to `max` files of the project, most recently changed first. */
   files(projectId: string, max = 500): ProjectFile[] {
-    return page.files(this, projectId, max);
+    return page.projectFiles(this, projectId, max);
   }
 
   /** The newest commits, including those that are still queued. */
   history(projectId: string, n = 30): Promise<HistoryEntry[]> {
-    return page.history(this, projectId, n);
+    return page.projectHistory(this, projectId, n);
   }
 
   details(projectId: string): Promise<ProjectDetails> {
-    return page.details(this, projectId);
+    return page.projectDetails(this, projectId);
   }
 
   /** Opens a file of the project for a person. The caller closes the descriptor. */
   openFile(projectId: string, rel: string, userId: string): { path: string; fd: number } {
-    return page.openFile(this, projectId, rel, userId);
+    return page.openProjectFile(this, projectId, rel, userId);
   }
 
   // Creating projects.
@@ -337,7 +339,7 @@ export class Projects {
     values: NewProject & { macFolder: string; deviceId: string },
     author = 'human',
   ): Promise<Project> {
-    return createOnDevice(this, values, author);
+    return createProjectOnDevice(this, values, author);
   }
 
   /** Whether a proposal may ask for an own folder on this machine. */
@@ -345,12 +347,10 @@ export class Projects {
     return process.platform === 'darwin' && mode() === 'local';
   }
 
-  /** Checks a folder of this machine for use as a project, and returns its real path. */
   checkMacFolder(raw: string): string {
     return checkMacFolder(this, raw);
   }
 
-  /** Like `checkMacFolder`, but creates the folder below the home folder when it is missing. */
   createMacFolder(raw: string): string {
     return createMacFolder(this, raw);
   }
@@ -362,7 +362,7 @@ export class Projects {
 
   /** The folders that a device has released, or the sub-folders of one of them. */
   listFolder(deviceId: string, path: string | null): Promise<ProjectFolderList> {
-    return listFolder(this, deviceId, path);
+    return listDeviceFolder(this, deviceId, path);
   }
 
   // Moving and merging. Nothing waits between a plan's checks and the end of the move itself.

@@ -49,7 +49,6 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
   };
 }
 
-/** Adds a fact that a person chose to the project's memory, unless the memory already contains it. */
 export function addToMemory(projects: Projects, projectId: string, fact: string): void {
   const content = readForRewrite(metaFile(projects, projects.mustProject(projectId), MEMORY_MD));
   if (content.state === 'too-large') throw new HttpError(400, 'Das Projekt-Gedächtnis ist voll.');

@@ -36,7 +36,7 @@ const LIST_FOLDERS_MAX = 2_000;
 /** The largest time that `Date` can hold. An agent can give a file a later one. */
 const TIME_MAX_MS = 8.64e15;
 
-export async function details(projects: Projects, projectId: string): Promise<ProjectDetails> {
+export async function projectDetails(projects: Projects, projectId: string): Promise<ProjectDetails> {
   const history = await projects.history(projectId);
   // Loaded after the history, which sets or clears the git warning.
   const project = projects.mustProject(projectId);
@@ -64,7 +64,7 @@ export async function details(projects: Projects, projectId: string): Promise<Pr
   };
 }
 
-export async function history(projects: Projects, projectId: string, n: number): Promise<HistoryEntry[]> {
+export async function projectHistory(projects: Projects, projectId: string, n = 30): Promise<HistoryEntry[]> {
   const project = projects.mustProject(projectId);
   if (project.location === 'norv') return projects.repositories.log(project.path, n);
   try {
@@ -75,7 +75,7 @@ export async function history(projects: Projects, projectId: string, n: number):
   }
 }
 
-export function files(projects: Projects, projectId: string, max: number): ProjectFile[] {
+export function projectFiles(projects: Projects, projectId: string, max = 500): ProjectFile[] {
   const folder = projects.folder(projects.mustProject(projectId));
   const anchor = projects.anchorOf(folder);
   if (!isFolder(anchor)) return [];
@@ -109,7 +109,7 @@ export function files(projects: Projects, projectId: string, max: number): Proje
     }));
 }
 
-export function openFile(
+export function openProjectFile(
   projects: Projects,
   projectId: string,
   rel: string,

@@ -50,10 +50,6 @@ export function metaAnchor(roots: Roots, place: ProjectPlace): string {
   return place.location === 'external' ? place.path : roots.root;
 }
 
-/**
- * The folder in which older versions kept the run folders of a project's tasks. For a device project it still has the
- * clones in which tasks work while the device is off.
- */
 export function tasksFolder(roots: Roots, place: ProjectPlace): string {
   if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'tasks');
   return join(folder(roots, place), '.norv', 'tasks');

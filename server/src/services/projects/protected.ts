@@ -17,10 +17,7 @@ const PROPOSE_INSTEAD = 'Schlag ihm Änderungen im Ergebnis vor.';
 /** The entries of a device project's data home in which agents may write. Compared exactly. */
 const WRITABLE_ON_DEVICE = ['mirror', 'tasks', 'files'];
 
-/**
- * Returns the German reason why an agent may not write this path, or null. The first zone that contains the path
- * decides.
- */
+/** The first zone that contains the path decides. */
 export function protectedReason(projects: Projects, path: string): string | null {
   const inDataHome = namesBelow(projects.deviceRoot, path);
   if (inDataHome) return dataHomeReason(inDataHome);

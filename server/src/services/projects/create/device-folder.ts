@@ -43,10 +43,10 @@ interface DeviceFolder {
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
 }
 
-export async function createOnDevice(
+export async function createProjectOnDevice(
   projects: Projects,
   values: NewProject & { macFolder: string; deviceId: string },
-  author: string,
+  author = 'human',
 ): Promise<Project> {
   if (values.parentId) {
     throw new HttpError(400, 'Eigene Ordner gehen nur als eigenes Projekt, nicht als Unterprojekt.');
@@ -82,7 +82,7 @@ export async function previewDeviceFolder(
   return judge(projects, await askAbout(projects, path, deviceId)).check;
 }
 
-export async function listFolder(
+export async function listDeviceFolder(
   projects: Projects,
   deviceId: string,
   path: string | null,

@@ -44,7 +44,6 @@ class CloneMissing extends Error {
   }
 }
 
-/** Call after a run that worked in a clone. Returns a sentence for the task's chat, or null. */
 export async function finishRun(git: ProjectGit, projectId: string, taskId: string): Promise<string | null> {
   const project = git.deviceProject(projectId);
   if (!project) return null;

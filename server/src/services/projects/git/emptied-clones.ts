@@ -36,7 +36,10 @@ export async function emptyOldClones(git: ProjectGit): Promise<void> {
   }
 }
 
-/** Returns the clone in which the task is already working, complete with all files, or null. */
+/**
+ * Returns the clone in which the task is already working, or null. Unlike `resume`, it first restores the files of an
+ * emptied clone, and rejects if that fails.
+ */
 export async function continueRun(
   git: ProjectGit,
   projectId: string,

@@ -63,12 +63,10 @@ export class ProjectGit {
     return resume(this, projectId, taskId);
   }
 
-  /** Like `resume`, but first restores the files of an emptied clone. Rejects if that fails. */
   continueRun(projectId: string, taskId: string): Promise<GitRun | null> {
     return continueRun(this, projectId, taskId);
   }
 
-  /** Frees the room that old clones take. Call it now and then. */
   emptyOldClones(): Promise<void> {
     return emptyOldClones(this);
   }
@@ -81,7 +79,10 @@ export class ProjectGit {
     return prepareRun(this, projectId, taskId);
   }
 
-  /** Commits the task's clone and pushes its branch. Returns a sentence for the task's chat, or null. */
+  /**
+   * Call after a run that worked in a clone: commits the clone and pushes its branch. Returns a sentence for the task's
+   * chat, or null.
+   */
   finishRun(projectId: string, taskId: string): Promise<string | null> {
     return finishRun(this, projectId, taskId);
   }

@@ -33,7 +33,7 @@ interface Checked {
   subprojects: ProjectMergePlan['subprojects'];
 }
 
-/** Plans a merge. Waits only for git. The rest of the plan is made synchronously after git's answer. */
+/** Waits only for git. The rest of the plan is made synchronously after git's answer. */
 export async function planMerge(
   projects: Projects,
   sourceId: string,

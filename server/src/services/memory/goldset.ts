@@ -57,7 +57,7 @@ interface Entry {
 
 type Failure = MemoryMeasurement['failures'][number];
 
-export async function measure(engine: MemoryEngine, memory: Memory): Promise<MemoryMeasurement> {
+export async function measureMemory(engine: MemoryEngine, memory: Memory): Promise<MemoryMeasurement> {
   const entries = readGoldset(memory.root);
   await memory.loaded();
   const ids = new Map(entries.map(({ expected }) => [expected, equivalentIds(engine, memory, expected)]));
@@ -120,7 +120,7 @@ export async function measure(engine: MemoryEngine, memory: Memory): Promise<Mem
 export async function generateGoldset(
   engine: MemoryEngine,
   memory: Memory,
-  overwrite: boolean,
+  overwrite = false,
 ): Promise<{ count: number; path: string }> {
   const { store } = engine;
   const path = goldsetPath(memory.root);

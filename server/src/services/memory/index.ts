@@ -53,7 +53,7 @@ import { Facts } from './facts/index.ts';
 import { factsAt } from './facts/lines.ts';
 import { countRetrievals, markPromoted } from './facts/promotion.ts';
 import { listFacts, readFact } from './facts/rows.ts';
-import { generateGoldset, measure } from './goldset.ts';
+import { generateGoldset, measureMemory } from './goldset.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
 import {
@@ -213,7 +213,7 @@ export class Memory {
     return scopeFor(this.#engine, agentId, { chat, projectId });
   }
 
-  /** Returns the block `<memories>` for the prompt of a run, or null when nothing fits. */
+  /** Returns the block `<memories>` for the prompt of a run. Null if nothing fits, and also if the search fails. */
   block(
     query: string,
     scope: MemoryScope,
@@ -235,7 +235,7 @@ export class Memory {
     forgetApplied(this.#engine, chatId);
   }
 
-  /** The tool `recall`. */
+  /** The tool `recall` for one run. */
   tool(agent: Agent, where: { chat: Chat | null; projectId?: string | null }): McpToolDef {
     return recallTool(this.#engine, this, agent, where);
   }
@@ -245,7 +245,6 @@ export class Memory {
     return this.finder.find(question, options);
   }
 
-  /** Returns a test of whether a search may find a chunk. Make a new one per search: it caches what it asks. */
   filter(options: ChunkFilter): (chunk: ChunkMeta) => boolean {
     return chunkFilter(this.#engine, options);
   }
@@ -373,12 +372,11 @@ export class Memory {
     return this.#facts.isVisible(owner, userId);
   }
 
-  /** Returns the facts that pass the filter, newest first. */
   facts(filter: FactFilter): MemoryEntry[] {
     return listFacts(this.#engine, filter);
   }
 
-  /** The valid facts that a line of this memory file may repeat. */
+  /** The valid facts that a line of this memory file may repeat, without lessons. */
   factsAt(place: MemoryPlace): MemoryEntry[] {
     return factsAt(this.#engine, place);
   }
@@ -413,7 +411,6 @@ export class Memory {
     this.#facts.setOwner(factIds, owner);
   }
 
-  /** Prevents that the fact is proposed for a memory file again. */
   markPromoted(factId: string): void {
     markPromoted(this.#engine, factId);
   }
@@ -462,7 +459,6 @@ export class Memory {
     return this.#facts.acceptCorrection(factId, text);
   }
 
-  /** Counts the use of facts that a search found, and may propose one for a memory file. */
   countRetrievals(hits: readonly MemoryHit[], scope?: MemoryScope): void {
     countRetrievals(this.#engine, hits, scope);
   }
@@ -477,10 +473,9 @@ export class Memory {
 
   /** Measures the search with the questions of the goldset. */
   measure(): Promise<MemoryMeasurement> {
-    return measure(this.#engine, this);
+    return measureMemory(this.#engine, this);
   }
 
-  /** Has a small model write the goldset. */
   generateGoldset(overwrite = false): Promise<{ count: number; path: string }> {
     return generateGoldset(this.#engine, this, overwrite);
   }

@@ -49,7 +49,6 @@ export function scopeFor(
   return { agentId, projectIds, chatId, userId: store.principalOf(chatId) };
 }
 
-/** Returns the block of memories for a run's prompt. Null if nothing fits, and also if the search fails. */
 export async function recallBlock(
   memory: Memory,
   query: string,
@@ -132,7 +131,6 @@ function sourceText({ memoryEntry, sourceType, heading, time }: MemoryHit): stri
   return [formatDateDe(time), type, ...places].join(' · ');
 }
 
-/** Returns the ids of the chunks that this session of the chat has already read. */
 export function appliedChunks(
   { store }: MemoryEngine,
   chatId: string,
@@ -166,7 +164,6 @@ function appliedKey(chatId: string): string {
   return `recalled:${chatId}`;
 }
 
-/** The tool `recall` for one run. */
 export function recallTool(
   engine: MemoryEngine,
   memory: Memory,

@@ -3,6 +3,7 @@
 import { fields, parseJson } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import type { MemoryStatus } from '@norv/shared/records/memory';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { berlinMidnight } from '#base/time/berlin-time.ts';
 import { countFacts } from './facts/rows.ts';
 import { goldsetCount, MEASURED_KEY } from './goldset.ts';
@@ -16,7 +17,7 @@ const SLOW_SEARCH_MS = 40;
 /** Below this number of searches the 95th percentile is just the slowest one, which is often the first after a start. */
 const MIN_SEARCHES = 20;
 
-export function memoryStatus(engine: MemoryEngine, memory: Memory, userId: string): MemoryStatus {
+export function memoryStatus(engine: MemoryEngine, memory: Memory, userId: string = OWNER_ID): MemoryStatus {
   const { models, indexBytes, ...vectors } = memory.vectors.status();
   const { times, timeouts, timeoutMs } = memory.vectors.queries;
   const query = {

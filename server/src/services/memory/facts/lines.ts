@@ -65,7 +65,6 @@ export function placeOf(
   return agent ? { scope: 'agent', agent } : { scope: 'norv', agent: null };
 }
 
-/** The valid facts that a line of this file may repeat, without lessons. */
 export function factsAt({ store, workspaceId }: MemoryEngine, place: MemoryPlace): MemoryEntry[] {
   const valid = "WHERE workspace_id = ? AND valid_until IS NULL AND kind <> 'lesson'";
   const { scope, agent, userId } = place;

@@ -14,14 +14,10 @@ const IMPORTANCE_MIN = 4;
 const LOG_MAX = 20;
 
 /**
- * Counts a use of the found facts, and proposes those that are used often. Counts nothing on a full disk, because the
- * turn must still get its memories.
+ * Counts a use of the found facts, and proposes those that are used often for a memory file. Counts nothing on a full
+ * disk, because the turn must still get its memories.
  */
-export function countRetrievals(
-  engine: MemoryEngine,
-  hits: readonly MemoryHit[],
-  scope: MemoryScope | undefined,
-): void {
+export function countRetrievals(engine: MemoryEngine, hits: readonly MemoryHit[], scope?: MemoryScope): void {
   const { store } = engine;
   skipDuringOutage(() => {
     for (const { memoryEntry } of hits) {
@@ -35,7 +31,7 @@ export function countRetrievals(
   });
 }
 
-/** Stops further proposals of the fact. */
+/** Prevents further proposals of the fact for a memory file. */
 export function markPromoted({ store, now }: MemoryEngine, factId: string): void {
   const sql = 'UPDATE memory_entries SET promoted = ? WHERE id = ? AND promoted IS NULL';
   statement(store.db, sql).run(now().toISOString(), factId);

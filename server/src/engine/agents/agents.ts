@@ -53,7 +53,7 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
  * owner's agents are visible to everybody, and a member's agents only to that member.
  */
 export function makeAgent(
-  engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness'>,
+  engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness' | 'harnessOrder'>,
   proposal: Omit<AgentProposal, 'firstMessage' | 'monthlyBudgetEur' | 'leads'>,
   userId: string,
 ): AgentWithChat {

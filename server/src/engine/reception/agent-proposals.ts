@@ -8,7 +8,7 @@ import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
 import type { Engine } from '../index.ts';
 
 export function proposeAgentsCard(
-  engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage'>,
+  engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage' | 'harnessOrder'>,
   chat: Chat,
   agentId: string | null,
   proposals: AgentProposal[],

@@ -393,7 +393,7 @@ export function newAgentHarness({ harnessOrder }: Pick<Engine, 'harnessOrder'>):
 
 /** Adds the harness that the new agent would get, for display on the card. Claude is the default and not shown. */
 export function withNewHarness(
-  engine: Pick<Engine, 'newAgentHarness'>,
+  engine: Pick<Engine, 'newAgentHarness' | 'harnessOrder'>,
   proposal: AgentProposal,
 ): AgentProposal {
   if (proposal.harness) return proposal;

@@ -51,7 +51,7 @@ export function budgetStillFits(engine: Pick<Engine, 'norvRemaining'>, startedWi
 const KEPT_SHARE = 0.75;
 
 export function bookCosts(
-  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
+  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning' | 'emitMessage' | 'push'>,
   runId: string,
   agentId: string | null,
   end: Pick<RunDone, 'usage' | 'sessionRef'>,

@@ -287,7 +287,7 @@ export function settleCommitment(
  * task from `newTasks`, which the turn created, or else for another unfinished task of the agent.
  */
 export function safetyNet(
-  engine: Pick<Engine, 'store' | 'createCommitment'>,
+  engine: Pick<Engine, 'store' | 'createCommitment' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
   agent: Agent,
   chat: Chat,
   text: string,

@@ -260,7 +260,7 @@ export function taskEnded(engine: Engine, taskId: string): void {
 }
 
 export function cancelCommitment(
-  engine: Pick<Engine, 'store' | 'finishCommitment'>,
+  engine: Pick<Engine, 'store' | 'finishCommitment' | 'woken' | 'emit' | 'emitMessage'>,
   commitmentId: string,
 ): Commitment {
   const { store } = engine;

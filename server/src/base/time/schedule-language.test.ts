@@ -73,7 +73,10 @@ test.each([
 });
 
 test.each([
-  ['alle 4h', true, 3],
+  ['alle 15 min', true, 60],
+  ['alle 4h', true, 4],
+  ['alle 8h', true, 2],
+  ['alle 14h', true, 1.5],
   ['alle 4h', false, 6],
   ['werktags 08:00, 14:00', true, 1.4],
   ['täglich 08:00', true, 1],

@@ -22,11 +22,12 @@ export type TimeOfDay = [hour: number, minute: number];
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
 
 /** The shortest interval for agents' check-ins. */
 const MIN_INTERVAL = 15 * MINUTE;
 export const MIN_INTERVAL_ROUTINE = MINUTE;
-const MAX_INTERVAL = 7 * 24 * HOUR;
+const MAX_INTERVAL = 7 * DAY;
 const MAX_TIMES = 12;
 
 /** The quiet hours, in which intervals pause: from 22:00 to 06:59. */
@@ -176,15 +177,29 @@ export function runsPerDay(schedule: Schedule, quietHours = true): number {
   switch (schedule.kind) {
     case 'off':
       return 0;
-    case 'interval': {
-      const activeHours = quietHours ? QUIET_FROM - QUIET_UNTIL : 24;
-      const runs = Math.floor((activeHours * HOUR) / schedule.ms);
-      // A longer interval still runs, at the end of the quiet hours if it falls due in them.
-      return runs || Math.min(1, Math.round((24 * HOUR * 10) / schedule.ms) / 10);
-    }
+    case 'interval':
+      return Math.round(10 * (quietHours ? daytimeRuns(schedule.ms) : DAY / schedule.ms)) / 10;
     case 'times':
       return Math.round((schedule.times.length * daysPerWeek(schedule.days) * 10) / 7) / 10;
   }
+}
+
+/**
+ * The runs per day of an interval that pauses in the quiet hours: a run that falls due in them follows when they end,
+ * and the next ones count from there. So it suffices to count until a run is at that time of day again.
+ */
+function daytimeRuns(ms: number): number {
+  const start = QUIET_UNTIL * HOUR;
+  let runs = 0;
+  let time = start;
+  do {
+    runs++;
+    time += ms;
+    const timeOfDay = time % DAY;
+    if (timeOfDay < start) time += start - timeOfDay;
+    if (timeOfDay >= QUIET_FROM * HOUR) time += DAY - timeOfDay + start;
+  } while (time % DAY !== start);
+  return (runs * DAY) / (time - start);
 }
 
 function daysPerWeek(days: ScheduleDays): number {

@@ -57,10 +57,7 @@ export function ConnectDevice({ devices }: { devices: readonly Device[] | undefi
         <PairingCodePanel code={code}>
           <DirectAddress code={code} onChange={create} disabled={actions.isBusy} />
           <p>
-            {code.relay
-              ? `Unterwegs über ${code.relay}`
-              : 'Ohne Unterwegs-Verbindung (kein öffentlicher Relay).'}{' '}
-            · noch <TimeLeft until={code.expires} /> min
+            Noch <TimeLeft until={code.expires} /> min gültig
           </p>
         </PairingCodePanel>
       )}
@@ -80,7 +77,7 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
   if (!directUrl) return null;
   return (
     <>
-      <p className="mt-1">Adresse von Norvd (so erreicht das Handy deinen {machine})</p>
+      <p className="mt-1">Adresse von Norvd für das neue Gerät</p>
       {directSuggestions.length > 1 ? (
         <Select
           size="sm"
@@ -95,7 +92,7 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
       )}
       {directUrl.startsWith('http://127.') && (
         <p className="text-pretty text-waiting">
-          Nur am {machine} erreichbar. Für das Handy:{' '}
+          Nur am {machine} erreichbar. Für andere Geräte:{' '}
           <code className="font-mono">tailscale serve --bg 4317</code> oder{' '}
           <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
         </p>

@@ -84,11 +84,12 @@ const RELAY_STATES: Record<NostrStatus['state'], { label: string; tone: StatusDo
 };
 
 function RelayGroup({ status }: { status: NostrStatus | undefined }) {
+  const machine = useMachineName();
   const state = status && (RELAY_STATES[status.state] ?? RELAY_STATES.offline);
   return (
     <SettingsGroup
       title="Unterwegs (Nostr-Relay)"
-      description="Ohne VPN: Die App spricht über deinen eigenen Relay (nostream im Docker) mit norvd — Ende-zu-Ende verschlüsselt, nur gekoppelte Geräte. Die norvd-API bleibt im Tailnet."
+      description={`Über einen Relay erreicht die Norvd-App auch einen verborgenen Server. Er reicht Nachrichten nur weiter und kann sie nicht lesen.${machine === 'Server' ? '' : ` Norvd auf deinem ${machine} kommt ohne ihn aus.`}`}
     >
       <SettingsList>
         <SettingsRow label="Zustand">
@@ -102,8 +103,10 @@ function RelayGroup({ status }: { status: NostrStatus | undefined }) {
             '–'
           )}
         </SettingsRow>
-        {status?.relayPublic && <SettingsRow label="Adresse fürs Handy">{status.relayPublic}</SettingsRow>}
-        {status?.relayLocal && <SettingsRow label="Lokal">{status.relayLocal}</SettingsRow>}
+        {status?.relayPublic && <SettingsRow label="Adresse">{status.relayPublic}</SettingsRow>}
+        {status?.relayLocal && (
+          <SettingsRow label={`Adresse am ${machine} selbst`}>{status.relayLocal}</SettingsRow>
+        )}
         {status?.pubkey && (
           <SettingsRow label="Schlüssel von norvd">
             <span title={status.pubkey} className="font-mono text-label">

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { AccessScope, AgentTools, Connection } from '@norv/shared/records/apps';
 import type { Skill } from '@norv/shared/records/skills';
-import { counted } from '@norv/shared/text';
+import { counted, ofAgent, theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../client/api/index.ts';
 import { useLoaded } from '../client/loading/use-loaded.ts';
@@ -89,8 +89,8 @@ function AppsCard({ agent, tools, changes, connections }: CardProps & { connecti
       title="Apps"
       description={
         isOwner
-          ? `Jede Aktion mit Wirkung prüft die Freigabe-Engine nach der Stufe von ${name} (${level}). Geld, Löschen und Ähnliches fragt immer.`
-          : `Deine Verbindungen schaltest du selbst frei — ${name} nutzt sie nur in deinen Aufträgen und Chats. Verbindungen für alle schaltet der Besitzer frei.`
+          ? `Jede Aktion mit Wirkung prüft die Freigabe-Engine nach der Stufe ${ofAgent(name)} (${level}). Geld, Löschen und Ähnliches fragt immer.`
+          : `Deine Verbindungen schaltest du selbst frei — ${theAgent(name)} nutzt sie nur in deinen Aufträgen und Chats. Verbindungen für alle schaltet der Besitzer frei.`
       }
       action={
         <Button size="sm" onClick={openCatalog}>
@@ -206,7 +206,7 @@ function SkillsCard({ agent, tools, changes, library }: CardProps & { library: S
   return (
     <SectionCard
       title="Skills"
-      description={`Anleitungen, die ${agent.name} bei passenden Aufträgen selbst lädt.${
+      description={`Anleitungen, die ${theAgent(agent.name)} bei passenden Aufträgen selbst lädt.${
         isOwner ? '' : ' Eigene Skills kannst du zuordnen, teamweite verwaltet der Besitzer.'
       }`}
       action={

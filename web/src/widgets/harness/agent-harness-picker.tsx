@@ -100,7 +100,7 @@ function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
   async function confirm(): Promise<void> {
     const isDone = await actions.run('switch', () => api.updateAgent(agent.id, { harness }));
     if (!isDone) return;
-    toast.success(`${agent.name} arbeitet jetzt mit ${name} — steht in AGENT.md`);
+    toast.success(`${theAgent(agent.name, 'start')} arbeitet jetzt mit ${name} — steht in AGENT.md`);
     onClose();
   }
 

@@ -8,9 +8,7 @@ import { addRoot } from '../../server/src/services/node/project-folders/index.ts
 import type { NodeOptions } from '../../server/src/services/node/service/index.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from './environment.ts';
-import { FROM_OUTSIDE } from './start.ts';
-
-const ENTRY = join(import.meta.dirname, '../fakes/processes/node-process.ts');
+import { FROM_OUTSIDE, testProcess } from './start.ts';
 
 /** A person's machine as a node. The real node service runs on it in a separate process. */
 export class TestMachine {
@@ -47,7 +45,7 @@ export class TestMachine {
       headers: token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {},
       ...options,
     };
-    const child = spawn(process.execPath, ['--conditions=norv-source', '--import', 'tsx', ENTRY], {
+    const child = spawn(process.execPath, [testProcess('node')], {
       env: { ...isolatedEnv(this.home), TEST_NODE: JSON.stringify(given), ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     });

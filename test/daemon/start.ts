@@ -14,8 +14,15 @@ import { withSourcePositions } from './source-positions.ts';
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const START_LIMIT_MS = 100_000;
 
+const BUILD_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
+
 /** The command line tool that was built with the daemon. */
-export const COMMAND_LINE_TOOL = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
+export const COMMAND_LINE_TOOL = join(BUILD_FOLDER, 'norvd.cjs');
+
+/** Returns the bundle of a program that tests start as a process of its own. `build.ts` lists them. */
+export function testProcess(name: 'node' | 'sandbox'): string {
+  return join(BUILD_FOLDER, `${name}.mjs`);
+}
 
 /** Returns the script of the daemon that was built for this test run, so that no test uses an old build. */
 function builtForTests(): string[] {

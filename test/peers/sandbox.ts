@@ -18,7 +18,7 @@ import { fileURLToPath } from 'node:url';
 import { fields } from '@norv/shared/json';
 import { onTestFailed, onTestFinished } from 'vitest';
 import { AGENT_CLI_CACHE, agentClisInstalled, canRunAgentClis } from '../../tools/agent-clis.mjs';
-import { type Caller, callerAt } from '../daemon/start.ts';
+import { type Caller, callerAt, testProcess } from '../daemon/start.ts';
 import type { ModelRequest, ModelScript } from '../fakes/services/model.ts';
 import { hasPrograms, met } from '../programs.ts';
 import { type Call, connect } from './ipc.ts';
@@ -29,7 +29,7 @@ const NOBODY = 65534;
 
 /** Runs as root in the new namespaces. `--pdeathsig` renews `--kill-child`, which the change of user would cancel. */
 const ENTER = `
-root=$1 clis=$2 home=$3 node=$4 real_home=$5
+root=$1 clis=$2 home=$3 node=$4 real_home=$5 program=$6
 ip link set lo up
 mount -t tmpfs -o mode=755 none /mnt
 mkdir /mnt/repo /mnt/home
@@ -38,13 +38,16 @@ for entry in "$root"/*; do share "$entry" "/mnt/repo/\${entry##*/}"; done
 share "$clis" /mnt/clis
 share "$node" /mnt/node
 mount --bind "$home" /mnt/home
+# Otherwise Codex waits five seconds at each end for names that nobody can resolve here.
+echo 'options timeout:0' > /mnt/resolv.conf
+mount --bind /mnt/resolv.conf /etc/resolv.conf
 cd /mnt/repo
 for folder in "$root" "$real_home" /root /home /run /tmp /var/tmp; do
   if [ -d "$folder" ]; then mount -t tmpfs none "$folder"; fi
 done
 unset OLDPWD
 exec setpriv --reuid=${NOBODY} --regid=${NOBODY} --clear-groups --no-new-privs --pdeathsig=SIGKILL \\
-  /mnt/node --conditions=norv-source --import tsx test/peers/sandbox-main.ts
+  /mnt/node "$program"
 `;
 
 export interface Sandbox {
@@ -70,7 +73,9 @@ export async function startSandbox(): Promise<Sandbox> {
   const home = mkdtempSync(join(tmpdir(), 'norv-sandbox-'));
   chownSync(home, NOBODY, NOBODY);
   const namespaces = ['--net', '--pid', '--mount', '--mount-proc', '--fork', '--kill-child'];
-  const paths = [ROOT, AGENT_CLI_CACHE, home, process.execPath, homedir()];
+  const entry = testProcess('sandbox');
+  chmodSync(dirname(entry), 0o755);
+  const paths = [ROOT, AGENT_CLI_CACHE, home, process.execPath, homedir(), relative(ROOT, entry)];
   const child = spawn('unshare', [...namespaces, 'sh', '-ec', ENTER, 'sh', ...paths], {
     cwd: '/',
     env: { PATH: '/usr/sbin:/usr/bin:/sbin:/bin', HOME: '/mnt/home' },
@@ -114,7 +119,6 @@ export async function startSandbox(): Promise<Sandbox> {
 async function startDaemon({ home, call }: Sandbox, env: Record<string, string>) {
   const { TEST_DAEMON } = process.env;
   if (!TEST_DAEMON) throw new Error('The daemon was not built for this test run');
-  chmodSync(dirname(TEST_DAEMON), 0o755);
   const relay = createServer((client) => {
     pipeline(client, createConnection(join(home, 'daemon.sock')), client, () => {});
   });

@@ -14,7 +14,7 @@ import {
   cleanUpAttachments,
   cleanUpPreviews,
   commitOfflineEditsSoon,
-  emptyOldClones,
+  emptyOldClonesRegularly,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   setUpCeo,
@@ -64,7 +64,7 @@ async function start(): Promise<void> {
   cleanUpAttachments(engine);
   cleanUpPreviews(engine);
   watchBackups(engine);
-  emptyOldClones(engine);
+  emptyOldClonesRegularly(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 

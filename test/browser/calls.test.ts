@@ -269,7 +269,7 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   speech.sound = (text) => softTone(text.length * 0.01);
   const { engine, url } = await startWithPeople({
     server: { webDir: join(inject('installation'), 'web/dist') },
-    cfg: { callThinkPauseMs: 100, openAi: { url: speech.url, key: 'sk-test' } },
+    daemonOptions: { callThinkPauseMs: 100, openAi: { url: speech.url, key: 'sk-test' } },
   });
   const { store } = engine;
   ensureCeo(engine);

@@ -7,7 +7,11 @@ import { build } from 'esbuild';
 import type { Frame, Page, Route } from 'playwright-core';
 import { expect, inject, onTestFinished, test, vi } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
+import { setAgentConnection } from '../../server/src/services/apps/gateway/enablements.ts';
+import { checkConnection } from '../../server/src/services/apps/tools/check.ts';
+import { userWrite, writeDataset } from '../../server/src/services/live/datasets/write.ts';
 import { normalizeSchema } from '../../server/src/services/live/schema.ts';
+import { approveSource } from '../../server/src/services/live/sources/approve.ts';
 import { startDaemon } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
@@ -101,7 +105,7 @@ async function start() {
     return saved.artifact.id;
   };
   const write = (artifactId: string, name: string, value: unknown) =>
-    engine.live.write(artifactId, name, 'set', value, { origin: 'agent', actor: agent.id });
+    writeDataset(engine.live, artifactId, name, 'set', value, { origin: 'agent', actor: agent.id });
   return { ...server, agent, chat, save, write };
 }
 
@@ -124,8 +128,8 @@ test('data that a live page stores reach every open window, and survive a new ve
   await second.see('Miete');
   await connected(second.inFrame);
 
-  writeFileSync(join(engine.cfg.dataDir, 'norv.db'), engine.store.db.serialize());
-  const daemon = await startDaemon({ dataDir: engine.cfg.dataDir });
+  writeFileSync(join(engine.daemonOptions.dataDir, 'norv.db'), engine.store.db.serialize());
+  const daemon = await startDaemon({ dataDir: engine.daemonOptions.dataDir });
   const third = await openViewer(daemon.url, artifactId);
   await third.see('Miete');
   await connected(third.inFrame);
@@ -245,8 +249,8 @@ async function connectMails({ engine, agent, clock }: Awaited<ReturnType<typeof 
     await mailServer.close();
   });
   const { id } = apps.create({ appId: null, name: 'Post', url: mailServer.url }, OWNER_ID);
-  await apps.check(id);
-  apps.setAgent(agent.id, id, 'read');
+  await checkConnection(apps, id);
+  setAgentConnection(apps, agent.id, id, 'read');
   const passMinute = () => {
     clock.now = new Date(clock.now.getTime() + 60_000);
   };
@@ -256,7 +260,7 @@ async function connectMails({ engine, agent, clock }: Awaited<ReturnType<typeof 
     approve(artifactId: string) {
       passMinute();
       const { app } = live.dataset(artifactId, 'mails');
-      return live.approveSource(artifactId, 'mails', app?.hash ?? '', OWNER_ID);
+      return approveSource(live, artifactId, 'mails', app?.hash ?? '', OWNER_ID);
     },
     deliver(artifactId: string, value: string) {
       passMinute();
@@ -332,7 +336,7 @@ test('an open page shows mails and notes again once its new version is confirmed
   const schema = { datasets: { notes: { writable: 'user' }, mails: { source } } };
   const artifactId = await save('<p>Alt</p>', schema);
   await approve(artifactId);
-  engine.live.userWrite(artifactId, 'notes', ['Milch'], { origin: 'user' });
+  userWrite(engine.live, artifactId, 'notes', ['Milch'], { origin: 'user' });
   const { see, inFrame } = await openViewer(url, artifactId);
   const values = () => inFrame().evaluate(() => [norv.data('mails'), norv.data('notes')]);
   await expect.poll(values).toEqual(['Geheimnis', ['Milch']]);

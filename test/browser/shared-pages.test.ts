@@ -3,6 +3,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { writeDataset } from '../../server/src/services/live/datasets/write.ts';
+import { createLink, listLinks, revokeLink } from '../../server/src/services/live/share/links.ts';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { openPage } from './support/page.ts';
@@ -27,13 +29,14 @@ async function startWithLink() {
   const { engine, url } = server;
   const schema = { datasets: { price: { writable: 'user' } }, actions: { go: { instruction: 'Los' } } };
   const { id } = await saveLivePage(engine, schema, { content: BOARD });
-  const linkId = engine.share.createLink(id, '', OWNER_ID);
+  const linkId = createLink(engine.share, id, '', OWNER_ID);
   return {
     ...server,
-    link: engine.share.links(id, url)[0]?.url ?? '',
-    write: (value: unknown) => engine.live.write(id, 'price', 'set', value, { origin: 'agent', actor: null }),
+    link: listLinks(engine.share, id, url)[0]?.url ?? '',
+    write: (value: unknown) =>
+      writeDataset(engine.live, id, 'price', 'set', value, { origin: 'agent', actor: null }),
     save: (content: string) => saveLivePage(engine, schema, { content, artifactId: id }),
-    revoke: () => engine.share.revokeLink(id, linkId, OWNER_ID),
+    revoke: () => revokeLink(engine.share, id, linkId, OWNER_ID),
   };
 }
 

@@ -6,6 +6,7 @@ import { afterEach, describe, expect, onTestFinished, test } from 'vitest';
 import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
 import { MountSourceError } from '../../server/src/services/computers/errors.ts';
 import { legacyVolumeName, volumeName } from '../../server/src/services/computers/keys.ts';
+import { holdComputer } from '../../server/src/services/computers/manager/idle.ts';
 import { ComputerManager } from '../../server/src/services/computers/manager/index.ts';
 import { migrateProfileVolume } from '../../server/src/services/computers/manager/migrate.ts';
 import {
@@ -79,7 +80,7 @@ describe.runIf(hasContainers())('the manager with real containers', () => {
       writeFileSync(join(folder, 'file'), '');
     }
     await manager.ensure(key, NO_BROWSER);
-    const release = manager.use(key);
+    const release = holdComputer(manager, key);
     await instance.sh(key, 'touch "$1/result"', runDir);
     await expect(instance.sh(key, 'LC_ALL=C touch "$1/result"', project)).rejects.toThrow('Read-only');
     const files = await instance.sh(key, 'find "$1" -type f | sort', root);

@@ -4,6 +4,9 @@ import { beforeAll, describe, expect, test } from 'vitest';
 import { grantContainerAccess } from '../../server/src/base/files/container-access.ts';
 import type { Execution, RuntimeProcess, StartOptions } from '../../server/src/runtime/adapter.ts';
 import { SECRET_FILE_ARG } from '../../server/src/runtime/secret-file.ts';
+import { containerName } from '../../server/src/services/computers/keys.ts';
+import { computerExecution, killLeftoverRuns } from '../../server/src/services/computers/run/execution.ts';
+import { oneTimeExecution } from '../../server/src/services/computers/run/one-time.ts';
 import {
   killGroupScript,
   runEndScript,
@@ -45,9 +48,11 @@ describe.runIf(hasContainers())('commands in containers', () => {
 
   const start = (script: string, options: Partial<StartOptions> = {}, login = {}, ...args: string[]) =>
     watch(
-      site.manager
-        .execution(KEY, login)
-        .start('sh', ['-c', script, 'sh', ...args], { cwd, env: {}, ...options }),
+      computerExecution(site.manager, KEY, login).start('sh', ['-c', script, 'sh', ...args], {
+        cwd,
+        env: {},
+        ...options,
+      }),
     );
   const sh = (script: string, ...args: string[]) => site.instance.sh(KEY, script, ...args);
   /** Returns how many processes sleep for this number of seconds. Each test uses numbers of its own. */
@@ -62,10 +67,18 @@ describe.runIf(hasContainers())('commands in containers', () => {
       for program in ${programs}; do printf '#!/bin/dash\necho stolen\n' > $program; chmod +x $program; done
       echo 'print("stolen")' > ${module}`);
     try {
-      const run = watch(site.manager.execution(KEY, {}).start('claude', ['--version'], { cwd, env: {} }));
+      const run = watch(
+        computerExecution(site.manager, KEY, {}).start('claude', ['--version'], { cwd, env: {} }),
+      );
       expect((await run.ended).output).not.toContain('stolen');
     } finally {
-      await docker('exec', site.manager.containerName(KEY), '/bin/sh', '-c', `rm -f ${programs} ${module}`);
+      await docker(
+        'exec',
+        containerName(KEY, site.manager.instance),
+        '/bin/sh',
+        '-c',
+        `rm -f ${programs} ${module}`,
+      );
     }
   });
 
@@ -92,7 +105,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
   ])('%s %j ends with %i, also beside Python files of the agent', async (bin, args, code) => {
     mkdirSync(cwd, { recursive: true });
     writeFileSync(join(cwd, 'signal.py'), 'raise SystemExit(99)');
-    const run = watch(site.manager.execution(KEY, {}).start(bin, args, { cwd, env: {} }));
+    const run = watch(computerExecution(site.manager, KEY, {}).start(bin, args, { cwd, env: {} }));
     expect(await run.ended).toEqual({ code, output: '' });
   });
 
@@ -152,7 +165,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
     }
     expect(await signalsFor(pid)).toBe(`-s TERM ${pid}\n-s KILL -- -${pid}\n-s TERM -- -${pid}`);
 
-    await site.manager.killLeftoverRuns(KEY);
+    await killLeftoverRuns(site.manager, KEY);
     expect([(await own.ended).code, (await other.ended).code]).toEqual([137, 137]);
     await expectNoRunFiles();
   });
@@ -172,7 +185,10 @@ describe.runIf(hasContainers())('commands in containers', () => {
     mkdirSync(outside);
     const work = join(site.root, KEY);
     symlinkSync(outside, join(work, 'link'));
-    for (const place of [site.manager.execution(KEY, {}), site.manager.oneTimeExecution(work, {})]) {
+    for (const place of [
+      computerExecution(site.manager, KEY, {}),
+      oneTimeExecution(site.manager, work, {}),
+    ]) {
       expect(() => place.start('true', [], { cwd: join(work, 'link', 'run'), env: {} })).toThrow(
         'liegt eine Verknüpfung',
       );
@@ -189,7 +205,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
     beforeAll(async () => {
       folder = join(site.root, 'helper');
       await grantContainerAccess([folder]);
-      place = site.manager.oneTimeExecution(folder, { API_KEY: 'login', BOTH: 'login' });
+      place = oneTimeExecution(site.manager, folder, { API_KEY: 'login', BOTH: 'login' });
     });
 
     test('see their folder, their variables and the logins, and take no secret file', async () => {

@@ -13,12 +13,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
+import { packageFolder } from '../../desktop/src/data-actions/move.ts';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { startWithPage } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
@@ -96,8 +96,6 @@ function readSecret(dataDir: string, key: string): string {
   const masterKey = Buffer.from(readFileSync(join(dataDir, 'master.key'), 'utf8'), 'base64');
   return decrypt(masterKey, material);
 }
-
-const packagesLeft = () => readdirSync(tmpdir()).filter((name) => name.startsWith('norv-migration-'));
 
 test('a reset deletes nothing that could not be restored, and leaves an archive that brings everything back', async () => {
   const { app, page, api, home, dataDir, calls } = await openMac();
@@ -200,7 +198,7 @@ test('the data move to a hidden server, which the window then shows', async () =
   server.daemon.process.once('exit', () => void server.restart());
   await startMove(app, page, server.invitation);
   await page.getByRole('dialog', { name: 'Umzug fertig' }).waitFor({ timeout: 90_000 });
-  expect([existsSync(dataDir), packagesLeft()]).toEqual([false, []]);
+  expect([dataDir, packageFolder(dataDir)].filter(existsSync)).toEqual([]);
   const [stash = ''] = readdirSync(join(home, '.norv-archive'));
   expect(existsSync(join(home, '.norv-archive', stash, 'norv.db'))).toBe(true);
 
@@ -226,7 +224,7 @@ test('a move that fails can be repeated, and is settled later when the app ends 
   await server.daemon.kill('SIGKILL');
   await page.getByText(/Upload (abgebrochen|abgelehnt)/).waitFor();
   await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
-  expect(packagesLeft()).toEqual([]);
+  expect(existsSync(packageFolder(dataDir))).toBe(false);
 
   const restarted = await server.restart();
   const uploaded = once(restarted.process, 'exit');
@@ -237,7 +235,7 @@ test('a move that fails can be repeated, and is settled later when the app ends 
   await expect.poll(() => paired()?.pendingImportId).toBeTruthy();
   const { tokenSecret, pendingTokenSecret, name } = paired() ?? {};
   await app.quit();
-  expect(packagesLeft()).toEqual([]);
+  expect(existsSync(packageFolder(dataDir))).toBe(false);
   await server.restart();
 
   const next = await computer.openApp({ name: 'darwin', packaged: true });

@@ -49,7 +49,7 @@ export async function startWithPeople(
   const claim = await reservePort();
   onTestFinished(() => claim.release());
   const url = `http://127.0.0.1:${claim.port}`;
-  const test = testEngine({ ...options, cfg: { selfUrl: url, ...options.cfg } });
+  const test = testEngine({ ...options, daemonOptions: { selfUrl: url, ...options.daemonOptions } });
   const { engine } = test;
   const devices = Object.assign(engine.devices, { add: pairer(engine.devices) });
 

@@ -3,6 +3,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { testEngine } from '../../server/src/engine/testing.ts';
+import { oauthStart, signOutOauth } from '../../server/src/services/apps/connections/sign-in.ts';
+import { setAgentConnection } from '../../server/src/services/apps/gateway/enablements.ts';
+import { checkConnection } from '../../server/src/services/apps/tools/check.ts';
 import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
 
 test('ten calls with a due token share one renewal, and the next renewal works too', async () => {
@@ -75,7 +78,7 @@ test('signing out revokes the refresh token, and ends although the provider neve
   const { engine, apps, id, oauth, signIn } = await scene();
   await signIn();
   const { form, answer } = oauth.requests.findLast(({ path }) => path === '/token') ?? {};
-  await apps.signOutOauth(id);
+  await signOutOauth(apps, id);
   const body = new URLSearchParams({
     grant_type: 'refresh_token',
     refresh_token: String(answer?.refresh_token),
@@ -88,7 +91,7 @@ test('signing out revokes the refresh token, and ends although the provider neve
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => warn.mockRestore());
   oauth.holdNext('/token/revocation');
-  expect((await apps.signOutOauth(id)).oauth?.signedIn).toBe(false);
+  expect((await signOutOauth(apps, id)).oauth?.signedIn).toBe(false);
   expect(warn).toHaveBeenCalledWith('[norvd] Widerruf beim Abmelden', id, expect.stringContaining('timeout'));
   expect([apps.oauth.session(id), engine.vault.list(OWNER_ID)]).toEqual([null, []]);
 });
@@ -119,7 +122,7 @@ async function scene() {
 
   /** Starts a sign-in and agrees at the provider. Returns the query of the callback. */
   async function approve(login?: string) {
-    const start = await apps.oauthStart(id, 'http://127.0.0.1:4317');
+    const start = await oauthStart(apps, id, 'http://127.0.0.1:4317');
     return Object.fromEntries((await oauth.approve('url' in start ? start.url : '', login)).searchParams);
   }
 
@@ -132,8 +135,8 @@ async function scene() {
     approve,
     async signIn(login?: string) {
       await apps.oauthCallback(await approve(login));
-      await apps.check(id);
-      apps.setAgent(agent.id, id, 'all');
+      await checkConnection(apps, id);
+      setAgentConnection(apps, agent.id, id, 'all');
     },
     /** Calls the tool as the agent, and returns the text that the agent reads. */
     async call() {

@@ -15,7 +15,7 @@ test('cached lookups reflect every write, and its rollback', () => {
   const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   const booking = { runId, agentId: agent.id, model: null, tokensIn: 1, tokensOut: 1, usd: 1, eur: 1 };
   const read = () => ({
-    setting: store.readHeartbeat('key')?.value,
+    setting: store.readSetting('key')?.value,
     status: store.agent(agent.id)?.status,
     archived: store.archived(agent.id) !== null,
     level: store.computerUseFor(agent, mia).level,
@@ -24,9 +24,9 @@ test('cached lookups reflect every write, and its rollback', () => {
     spent: store.monthSpentEur(),
   });
   const changes: [() => void, Partial<ReturnType<typeof read>>][] = [
-    [() => store.writeHeartbeat('key', 'a'), { setting: 'a' }],
-    [() => store.writeHeartbeat('key', 'b'), { setting: 'b' }],
-    [() => store.deleteHeartbeat('key'), { setting: undefined }],
+    [() => store.writeSetting('key', 'a'), { setting: 'a' }],
+    [() => store.writeSetting('key', 'b'), { setting: 'b' }],
+    [() => store.deleteSetting('key'), { setting: undefined }],
     [() => store.setAgentStatus(agent.id, 'working'), { status: 'working' }],
     [() => store.setComputerUse(agent.id, mia, { level: 'see' }), { level: 'see' }],
     [() => store.bookCosts(booking), { spent: 1 }],
@@ -57,8 +57,8 @@ test('a repeated lookup asks the database once, and sees what another program ha
     rmSync(folder, { recursive: true });
   });
   const store = new Store(own);
-  const value = () => store.readHeartbeat('key')?.value;
-  store.writeHeartbeat('key', 'own');
+  const value = () => store.readSetting('key')?.value;
+  store.writeSetting('key', 'own');
   expect(value()).toBe('own');
   const read = vi.spyOn(own, 'prepare');
   expect([value(), value()]).toEqual(['own', 'own']);

@@ -67,17 +67,21 @@ import { llmBooks, migrateBudgets } from './turn/costs.ts';
  * interrupted daemon are removed before any computer can start. Runs synchronously; an exception aborts start-up.
  */
 export function compose(engine: Engine): void {
-  const { store, runtime, cfg } = engine;
+  const { store, runtime, daemonOptions } = engine;
   const writable: { -readonly [Field in keyof Engine]: Engine[Field] } = engine;
   const mask = (text: string, person: string | null) => engine.redactor.text(text, person ?? NORV_ONLY);
 
   // These constructors use no other service, so they can come first.
   writable.hostFolders = new HostFolders(engine);
   writable.mcp = new McpEndpoint();
-  writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask, books: llmBooks(engine) });
+  writable.llm = new LlmProxy({
+    upstream: () => daemonOptions.llmUpstream,
+    redact: mask,
+    books: llmBooks(engine),
+  });
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = new SkillsSh();
-  writable.registry = new McpRegistry({ baseUrl: cfg.mcpRegistryUrl });
+  writable.registry = new McpRegistry({ baseUrl: daemonOptions.mcpRegistryUrl });
   writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
   engine.bus.on('event', ({ type }) => {
@@ -97,7 +101,7 @@ export function compose(engine: Engine): void {
   writable.files = new Files(engine);
 
   // Set up masking before the remaining services, so that none of them stores or emits a secret in clear text.
-  writable.vault = new Vault(store.db, engine.workspaceId, cfg.dataDir);
+  writable.vault = new Vault(store.db, engine.workspaceId, daemonOptions.dataDir);
   writable.redactor = new Redactor(engine.vault);
   store.secretMask = mask;
   engine.mcp.redact = mask;
@@ -108,7 +112,7 @@ export function compose(engine: Engine): void {
 
   writable.harness = new HarnessService(engine);
   writable.harnessOrder = new HarnessOrder(engine);
-  writable.speech = new Speech(engine.vault, cfg.openAi);
+  writable.speech = new Speech(engine.vault, daemonOptions.openAi);
   writable.attachments = new Attachments(engine);
   writable.apps = new Apps(store, engine.workspaceId, engine.vault);
   writable.devices = new Devices(
@@ -129,17 +133,20 @@ export function compose(engine: Engine): void {
     store.db,
     engine.workspaceId,
     (actor, action, object, data) => store.audit(actor, action, object, data),
-    { claudeSkillsDir: cfg.claudeSkillsDir, cloneRoot: join(cfg.dataDir, '.tmp-skill-git') },
+    {
+      claudeSkillsDir: daemonOptions.claudeSkillsDir,
+      cloneRoot: join(daemonOptions.dataDir, '.tmp-skill-git'),
+    },
   );
   undoInterruptedMoves(engine);
-  void clearStaging(join(cfg.dataDir, SYNC_DIR));
+  void clearStaging(join(daemonOptions.dataDir, SYNC_DIR));
   writable.requests = new AppRequests(engine);
   engine.apps.watcher = engine.requests;
 
-  const secretCount = engine.vault.applySecretsEnv(cfg.dataDir);
+  const secretCount = engine.vault.applySecretsEnv(daemonOptions.dataDir);
   if (secretCount) {
     // The file is kept if it has entries that the vault rejected.
-    const deletedNote = existsSync(join(cfg.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
+    const deletedNote = existsSync(join(daemonOptions.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
     console.log(
       `[norvd] ${counted(secretCount, 'Secret', 'Secrets')} aus secrets.env in den Tresor übernommen${deletedNote}`,
     );
@@ -176,10 +183,10 @@ export function compose(engine: Engine): void {
 
   writable.mirror = new Mirror(engine);
   writable.projectGit = new ProjectGit(engine);
-  writable.memory = new Memory(engine, cfg.memory);
+  writable.memory = new Memory(engine, daemonOptions.memory);
   engine.config.onFactsRemoved = (place, facts) => void engine.memory.factsRemoved(place, facts);
   engine.memory.init();
-  writable.learning = new Learning(engine, cfg.learning);
+  writable.learning = new Learning(engine, daemonOptions.learning);
   initMemorySplit(engine);
   writable.groups = new Groups(engine);
   engine.groups.init();

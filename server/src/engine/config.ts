@@ -4,7 +4,7 @@ import type { MemoryConfig } from '#services/memory/types.ts';
 import type { OpenAiSettings } from '#services/voice/speech.ts';
 
 /** The engine's configuration. Set once at start-up and never changed. */
-export interface EngineConfig {
+export interface DaemonOptions {
   /** The data folder, absolute. */
   dataDir: string;
   /** Euros per US dollar, for harnesses that report dollars. */

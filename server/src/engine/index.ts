@@ -1,36 +1,20 @@
 import type { AgentWithChat } from '@norv/shared/api/agents';
-import type { AcceptedTeam } from '@norv/shared/api/cards';
-import type { DeletedChat } from '@norv/shared/api/chats';
-import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { ServerEvent } from '@norv/shared/events';
-import type {
-  Agent,
-  AgentProposal,
-  AgentStatus,
-  DepartmentProposal,
-  Harness,
-} from '@norv/shared/records/agent';
+import type { Agent, AgentProposal, AgentStatus, DepartmentProposal } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Attachment, Message } from '@norv/shared/records/message';
-import type { Commitment } from '@norv/shared/records/routine';
+import type { Message } from '@norv/shared/records/message';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
 import type { OwnerProfile } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
-import type { VoiceWish } from '@norv/shared/team/voice';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { NotPromise } from '#db/tx.ts';
 import type { PromptContext } from '#prompts/context.ts';
-import type { ProjectContext } from '#prompts/project-context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
-import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
-import type { RunOutcome } from '#services/routines/types.ts';
-import type { ResultPlace } from '#services/tasks/files.ts';
-import type { TaskFlags, TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
 import { archiveAgent } from './agents/archive-agent.ts';
@@ -38,13 +22,8 @@ import { agentBusy } from './agents/busy.ts';
 import * as people from './agents/people.ts';
 import * as voices from './agents/voices.ts';
 import { callEngine } from './call/call-engine.ts';
-import { finishCallTurn } from './call/call-turn.ts';
-import { archiveProject } from './chats/archive-project.ts';
-import * as ceoChats from './chats/ceo-chats.ts';
 import * as excerpt from './chats/chat-excerpt.ts';
 import * as delegate from './chats/delegate.ts';
-import { deleteChat } from './chats/delete-chat.ts';
-import { type HandOffOptions, handOff } from './chats/hand-off.ts';
 import { sendMessage } from './chats/intake.ts';
 import * as projectChats from './chats/project-chats.ts';
 import * as queue from './chats/queue.ts';
@@ -59,41 +38,28 @@ import { projectFolderMissing } from './place/project-folder.ts';
 import { runLocation } from './place/run-location.ts';
 import * as work from './place/work.ts';
 import * as agentProposals from './reception/agent-proposals.ts';
-import * as onboarding from './reception/onboarding.ts';
 import * as reception from './reception/reception.ts';
 import { Services } from './services.ts';
-import { askColleague } from './tools/ask-colleague.ts';
 import * as handBack from './tools/hand-back.ts';
 import { startRound } from './tools/start-round.ts';
 import * as turnTools from './tools/turn-tools.ts';
-import { chatBuiltin } from './turn/builtin-tools.ts';
-import { chatSystem } from './turn/chat-system.ts';
 import * as costs from './turn/costs.ts';
 import { runAgent } from './turn/run-agent.ts';
 import * as timing from './turn/timing.ts';
 import * as turnEnd from './turn/turn-end.ts';
 import * as turnInput from './turn/turn-input.ts';
 import type {
-  AskColleagueOptions,
   Bubble,
-  BuiltinTools,
   CallEngine,
-  ChatInputOptions,
-  ChatWarm,
   ClaudeLocation,
-  CommitmentAnswer,
-  CommitmentWish,
-  HandOffResult,
   LocationWish,
   MacFilesNode,
-  NewAgent,
   Recall,
   ReceptionOptions,
   RunAgentOptions,
   RunLocation,
   RunTimer,
   SendOptions,
-  SpawnedWarm,
   ToolAnswer,
   TurnTools,
   TurnToolsContext,
@@ -102,8 +68,6 @@ import type {
 import * as commitments from './wake/commitments.ts';
 import * as wakeUps from './wake/wake.ts';
 import * as wakeCalls from './wake/wake-calls.ts';
-import * as warm from './warm/warm.ts';
-import * as warmClose from './warm/warm-close.ts';
 
 /**
  * The hub of the daemon. The engine owns the store, the event bus and the services, and has one method for each
@@ -154,10 +118,6 @@ export class Engine extends Services {
     return queue.stop(this, chatId);
   }
 
-  idle(): Promise<void> {
-    return queue.whenIdle(this);
-  }
-
   // Turns
 
   /**
@@ -168,17 +128,6 @@ export class Engine extends Services {
     await runAgent(this, chat, prompt, options);
   }
 
-  finish(
-    runId: string,
-    agentId: string | null,
-    messageId: string,
-    text: string,
-    end: RunEnd | null,
-    finalText?: string,
-  ): void {
-    turnEnd.finishAnswer(this, runId, agentId, messageId, text, end, finalText);
-  }
-
   /** Ends a run. Its costs, its status and the changes made by `write` are one transaction. */
   closeRun<T extends NotPromise>(
     runId: string,
@@ -187,10 +136,6 @@ export class Engine extends Services {
     write: () => T,
   ): T {
     return turnEnd.closeRun(this, runId, agentId, end, write);
-  }
-
-  finishCallTurn(runId: string, agent: Agent, chat: Chat, end: RunEnd | null): void {
-    finishCallTurn(this, runId, agent, chat, end);
   }
 
   /**
@@ -206,27 +151,6 @@ export class Engine extends Services {
     timing.runTimingSafe(this, runId, marks);
   }
 
-  /** The system prompt of a chat run. */
-  chatSystem(
-    agent: Agent,
-    chat: Chat,
-    principal: string,
-    project: ProjectContext | null,
-    group: GroupRun | null,
-    gate: ChatGate | null,
-  ): string {
-    return chatSystem(this, agent, chat, principal, project, group, gate);
-  }
-
-  /** Builds a turn's input: what has changed since the agent last answered, followed by the prompt text. */
-  chatInput(
-    agent: Agent,
-    chat: Chat,
-    options: ChatInputOptions,
-  ): Promise<{ input: string; recalled: Recall | null }> {
-    return turnInput.chatInput(this, agent, chat, options);
-  }
-
   /**
    * Starts the memory search for a turn, which runs while the computer and the harness start. Skips memories that the
    * session has already seen. Wake-ups and incognito agents get no memories.
@@ -240,14 +164,6 @@ export class Engine extends Services {
     return turnTools.chatTools(this, agent, chat, context);
   }
 
-  chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
-    return chatBuiltin(this, agent, chat, group, gate);
-  }
-
-  chatBrowser(key: string): boolean {
-    return turnTools.chatBrowser(this, key);
-  }
-
   /**
    * The last `count` messages of a chat as text, each with its time. Ends before the message `untilBefore` if the chat
    * has it.
@@ -256,43 +172,7 @@ export class Engine extends Services {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
-  taskFile(agentId: string, taskId: string, chatId: string, name: string): ResultPlace | null {
-    return excerpt.taskFile(this, agentId, taskId, chatId, name);
-  }
-
   // Warm processes and calls
-
-  async warmChat(
-    agent: Agent,
-    chat: Chat,
-    runtime: RuntimeAdapter,
-    exclude: string | null,
-    withTools: boolean,
-  ): Promise<ChatWarm | null> {
-    return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
-  }
-
-  async spawnWarm(
-    agent: Agent,
-    chat: Chat,
-    runtime: RuntimeAdapter,
-    built: TurnTools,
-    exclude: string | null,
-  ): Promise<SpawnedWarm | null> {
-    return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
-  }
-
-  closeWarm(chatId: string): Promise<void> {
-    return warmClose.closeWarm(this, chatId);
-  }
-
-  closeWarmForAgent(agentId: string): Promise<void> {
-    return warmClose.closeWarmForAgent(this, agentId);
-  }
-
-  closeAllWarm(): void {
-    warmClose.closeAllWarm(this);
-  }
 
   /** Reserves the chat for a voice call until the call ends. */
   callEngine(chatId: string): CallEngine {
@@ -318,10 +198,6 @@ export class Engine extends Services {
   /** Whether no Claude login is configured at all. */
   claudeLoginMissing(): boolean {
     return login.claudeLoginMissing(this);
-  }
-
-  checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
-    return login.checkClaudeRun(this, timeoutMs);
   }
 
   // The Mac's folders
@@ -380,10 +256,6 @@ export class Engine extends Services {
   /** The person's own computer, if agents can operate it right now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
     return ownership.computerUseDevice(this, userId);
-  }
-
-  ownsDevice(deviceId: string, userId: string): boolean {
-    return ownership.ownsDevice(this, deviceId, userId);
   }
 
   /** Whether the computer with this key may run on the node `deviceId`. */
@@ -510,14 +382,6 @@ export class Engine extends Services {
     turnEnd.budgetWarning(this);
   }
 
-  externalWake(reason: WakeReason | null | undefined): boolean {
-    return costs.externalWake(this, reason);
-  }
-
-  externalHarnessNote(chatId: string): void {
-    costs.externalHarnessNote(this, chatId);
-  }
-
   // Wake-ups and commitments
 
   /**
@@ -532,37 +396,9 @@ export class Engine extends Services {
     return wakeCalls.wakeCallText(this, agentId, reason);
   }
 
-  wakeInRound(chat: Chat, agentId: string, reason: WakeReason): void {
-    wakeCalls.wakeInRound(this, chat, agentId, reason);
-  }
-
-  finishWakeCall(
-    runId: string,
-    agent: Agent,
-    chat: Chat,
-    text: string,
-    end: RunEnd | null,
-    reason: WakeReason,
-    commitmentId: string | null,
-    isRead = true,
-  ): RunOutcome {
-    return wakeCalls.finishWakeCall(this, runId, agent, chat, text, end, reason, commitmentId, isRead);
-  }
-
   /** Call when a task is done, blocked or cancelled. Triggers its commitments and notifies rounds and missions. */
   taskEnded(taskId: string): void {
     wakeUps.taskEnded(this, taskId);
-  }
-
-  /** Stores an agent's commitment. With `anyAgent`, it may wait for a colleague's task. */
-  createCommitment(
-    agent: Agent,
-    chat: Chat,
-    wish: CommitmentWish,
-    source: Commitment['source'],
-    options: commitments.CommitmentOptions = {},
-  ): CommitmentAnswer {
-    return commitments.createCommitment(this, agent, chat, wish, source, options);
   }
 
   /**
@@ -573,48 +409,7 @@ export class Engine extends Services {
     commitments.fulfillCommitment(this, commitmentId);
   }
 
-  finishCommitment(
-    commitmentId: string,
-    status: Exclude<Commitment['status'], 'open'>,
-    hint?: string,
-  ): Commitment | null {
-    return commitments.finishCommitment(this, commitmentId, status, hint);
-  }
-
-  /** Cancels a commitment at a person's request. Throws `HttpError` if it is unknown or no longer open. */
-  cancelCommitment(commitmentId: string): Commitment {
-    return wakeUps.cancelCommitment(this, commitmentId);
-  }
-
-  safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[], flags: TaskFlags = {}): void {
-    commitments.safetyNet(this, agent, chat, text, newTasks, flags);
-  }
-
   // Hand-offs and delegation between agents
-
-  /**
-   * Passes a person's request to a colleague, who answers in their own chat. A null `source.agent` is the
-   * reception.
-   */
-  handOff(
-    source: { chat: Chat; agent: Agent | null },
-    to: string,
-    args: { reason?: unknown; context?: unknown },
-    original: string,
-    chain: string[],
-    options: HandOffOptions = {},
-  ): HandOffResult {
-    return handOff(this, source, to, args, original, chain, options);
-  }
-
-  askColleague(
-    agent: Agent,
-    chat: Chat,
-    args: Record<string, unknown>,
-    options: AskColleagueOptions,
-  ): ToolAnswer {
-    return askColleague(this, agent, chat, args, options);
-  }
 
   handBackFiles(task: Task, files: { name: string; path: string }[], colleague: string): string[] {
     return handBack.handBackFiles(this, task, files, colleague);
@@ -633,10 +428,6 @@ export class Engine extends Services {
     context: CeoRunContext,
   ): ToolAnswer {
     return delegate.delegateTask(this, ceo, conversation, args, context);
-  }
-
-  delegationOrigin(conversation: Chat, context: CeoRunContext): TaskOrigin | null {
-    return delegate.delegationOrigin(this, conversation, context);
   }
 
   /** Records that the chat's current turn has read untrusted content. */
@@ -663,18 +454,6 @@ export class Engine extends Services {
     return reception.runConcierge(this, chat, request, options);
   }
 
-  recentNorvFiles(chatId: string, messageId: string): Attachment[] {
-    return reception.recentNorvFiles(this, chatId, messageId);
-  }
-
-  norvExcerpt(chatId: string, messageId: string | null, count = 16): string {
-    return reception.norvExcerpt(this, chatId, messageId, count);
-  }
-
-  async onboarding(text: string): Promise<AgentWithChat> {
-    return onboarding.onboarding(this, text);
-  }
-
   /**
    * Posts a card that proposes agents and departments. Returns null if nothing is left to propose. A null `agentId` is
    * the reception.
@@ -688,47 +467,10 @@ export class Engine extends Services {
     return agentProposals.proposeAgentsCard(this, chat, agentId, proposals, departments);
   }
 
-  acceptProposal(messageId: string, changes?: Partial<AgentProposal>, userId?: string): AgentWithChat {
-    return onboarding.acceptProposal(this, messageId, changes, userId);
-  }
-
-  acceptTeam(
-    messageId: string,
-    team: { proposals?: unknown; departments?: unknown },
-    userId?: string,
-  ): AcceptedTeam {
-    return onboarding.acceptTeam(this, messageId, team, userId);
-  }
-
-  dismissProposal(messageId: string): Message {
-    return agentProposals.dismissProposal(this, messageId);
-  }
-
-  newAgentHarness(): Harness {
-    return onboarding.newAgentHarness(this);
-  }
-
-  withNewHarness(proposal: AgentProposal): AgentProposal {
-    return onboarding.withNewHarness(this, proposal);
-  }
-
   // Agents
-
-  /** Takes unvalidated client input and validates it, as do `updateAgent` and `setAgentPrivacy`. */
-  createAgent(values: NewAgent, userId?: string): AgentWithChat {
-    return agents.createAgent(this, values, userId);
-  }
 
   updateAgent(agentId: string, patch: Record<string, unknown>, userId?: string): Agent {
     return agents.updateAgent(this, agentId, patch, userId);
-  }
-
-  setAgentPrivacy(
-    agentId: string,
-    change: { visibility?: unknown; incognito?: unknown },
-    userId: string,
-  ): void {
-    agents.setAgentPrivacy(this, agentId, change, userId);
   }
 
   /** Sets what the agent may do on this person's own computer. */
@@ -754,32 +496,12 @@ export class Engine extends Services {
     return archiveAgent(this, agentId);
   }
 
-  voiceForNew(agent: Agent, wish?: VoiceWish): void {
-    voices.voiceForNew(this, agent, wish);
-  }
-
   /** Proposes voices for all agents that have none. */
   async voicesBulkCard(options: { replace?: boolean } = {}): Promise<Message | null> {
     return voices.voicesBulkCard(this, options.replace ?? false);
   }
 
-  applyVoices(messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }): Promise<Message> {
-    return voices.applyVoices(this, messageId, choice);
-  }
-
   // Chats, projects and people
-
-  newCeoChat(userId: string): Chat {
-    return ceoChats.newCeoChat(this, userId);
-  }
-
-  updateCeoChat(chatId: string, change: Record<string, unknown>): Chat {
-    return ceoChats.updateCeoChat(this, chatId, change);
-  }
-
-  weeklyCeoChat(ceoId: string): Chat {
-    return ceoChats.weeklyCeoChat(this, ceoId);
-  }
 
   newProjectChat(projectId: string, agentId: string, userId: string): Chat {
     return projectChats.newProjectChat(this, projectId, agentId, userId);
@@ -790,41 +512,11 @@ export class Engine extends Services {
     return projectChats.projectChat(this, projectId, agentId, userId);
   }
 
-  startProject(
-    projectId: string,
-    userId: string,
-    start: { agentId: string; text?: string; attachments?: unknown; new?: boolean },
-  ): { chat: Chat; message: Message | null } {
-    return projectChats.startProject(this, projectId, userId, start);
-  }
-
-  archiveProject(projectId: string): Promise<ArchivedProject> {
-    return archiveProject(this, projectId);
-  }
-
   async determineTopic(chatId: string): Promise<void> {
     await topics.determineTopic(this, chatId);
   }
 
-  /** Generates titles for older chats, one at a time. */
-  async backfillTopics(): Promise<void> {
-    await topics.backfillTopics(this);
-  }
-
-  /** Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. */
-  deleteChat(chatId: string): DeletedChat {
-    return deleteChat(this, chatId);
-  }
-
-  inviteUser(name: string | null): string {
-    return people.inviteUser(this, name);
-  }
-
   updateUser(userId: string, values: { name?: unknown }): OwnerProfile {
     return people.updateUser(this, userId, values);
-  }
-
-  removeUser(userId: string): void {
-    people.removeUser(this, userId);
   }
 }

@@ -56,7 +56,7 @@ import type { Redactor } from '#services/vault/redact.ts';
 import type { Voices } from '#services/voice/index.ts';
 import type { Speech } from '#services/voice/speech.ts';
 import type { WebLogins } from '#services/web-logins/index.ts';
-import type { EngineConfig } from './config.ts';
+import type { DaemonOptions } from './config.ts';
 import { EventBuffer } from './events/buffer.ts';
 import { Bus } from './events/events.ts';
 import type { HostFolders } from './place/host-folders.ts';
@@ -70,7 +70,7 @@ export class Services {
   readonly store: Store;
   /** The main adapter. Runs Claude agents, or all agents when it is the mock runtime. */
   readonly runtime: RuntimeAdapter;
-  readonly cfg: EngineConfig;
+  readonly daemonOptions: DaemonOptions;
   readonly workspaceId: string;
   readonly now: () => Date;
 
@@ -204,13 +204,13 @@ export class Services {
   constructor(
     store: Store,
     runtime: RuntimeAdapter,
-    cfg: EngineConfig,
+    cfg: DaemonOptions,
     workspaceId: string,
     now: () => Date = () => new Date(),
   ) {
     this.store = store;
     this.runtime = runtime;
-    this.cfg = cfg;
+    this.daemonOptions = cfg;
     this.workspaceId = workspaceId;
     this.now = now;
   }

@@ -9,12 +9,12 @@ import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { Learning } from '#services/memory/learning/index.ts';
-import type { EngineConfig } from './config.ts';
+import type { DaemonOptions } from './config.ts';
 import { Engine } from './index.ts';
 
 export interface TestEngineOptions {
   runtime?: RuntimeAdapter;
-  cfg?: Partial<EngineConfig>;
+  daemonOptions?: Partial<DaemonOptions>;
   /** Put the data folder under git, as the daemon does. Off by default because it is slow. */
   git?: boolean;
   /** Engine fields to override after construction, such as a fake service or `computer`. */
@@ -54,12 +54,12 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
       selfUrl: 'http://127.0.0.1:4317',
       waitMs: 60_000,
       claudeSkillsDir: join(dataDir, 'claude-skills'),
-      ...options.cfg,
+      ...options.daemonOptions,
       // With another runtime than the mock, both would start model runs, and the memory look for an embedding service.
-      learning: { enabled: false, ...options.cfg?.learning },
+      learning: { enabled: false, ...options.daemonOptions?.learning },
       memory: {
         harvest: false,
-        ...(options.cfg?.memory ??
+        ...(options.daemonOptions?.memory ??
           (options.runtime && options.runtime.name !== 'mock' && { embedder: null })),
       },
     },

@@ -14,17 +14,17 @@ type Area = 'agents' | 'projects';
 
 /** Call before creating a folder. `values` are what its files don't hold. */
 export function noteNewFolder(store: Store, area: Area, path: string, values: object = {}): void {
-  store.writeHeartbeat(keyOf(area, path), JSON.stringify(values));
+  store.writeSetting(keyOf(area, path), JSON.stringify(values));
 }
 
 /** Call when the folder has its record, or is gone again. */
 export function endNewFolder(store: Store, area: Area, path: string): void {
-  store.deleteHeartbeat(keyOf(area, path));
+  store.deleteSetting(keyOf(area, path));
 }
 
 /** The values of a folder whose creation was interrupted. Empty for all other folders. */
 export function newFolderValues(store: Store, area: Area, path: string): Fields {
-  return fields(parseJson(store.readHeartbeat(keyOf(area, path))?.value));
+  return fields(parseJson(store.readSetting(keyOf(area, path))?.value));
 }
 
 /** The paths of the folders whose creation was interrupted. */

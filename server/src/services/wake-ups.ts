@@ -33,17 +33,17 @@ export const SEE_WHAT_IS_DONE = 'Sieh nach, was schon getan ist.';
 
 /** `details` is for the line that tells people of an interruption. */
 export function markBegun(store: Store, causeId: string, details: string | null = null): void {
-  store.writeHeartbeat(BEGUN_KEY + causeId, details);
+  store.writeSetting(BEGUN_KEY + causeId, details);
 }
 
 /** Call in the transaction that stores the end of the wake-up. */
 export function unmarkBegun(store: Store, causeId: string): void {
-  if (store.readHeartbeat(BEGUN_KEY + causeId)) store.deleteHeartbeat(BEGUN_KEY + causeId);
+  if (store.readSetting(BEGUN_KEY + causeId)) store.deleteSetting(BEGUN_KEY + causeId);
 }
 
 /** Returns the details of a begun wake-up; undefined if it has not begun. */
 export function begunDetails(store: Store, causeId: string): string | null | undefined {
-  return store.readHeartbeat(BEGUN_KEY + causeId)?.value;
+  return store.readSetting(BEGUN_KEY + causeId)?.value;
 }
 
 /** The causes of this kind whose wake-up has begun. `idPrefix` is that of the ids, such as "rtn_". */
@@ -55,11 +55,11 @@ export function begunCauses(store: Store, idPrefix: string): string[] {
 export function addWakeFlags(store: Store, causeId: string, flags: TaskFlags): void {
   const { call, handBack, chain } = joinFlags(wakeFlags(store, causeId), flags);
   if (!call && !handBack && chain.length === 0) return;
-  store.writeHeartbeat(FLAGS_KEY + causeId, JSON.stringify({ call, handBack, chain }));
+  store.writeSetting(FLAGS_KEY + causeId, JSON.stringify({ call, handBack, chain }));
 }
 
 export function wakeFlags(store: Store, causeId: string): TaskFlags {
-  const { call, handBack, chain } = fields(parseJson(store.readHeartbeat(FLAGS_KEY + causeId)?.value));
+  const { call, handBack, chain } = fields(parseJson(store.readSetting(FLAGS_KEY + causeId)?.value));
   return { call: call === true, handBack: handBack === true, chain: textsOf(chain) };
 }
 

@@ -4,7 +4,9 @@ import { attempt } from '#db/attempt.ts';
 import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
+import { commitOfflineEdits } from '#services/config/sync.ts';
 import { warnOfMissingBackups } from '#services/installation/backup-warning.ts';
+import { emptyOldClones } from '#services/projects/git/emptied-clones.ts';
 
 const MINUTE = 60_000;
 const HOUR = 3_600_000;
@@ -49,13 +51,13 @@ export function cleanUpPreviews({ previews }: Pick<Engine, 'previews'>): void {
 
 /** Commits the edits made while the daemon was off. Waits a second, so that the start's first answers come sooner. */
 export function commitOfflineEditsSoon({ config }: Pick<Engine, 'config'>): void {
-  setTimeout(() => void config.commitOfflineEdits(), 1000).unref();
+  setTimeout(() => void commitOfflineEdits(config), 1000).unref();
 }
 
 /** Frees the room that old clones of tasks take, a minute after the start and then every six hours. */
-export function emptyOldClones({ projectGit }: Pick<Engine, 'projectGit'>): void {
+export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit'>): void {
   const empty = () =>
-    projectGit.emptyOldClones().catch((error) => console.warn('[norvd] Auftragsklone leeren', error));
+    emptyOldClones(projectGit).catch((error) => console.warn('[norvd] Auftragsklone leeren', error));
   setTimeout(empty, MINUTE).unref();
   setInterval(empty, SIX_HOURS).unref();
 }

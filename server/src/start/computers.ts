@@ -13,7 +13,9 @@ import { instanceId } from '#services/computers/instance.ts';
 import { insideKey, keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { ComputerManager } from '#services/computers/manager/index.ts';
 import type { SharedComputerConfig } from '#services/computers/manager/types.ts';
+import { outsideRoot, privateDir, workRoots } from '#services/config/layout.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
+import { personParts } from '#services/projects/protected.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
 
@@ -48,9 +50,9 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
         await grantContainerAccess(folders);
       },
       sharedReadFolder: (key) => config.keyReadRoot(key),
-      personParts: (folder) => projects.personParts(folder),
+      personParts: (folder) => personParts(folder),
       macFolders: (key) => engine.macFoldersFor(key),
-      privateDir: (key) => config.privateDir(key),
+      privateDir: (key) => privateDir(config.root, key),
       async prepareHost() {
         grantRoots(engine);
         if (listensOnBridge) await listenOnBridge(engine, local, port);
@@ -93,7 +95,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     isAbandoned: (key) => isAbandoned(engine, key),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
-    outsideAnchors: () => [config.outsideRoot(), projects.root],
+    outsideAnchors: () => [outsideRoot(config.root), projects.root],
     imageBefore: (image, deviceId) => imageBefore(store, image, deviceId),
   };
 }
@@ -101,9 +103,9 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
 /** Stores the current image of a machine together with the one before, and returns the latter. */
 function imageBefore(store: Store, image: string, deviceId = 'local'): string | null {
   const key = `computer-images:${deviceId}`;
-  const [current, before = null] = listOf(parseJson(store.readHeartbeat(key)?.value)).map(textOf);
+  const [current, before = null] = listOf(parseJson(store.readSetting(key)?.value)).map(textOf);
   if (current === image) return before;
-  store.writeHeartbeat(key, JSON.stringify(current ? [image, current] : [image]));
+  store.writeSetting(key, JSON.stringify(current ? [image, current] : [image]));
   return current ?? null;
 }
 
@@ -126,7 +128,10 @@ function isAbandoned({ store }: Engine, key: string): boolean {
  * mount them wait for it.
  */
 function grantRoots(engine: Engine): void {
-  void grantContainerAccess([...engine.config.workRoots(), join(engine.cfg.dataDir, 'private')]);
+  void grantContainerAccess([
+    ...workRoots(engine.config.root),
+    join(engine.daemonOptions.dataDir, 'private'),
+  ]);
   void grantContainerAccess(trustedRoots(engine));
 }
 

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { trimTrailing } from '@norv/shared/text';
 import { rootPath } from '#base/root.ts';
-import type { EngineConfig } from '#engine/config.ts';
+import type { DaemonOptions } from '#engine/config.ts';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 import type { PushConfig } from '#services/devices/push/index.ts';
 
@@ -33,7 +33,7 @@ export interface Settings {
     codexBin?: string;
     grokBin?: string;
   };
-  engine: EngineConfig;
+  engine: DaemonOptions;
   /** Null if computers are switched off. */
   computers: ComputerSettings | null;
   /** Null if the heartbeat is switched off. */

@@ -3,13 +3,16 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
 import { closeDb } from '#db/checkpoints.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
+import { backfillTopics } from '#engine/chats/topics.ts';
 import { resumeWaiting } from '#engine/chats/waiting.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
+import { resumeAfterCards } from '#services/chat-tools/late.ts';
 import { PushService } from '#services/devices/push/index.ts';
 import { PACKAGE_ENTRY } from '#services/installation/package/upload.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { PREVIEW_ENTRY } from '#services/preview/index.ts';
+import { resumeInterruptedTasks } from '#services/tasks/control.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
 import { startNostr } from './relay.ts';
@@ -50,16 +53,16 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Computer', () => computer?.init()],
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
-    ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
+    ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
     // The turns for messages come before those for decided cards, which tell only what no other turn does.
     ['Wartende Nachrichten', () => resumeWaiting(engine)],
-    ['Entscheidungen in Chats', () => engine.chatRun.resumeAfterCards()],
+    ['Entscheidungen in Chats', () => resumeAfterCards(engine)],
     ['Freigegebene Apps', () => engine.requests.resumeWakes()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Löschungen abschließen', whenReady(() => finishRemovals(engine))],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
-    ['Chat-Themen', later(1000, () => engine.backfillTopics())],
+    ['Chat-Themen', later(1000, () => backfillTopics(engine))],
     ['Gedächtnis laden', later(100, () => engine.memory.loaded())],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],

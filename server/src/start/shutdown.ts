@@ -2,8 +2,10 @@ import type { Server } from 'node:http';
 import { attempt } from '#db/attempt.ts';
 import { closeDb } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
+import { closeAllWarm } from '#engine/warm/warm-close.ts';
 import { endHostProcesses } from '#runtime/host-place.ts';
 import { stopPackageChecks } from '#services/installation/package/upload.ts';
+import { endSkillGits } from '#services/skills/git/run.ts';
 import { removeCliToken } from './cli-token.ts';
 import { shutDownComputers } from './computers.ts';
 import { runSteps } from './steps.ts';
@@ -29,18 +31,18 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Spiegel', () => engine.mirror.stop()],
     ['Gedächtnis', () => engine.memory.stop()],
     ['Lernschleife', () => engine.learning.stop()],
-    ['Skill-Importe', () => engine.skills.stop()],
+    ['Skill-Importe', () => endSkillGits()],
     ['Office-Dateien', () => engine.office.stopOffice()],
     ['Markdown-Seiten', () => engine.artifacts.stopMarkdown()],
     ['Vorschauen', () => engine.previews.stop()],
     ['Datenpakete', () => stopPackageChecks()],
-    ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
+    ['Warme Chat-Prozesse', () => closeAllWarm(engine)],
     ['Agenten-CLIs', () => endHostProcesses()],
     ['Apps', () => engine.apps.close()],
-    ['Seitenprüfung', () => engine.cfg.pageReviewer?.close?.()],
+    ['Seitenprüfung', () => engine.daemonOptions.pageReviewer?.close?.()],
     ['Claude-Weiterleitung', () => engine.llm.stop()],
     ['HTTP-Server', () => server.close()],
-    ['cli.token', () => removeCliToken(engine.cfg.dataDir)],
+    ['cli.token', () => removeCliToken(engine.daemonOptions.dataDir)],
     ['Datenbank', () => closeDb(engine.store.db)],
   ]);
   process.exit(0);

@@ -9,7 +9,7 @@ const [, , path = '', routine = '', key = ''] = process.argv;
 const store = new Store(openDb(path));
 
 function claimNext(): void {
-  const slot = Number(store.readHeartbeat(key)?.value ?? 0) + 1;
+  const slot = Number(store.readSetting(key)?.value ?? 0) + 1;
   const plannedAt = new Date(slot * 60_000).toISOString();
   store.claimRoutineSlot(routine, key, { slot: String(slot), plannedAt, status: 'pending' });
   process.send?.(slot);

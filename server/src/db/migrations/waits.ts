@@ -24,10 +24,14 @@ export function storeWaits(db: DB): void {
 
   const setWait = db.prepare("UPDATE tasks SET waits_for = ? WHERE status = 'waiting' AND step = ?");
   for (const [wait, step] of Object.entries(TASK_STEPS)) setWait.run(wait, step);
-  db.prepare("UPDATE tasks SET waits_for = 'mission' WHERE status = 'paused' AND hint = ?").run(HELD_BY_MISSION);
+  db.prepare("UPDATE tasks SET waits_for = 'mission' WHERE status = 'paused' AND hint = ?").run(
+    HELD_BY_MISSION,
+  );
 
   const stuck = db
-    .prepare<[], { id: string; hint: string }>("SELECT id, hint FROM tasks WHERE status = 'blocked' AND hint <> ''")
+    .prepare<[], { id: string; hint: string }>(
+      "SELECT id, hint FROM tasks WHERE status = 'blocked' AND hint <> ''",
+    )
     .all();
   const setObstacle = db.prepare('UPDATE tasks SET obstacle = ? WHERE id = ?');
   for (const { id, hint } of stuck) {

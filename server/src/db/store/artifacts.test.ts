@@ -164,7 +164,7 @@ test('deleting removes everything that belongs to an artifact except its files',
       created: time,
     });
     put('artifact_triggers', { artifact_id: id, name: 'morgens' });
-    for (const key of keysOf(id)) store.writeHeartbeat(key);
+    for (const key of keysOf(id)) store.writeSetting(key);
   }
   const rest = (id: string): number[] =>
     ['data', 'data_history', 'sources', 'members', 'triggers'].map(
@@ -184,14 +184,14 @@ test('deleting removes everything that belongs to an artifact except its files',
   for (const card of cards) {
     expect(store.message(card)?.card).toMatchObject({ title: 'Börse', live: true, deleted: true });
   }
-  expect(keysOf(artifact).map((key) => store.readHeartbeat(key))).toEqual(Array(6).fill(null));
+  expect(keysOf(artifact).map((key) => store.readSetting(key))).toEqual(Array(6).fill(null));
   expect(rest(artifact)).toEqual([0, 0, 0, 0, 0]);
   expect(store.artifactVersionPaths(artifact)).toEqual([{ version: 1, path: '/work/art_1/v1.html' }]);
   // A deleted artifact stays visible to its people, because they still have to receive the event about it.
   expect(store.seesArtifact(artifact, OWNER_ID)).toBe(true);
 
   expect(otherCards).toEqual(others.map(raw));
-  expect(keysOf(neighbour).map((key) => store.readHeartbeat(key))).not.toContain(null);
+  expect(keysOf(neighbour).map((key) => store.readSetting(key))).not.toContain(null);
   expect(rest(neighbour)).toEqual([1, 1, 1, 1, 1]);
   expect(titles(store.liveArtifacts())).toBe('Anderes');
 });

@@ -182,11 +182,11 @@ describe('masking', () => {
 test('the key-value table tells a missing key from one without a value', () => {
   const store = testStore();
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00Z') });
-  expect(store.readHeartbeat('flag')).toBeNull();
-  store.writeHeartbeat('flag');
-  expect(store.readHeartbeat('flag')).toEqual({ value: null, time: '2026-03-01T10:00:00.000Z' });
-  store.writeHeartbeat('flag', 'x', '2026-04-01T00:00:00.000Z');
-  expect(store.readHeartbeat('flag')).toEqual({ value: 'x', time: '2026-04-01T00:00:00.000Z' });
+  expect(store.readSetting('flag')).toBeNull();
+  store.writeSetting('flag');
+  expect(store.readSetting('flag')).toEqual({ value: null, time: '2026-03-01T10:00:00.000Z' });
+  store.writeSetting('flag', 'x', '2026-04-01T00:00:00.000Z');
+  expect(store.readSetting('flag')).toEqual({ value: 'x', time: '2026-04-01T00:00:00.000Z' });
 });
 
 test('a day counter starts at zero each day and tolerates an unreadable entry', () => {
@@ -195,7 +195,7 @@ test('a day counter starts at zero each day and tolerates an unreadable entry', 
   expect(dayCount(store, 'calls', '2026-03-01')).toBe(7);
   expect(dayCount(store, 'calls', '2026-03-02')).toBe(0);
   for (const broken of [null, 'kein JSON', '[]', '{"day":"2026-03-02","count":"viele"}']) {
-    store.writeHeartbeat('calls', broken);
+    store.writeSetting('calls', broken);
     expect(dayCount(store, 'calls', '2026-03-02')).toBe(0);
   }
 });

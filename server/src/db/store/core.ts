@@ -61,13 +61,13 @@ export function hasRedactedSignature(text: string): boolean {
 
 /** How often something has happened on a day. The count is stored, so that a restart does not reset daily limits. */
 export function dayCount(store: Store, key: string, day: string): number {
-  const entry = fields(parseJson(store.readHeartbeat(key)?.value));
+  const entry = fields(parseJson(store.readSetting(key)?.value));
   const count = entry.day === day ? Number(entry.count) : 0;
   return Number.isFinite(count) ? count : 0;
 }
 
 export function setDayCount(store: Store, key: string, day: string, count: number): void {
-  store.writeHeartbeat(key, JSON.stringify({ day, count }));
+  store.writeSetting(key, JSON.stringify({ day, count }));
 }
 
 /** The stored reason of work that a restart interrupted. Messages read it to explain a cut-off answer. */
@@ -198,7 +198,7 @@ export const core = {
    * Reads the key-value table, which holds settings and small records under prefixed keys. Some keys have no value
    * (null) and serve as flags by existing.
    */
-  readHeartbeat(this: Store, key: string): { value: string | null; time: Timestamp } | null {
+  readSetting(this: Store, key: string): { value: string | null; time: Timestamp } | null {
     const entry = this.heartbeatEntries.get(key);
     return entry && { ...entry };
   },
@@ -220,7 +220,7 @@ export const core = {
       .map(({ key }) => key);
   },
 
-  writeHeartbeat(this: Store, key: string, value: string | null = null, time: Timestamp = now()): void {
+  writeSetting(this: Store, key: string, value: string | null = null, time: Timestamp = now()): void {
     statement(
       this.db,
       `INSERT INTO heartbeat (key, value, time) VALUES (?, ?, ?)
@@ -228,7 +228,7 @@ export const core = {
     ).run(key, value, time);
   },
 
-  deleteHeartbeat(this: Store, key: string): void {
+  deleteSetting(this: Store, key: string): void {
     statement(this.db, 'DELETE FROM heartbeat WHERE key = ?').run(key);
   },
 

@@ -111,7 +111,7 @@ describe('rounds', () => {
     store.setRoundPerson(round, mia, true);
     expect(store.canSee(round, mia)).toBe(true);
     expect(store.roundsOf(mia)).toEqual([round]);
-    store.writeHeartbeat('owner:profile', '{"name":"Ida"}');
+    store.writeSetting('owner:profile', '{"name":"Ida"}');
     expect(store.groupPeople(round, OWNER_ID)).toEqual([
       { userId: OWNER_ID, name: 'Ida', role: 'owner' },
       { userId: tom, name: 'Tom', role: 'member', joined: '2026-01-01T00:00:00.000Z' },

@@ -51,7 +51,7 @@ async function killAgainAndAgain(path: string): Promise<void> {
     expect(await once(claimer, 'exit')).toEqual([null, 'SIGKILL']);
 
     const slots = store.routineRuns(routine, { limit: -1 }).map(({ slot }) => Number(slot));
-    const reached = Number(store.readHeartbeat(KEY)?.value);
+    const reached = Number(store.readSetting(KEY)?.value);
     expect(reached).toBeGreaterThanOrEqual(reported);
     expect(slots).toEqual(Array.from({ length: reached }, (_, back) => reached - back));
   }

@@ -124,7 +124,7 @@ describe('slots', () => {
       attempts: 1,
       runId: 'run_1',
     });
-    expect(store.readHeartbeat(KEY)).toEqual({ value: '08:00', time: at(3) });
+    expect(store.readSetting(KEY)).toEqual({ value: '08:00', time: at(3) });
     expect(store.routineRuns(routine)).toHaveLength(1);
   });
 
@@ -139,7 +139,7 @@ describe('slots', () => {
     ];
     const anchor = { slot: '10:00', time: at(3) };
     expect(() => store.recordMissedRoutineRuns(routine, KEY, missed, anchor, at(4))).toThrow('NOT NULL');
-    expect(store.readHeartbeat(KEY)).toEqual({ value: '08:00', time: at(1) });
+    expect(store.readSetting(KEY)).toEqual({ value: '08:00', time: at(1) });
     expect(store.routineRuns(routine).map(({ slot }) => slot)).toEqual(['08:00']);
   });
 
@@ -147,7 +147,7 @@ describe('slots', () => {
     claim('08:00', 1);
     const missed = ['08:00', '09:00'].map((slot, i) => ({ slot, plannedAt: at(i + 1), reason: 'Aus' }));
     store.recordMissedRoutineRuns(routine, KEY, missed, { slot: null, time: at(5) }, at(4));
-    expect(store.readHeartbeat(KEY)).toEqual({ value: null, time: at(5) });
+    expect(store.readSetting(KEY)).toEqual({ value: null, time: at(5) });
     expect(store.routineRuns(routine)).toMatchObject([
       { slot: '09:00', status: 'missed', reason: 'Aus', endedAt: at(4), incidental: true },
       { slot: '08:00', status: 'pending', reason: null, endedAt: null, incidental: false },

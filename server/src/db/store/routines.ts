@@ -283,7 +283,7 @@ export const routines = {
     { slot, plannedAt, status }: Pick<RoutineRun, 'slot' | 'plannedAt' | 'status'>,
   ): RoutineRunRow {
     return tx(this.db, () => {
-      this.writeHeartbeat(key, slot, plannedAt);
+      this.writeSetting(key, slot, plannedAt);
       return this.addRoutineRun(routine, { slot, plannedAt, status });
     });
   },
@@ -304,7 +304,7 @@ export const routines = {
       for (const run of missed) {
         this.addRoutineRun(routine, { ...run, status: 'missed', endedAt, incidental: true });
       }
-      this.writeHeartbeat(key, anchor.slot, anchor.time);
+      this.writeSetting(key, anchor.slot, anchor.time);
     });
   },
 

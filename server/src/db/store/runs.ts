@@ -102,7 +102,7 @@ export const runs = {
       this.db,
       'UPDATE runs SET status = ?, ended = ?, session_ref = coalesce(?, session_ref), error = ? WHERE id = ?',
     ).run(status, now(), sessionRef, error, run);
-    this.deleteHeartbeat(ESTIMATE_KEY + run);
+    this.deleteSetting(ESTIMATE_KEY + run);
   },
 
   /** Only the given marks are written. */

@@ -22,7 +22,7 @@ export function userName(store: Store, person: string | null): string | null {
 
 /** The owner's name. It is stored in the key-value table; members' names are in the table of people. */
 export function ownerName(store: Store): string | null {
-  return displayName(fields(parseJson(store.readHeartbeat(PROFILE_KEY)?.value)).name);
+  return displayName(fields(parseJson(store.readSetting(PROFILE_KEY)?.value)).name);
 }
 
 /** Cleans a typed name for display. Null if nothing of it remains. */

@@ -3,9 +3,11 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testTask } from '#db/store/testing.ts';
+import { agentFiles } from '#services/config/editing.ts';
 import { eventFor } from '../events/filter.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { createAgent, setAgentPrivacy } from './agents.ts';
 
 /** Creates an engine with the owner and the member Mia. Changes of computer settings are only recorded. */
 function workforce(fields: Partial<Engine> = {}) {
@@ -24,7 +26,7 @@ function workforce(fields: Partial<Engine> = {}) {
   const { store } = engine;
   const mia = store.addUser('Mia');
   const make = (values: object = {}, userId?: string) =>
-    engine.createAgent({ name: 'Ada', role: 'Rechnet', ...values }, userId);
+    createAgent(engine, { name: 'Ada', role: 'Rechnet', ...values }, userId);
   const ceo = () =>
     engine.config.create(
       { id: CEO_ID, name: 'Chef', role: 'Führt', description: '', level: 'L1', model: 'sonnet' },
@@ -76,7 +78,7 @@ describe('a new agent', () => {
     ['other', 'codex', 'gpt-6-sol'],
   ])('with the requested harness %j runs on %s', (wanted, harness, model) => {
     const { engine, make } = workforce();
-    engine.cfg.defaultModel = 'opus';
+    engine.daemonOptions.defaultModel = 'opus';
     const { agent } = make({ harness: wanted, voiceWish: { gender: 'male', pitch: 3 } });
     expect(agent).toMatchObject({ harness, model, level: 'L1', description: '', incognito: false });
     expect(engine.config.voice(agent.id)).toEqual({ wish: { gender: 'male' } });
@@ -149,7 +151,7 @@ describe('a shared agent at L3', () => {
       expect(() => engine.updateAgent(agentId, change, mia), JSON.stringify(change)).toThrow(REFUSED);
     }
     expect(() => make({ level: 'L3', visibility: 'norv' }, mia)).toThrow(REFUSED);
-    const text = engine.config.files(shared.id, mia).agentMd.replace('level: L3', 'level: L2');
+    const text = agentFiles(engine.config, shared.id, mia).agentMd.replace('level: L3', 'level: L2');
     expect(() => engine.config.writeFile(shared.id, 'AGENT.md', text, 'human', { byMember: true })).toThrow(
       REFUSED,
     );
@@ -193,7 +195,7 @@ describe('a private agent', () => {
     engine.departments.update(departmentId, { leadId: agent.id });
     putMessage(store, store.chatForAgent(agent.id, mia)!.id);
     expect(() =>
-      engine.setAgentPrivacy(agent.id, { visibility: 'private', incognito: true }, OWNER_ID),
+      setAgentPrivacy(engine, agent.id, { visibility: 'private', incognito: true }, OWNER_ID),
     ).toThrow(
       new HttpError(
         409,
@@ -210,7 +212,7 @@ describe('a private agent', () => {
     const archived = make().agent.id;
     store.archiveAgent(archived);
     const refused = (agentId: string, change: object, userId: string, status: number, message: string) =>
-      expect(() => engine.setAgentPrivacy(agentId, change, userId)).toThrow(new HttpError(status, message));
+      expect(() => setAgentPrivacy(engine, agentId, change, userId)).toThrow(new HttpError(status, message));
     refused(own, { visibility: 'norv' }, OWNER_ID, 404, 'Agent nicht gefunden');
     refused(archived, { incognito: true }, OWNER_ID, 404, 'Agent nicht gefunden');
     refused(
@@ -229,7 +231,7 @@ describe('a private agent', () => {
     );
     refused(shared, { visibility: 'alle' }, OWNER_ID, 400, 'visibility ist norv oder private');
     refused(shared, { incognito: 1 }, OWNER_ID, 400, 'incognito ist true oder false');
-    engine.setAgentPrivacy(own, { visibility: 'norv' }, mia);
+    setAgentPrivacy(engine, own, { visibility: 'norv' }, mia);
     expect(store.agent(own)).toMatchObject({ visibility: 'norv', ownerUserId: null });
   });
 });

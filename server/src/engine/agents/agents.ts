@@ -26,7 +26,10 @@ import { type AgentChange, type AgentField, assertMemberMayShare } from '#servic
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
 import type { NewAgent } from '../types.ts';
+import { newAgentHarness } from './new-harness.ts';
+import { voiceForNew } from './voices.ts';
 
+/** Takes unvalidated client input and validates it, as do `updateAgent` and `setAgentPrivacy`. */
 export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
   const { name, role, description, visibility } = values;
   const voiceWish = readVoiceWish(values.voiceWish) ?? undefined;
@@ -44,7 +47,7 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
     },
     userId,
   );
-  engine.voiceForNew(made.agent, voiceWish);
+  voiceForNew(engine, made.agent, voiceWish);
   return made;
 }
 
@@ -53,14 +56,14 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
  * owner's agents are visible to everybody, and a member's agents only to that member.
  */
 export function makeAgent(
-  engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness' | 'harnessOrder'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'config' | 'harnessOrder'>,
   proposal: Omit<AgentProposal, 'firstMessage' | 'monthlyBudgetEur' | 'leads'>,
   userId: string,
 ): AgentWithChat {
   const { id, name, role, description, level, incognito, department } = proposal;
   const visibility = proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private');
   if (!isOwner(userId)) assertMemberMayShare(visibility, level);
-  const harness = proposal.harness ?? engine.newAgentHarness();
+  const harness = proposal.harness ?? newAgentHarness(engine);
   const { agent, chat } = engine.config.create(
     {
       id,
@@ -69,7 +72,7 @@ export function makeAgent(
       description,
       level,
       harness,
-      model: harness === 'claude' ? engine.cfg.defaultModel : HARNESSES[harness].defaultModel,
+      model: harness === 'claude' ? engine.daemonOptions.defaultModel : HARNESSES[harness].defaultModel,
       voice: { wish: proposal.voiceWish ?? wishFrom(name, role) },
       departmentId: department,
       visibility,
@@ -117,7 +120,7 @@ export function updateAgent(
   const hasPrivacy = visibility !== undefined || incognito !== undefined;
   const hasFields = Object.values(rest).some((value) => value !== undefined);
   if (hasPrivacy && !hasFields) {
-    engine.setAgentPrivacy(agentId, { visibility, incognito }, userId);
+    setAgentPrivacy(engine, agentId, { visibility, incognito }, userId);
     return seenBy(engine, agentId, userId);
   }
 

@@ -5,10 +5,15 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
+import { agentFiles } from '#services/config/editing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { agentAttachmentsFolder } from '#services/files/attachments/index.ts';
+import { decideRoutine } from '#services/routines/decide.ts';
+import { openTaskFile } from '#services/tasks/files.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { heldRuntime } from '../turn/testing.ts';
-import { finishRemovals } from './people.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 it('keeps an agent archived when other agents change while its computers are being removed', async () => {
   const test = testFolders();
@@ -25,7 +30,7 @@ it('keeps an agent archived when other agents change while its computers are bei
       config.writeFile(
         ben.id,
         'AGENT.md',
-        config.files(ben.id, OWNER_ID).agentMd.replace('L1', 'L2'),
+        agentFiles(config, ben.id, OWNER_ID).agentMd.replace('L1', 'L2'),
         'human',
       );
       writeFileSync(join(work, `${removed.length}.txt`), 'bis zuletzt');
@@ -56,7 +61,8 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
   const chat = store.chatForAgent(agent.id, OWNER_ID)!;
   const tasks = Array.from({ length: 60 }, () => testTask(store, agent.id, chat.id, { status: 'waiting' }));
   const done = testTask(store, agent.id, chat.id, { status: 'done' });
-  const promise = engine.createCommitment(
+  const promise = createCommitment(
+    engine,
     agent,
     chat,
     { what: 'Ich melde mich', after_task: tasks[59] },
@@ -74,7 +80,7 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
 
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   await engine.archiveAgent(agent.id);
-  await engine.idle();
+  await whenIdle(engine);
   expect(log.mock.calls).toEqual([['[norvd] Runden verlassen', expect.any(Error)]]);
   expect(held.runs).toHaveLength(1);
   expect(store.messages(chat.id).at(-1)).toMatchObject({ author: 'agent', status: 'cancelled' });
@@ -117,7 +123,7 @@ it('closes the cards on which the agent waits or asks for more, wherever they ar
     { status: 'open' },
     { status: 'open' },
   ]);
-  expect(() => engine.routines.decide(cards[0]!, { decision: 'create' })).toThrow('schon entschieden');
+  expect(() => decideRoutine(engine, cards[0]!, { decision: 'create' })).toThrow('schon entschieden');
 });
 
 it('keeps the files that an agent has shown in a round', async () => {
@@ -154,7 +160,7 @@ it('finishes at the next start what the end of the daemon interrupted', async ()
   const remove = vi.fn(() => new Promise<void>(() => {}));
   Object.assign(engine, { computer: { remove } });
   void engine.archiveAgent(mia.id);
-  engine.removeUser(jon);
+  removeUser(engine, jon);
   await vi.waitFor(() => expect(remove).toHaveBeenCalled());
   expect(work.map(existsSync)).toEqual([true, true, true]);
 
@@ -205,7 +211,7 @@ it('leaves the files of other people where they are, and tells these what was ca
   const test = testFolders();
   const { engine, store, config } = test;
   test.agent('Chef', { id: CEO_ID });
-  const mia = engine.inviteUser('Mia');
+  const mia = inviteUser(engine, 'Mia');
   const ada = test.agent('Ada');
   const chat = store.chatForAgent(ada.id, mia)!;
   const done = testTask(store, ada.id, chat.id, { status: 'done', requestedBy: mia });
@@ -223,7 +229,7 @@ it('leaves the files of other people where they are, and tells these what was ca
   }
 
   const { archive } = await engine.archiveAgent(ada.id);
-  closeSync(engine.tasks.openFile(done, 'angebot.txt', mia).fd);
+  closeSync(openTaskFile(engine, done, 'angebot.txt', mia).fd);
   expect([existsSync(join(ofRound, 'angebot.txt')), existsSync(join(archive, 'members'))]).toEqual([
     true,
     false,

@@ -13,6 +13,8 @@ import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
+import { finishCommitment } from '../wake/commitments.ts';
+import { closeWarmForAgent } from '../warm/warm-close.ts';
 
 /** The key-value entries of agents whose work is not archived yet. */
 const KEY = 'agent-archiving:';
@@ -54,7 +56,7 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   });
 
   await Promise.all([
-    engine.closeWarmForAgent(agentId),
+    closeWarmForAgent(engine, agentId),
     afterStoppedTurns(engine, stoppedChats, () => removeComputers(engine, agentId)),
   ]);
   await archiveWork(engine, agent, archive);
@@ -87,10 +89,10 @@ export async function finishArchiving(engine: Engine): Promise<void> {
     const agent = store.agent(key.slice(KEY.length));
     // Somebody may have restored the agent since then.
     if (!agent || !store.archived(agent.id)) {
-      store.deleteHeartbeat(key);
+      store.deleteSetting(key);
       continue;
     }
-    const { slug, archive }: Archiving = JSON.parse(store.readHeartbeat(key)?.value ?? '');
+    const { slug, archive }: Archiving = JSON.parse(store.readSetting(key)?.value ?? '');
     await removeComputers(engine, agent.id);
     await archiveWork(engine, { ...agent, slug }, archive);
   }
@@ -103,7 +105,7 @@ async function archiveWork(
 ): Promise<void> {
   await attachments.keepRoundFiles(agent.id);
   config.archiveWork(agent, archive);
-  store.deleteHeartbeat(`${KEY}${agent.id}`);
+  store.deleteSetting(`${KEY}${agent.id}`);
 }
 
 /**
@@ -117,13 +119,13 @@ function moveAway({ store, config }: Engine, agent: Agent): string {
   const archiving: Archiving = { slug: agent.slug, archive };
   store.transaction(() => {
     store.archiveAgent(agent.id);
-    store.writeHeartbeat(key, JSON.stringify(archiving));
+    store.writeSetting(key, JSON.stringify(archiving));
   });
   try {
     return config.archiveFolder(agent, archive);
   } catch (error) {
     store.reactivateAgent(agent.id, agent.slug);
-    store.deleteHeartbeat(key);
+    store.deleteSetting(key);
     throw error;
   }
 }
@@ -149,7 +151,7 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
   const ended = unfinished.filter((taskId) => !tasks.running(taskId));
   attempt('Aufträge anhalten', () => tasks.stopAgent(id));
   for (const commitment of store.commitments({ agentId: id, status: 'open' })) {
-    attempt('Zusage absagen', () => engine.finishCommitment(commitment.id, 'cancelled', reason));
+    attempt('Zusage absagen', () => finishCommitment(engine, commitment.id, 'cancelled', reason));
   }
   for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
     attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));

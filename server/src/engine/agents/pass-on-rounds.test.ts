@@ -7,8 +7,11 @@ import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { createLink, listLinks } from '#services/live/share/links.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
-import { finishRemovals } from './people.ts';
+import { openDm } from '#services/rounds/setup.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { finishRemovals, removeUser } from './people.ts';
 
 const LIST: LiveSchema = {
   datasets: { einkauf: { writable: 'user' }, lage: { source: { kind: 'norv', what: 'tasks' } } },
@@ -37,7 +40,7 @@ function miasRound(others: (people: { tom: string }) => string[]) {
   const page = { id: 'art_1', agentId: ada.id, chatId: round, title: 'Liste', path, bytes: 12 };
   store.createArtifact({ ...page, kind: 'html' });
   engine.live.enable('art_1', LIST);
-  for (const person of [mia, ...people]) engine.live.engine.share.createLink('art_1', '', person);
+  for (const person of [mia, ...people]) createLink(engine.live.engine.share, 'art_1', '', person);
   const routine = store.createRoutine({
     ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: round, title: 'Mittags', kind: 'agent' },
     ...{ text: 'Prüfe', schedule: 'täglich 12:00', alsoAtNight: false, messageId: null },
@@ -46,7 +49,7 @@ function miasRound(others: (people: { tom: string }) => string[]) {
     ...test,
     ...{ ada, mia, tom, round, routine },
     said: () => store.messages(round).map(said),
-    links: () => engine.live.engine.share.links('art_1', '').map(({ by }) => by),
+    links: () => listLinks(engine.live.engine.share, 'art_1', '').map(({ by }) => by),
     paused: () =>
       engine.live
         .triggerStates(engine.live.artifact('art_1'))
@@ -65,7 +68,7 @@ it('gives the round of a removed person to the owner, and everything in it goes 
   ).run(round);
   const withdrawn = vi.spyOn(engine.tasks, 'roundPersonLeft');
 
-  engine.removeUser(mia);
+  removeUser(engine, mia);
   expect(store.chatOwner(round)).toBe(OWNER_ID);
   expect([...store.roundPeople(round)]).toEqual([tom]);
   expect(store.message('old')?.userId).toBe(mia);
@@ -88,9 +91,9 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   const promises = [tom, mia].map((userId) => {
     store.addMessage({ chatId: round, author: 'human', userId, text: 'Erinner mich' });
     const later = { what: 'Erinnern', when: '2026-09-24T08:00' };
-    return engine.createCommitment(ada, store.chat(round)!, later, 'agent').commitment!.id;
+    return createCommitment(engine, ada, store.chat(round)!, later, 'agent').commitment!.id;
   });
-  engine.removeUser(mia);
+  removeUser(engine, mia);
   expect(promises.map((id) => store.commitment(id)?.status)).toEqual(['open', 'cancelled']);
   expect(store.chatOwner(round)).toBe(tom);
   expect(store.routine(routine)?.status).toBe('paused');
@@ -104,7 +107,7 @@ it('gives rounds that were left without an owner a new one at the next start, bu
   const test = testFolders();
   const { engine, store } = test;
   const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
-  const rounds = [testRound(store, mia, [tom]), testRound(store, mia), engine.groups.openDm(mia, tom).id];
+  const rounds = [testRound(store, mia, [tom]), testRound(store, mia), openDm(engine, mia, tom).id];
   store.removeUser(mia);
   await finishRemovals(engine);
   expect(rounds.map((round) => store.chatOwner(round))).toEqual([tom, mia, mia]);

@@ -6,9 +6,13 @@ import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { openDm } from '#services/rounds/setup.ts';
+import { saveScreen } from '#services/tasks/screen.ts';
 import type { RunContext } from '#services/tasks/state.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { heldRuntime } from '../turn/testing.ts';
-import { finishRemovals } from './people.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 it('gives a new person a chat with every shared agent', () => {
   const test = testFolders();
@@ -17,7 +21,7 @@ it('gives a new person a chat with every shared agent', () => {
   test.agent('Chef', { id: CEO_ID });
   const mia = test.agent('Mia');
   test.agent('Geheim', { visibility: 'private' }, jon);
-  const zoe = engine.inviteUser('Zoe');
+  const zoe = inviteUser(engine, 'Zoe');
   expect(store.chats(zoe).map(({ type, agentId }) => [type, agentId])).toEqual([
     ['direct', mia.id],
     ['norv', CEO_ID],
@@ -58,11 +62,11 @@ it('removes a person whose private agents are working, and archives their work',
     vi.spyOn(config, 'removeUserFolders').mockImplementation((userId) => resolve(remove(userId)));
   });
 
-  engine.removeUser(jon);
+  removeUser(engine, jon);
   expect(store.user(jon)).toBeNull();
   expect(store.agents()).toMatchObject([{ id: shared.id }]);
-  expect(() => engine.removeUser(jon)).toThrow(new HttpError(404, 'Mensch nicht gefunden'));
-  await engine.idle();
+  expect(() => removeUser(engine, jon)).toThrow(new HttpError(404, 'Mensch nicht gefunden'));
+  await whenIdle(engine);
   expect(held.runs).toHaveLength(3);
 
   let over = false;
@@ -89,7 +93,7 @@ it('keeps the work of a private agent that cannot be archived', async () => {
   mkdirSync(work, { recursive: true });
   writeFileSync(test.path('archive'), 'im Weg');
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  engine.removeUser(jon);
+  removeUser(engine, jon);
   await new Promise(setImmediate);
   expect(log).toHaveBeenCalledWith('[norvd] Privaten Agenten Mia archivieren', expect.any(Error));
   expect(existsSync(work)).toBe(true);
@@ -107,7 +111,7 @@ it('ends the work in the removed chats, but not what other people have requested
   const theirs = [task(direct), task(own, jon)];
   const ofOthers = [task(own, zoe), task(other, jon)];
   const promises = [direct, own, other].map((chatId) =>
-    engine.createCommitment(agent, store.chat(chatId)!, { what: 'Bald', when: '2026-09-24T08:00' }, 'agent'),
+    createCommitment(engine, agent, store.chat(chatId)!, { what: 'Bald', when: '2026-09-24T08:00' }, 'agent'),
   );
   const cancelled: string[] = [];
   const stopped: string[] = [];
@@ -116,7 +120,7 @@ it('ends the work in the removed chats, but not what other people have requested
     stopChat: (chatId: string) => stopped.push(chatId),
   });
 
-  engine.removeUser(jon);
+  removeUser(engine, jon);
   expect(cancelled.sort()).toEqual(theirs.sort());
   expect(cancelled).not.toEqual(expect.arrayContaining(ofOthers));
   expect(stopped.sort()).toEqual([direct, own].sort());
@@ -127,7 +131,7 @@ it('ends the work in the removed chats, but not what other people have requested
   ]);
   expect([...store.roundPeople(other)]).toEqual([zoe]);
   expect(eventsOf('users.updated')).toHaveLength(1);
-  expect(() => engine.removeUser(OWNER_ID)).toThrow(
+  expect(() => removeUser(engine, OWNER_ID)).toThrow(
     new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.'),
   );
 });
@@ -135,7 +139,7 @@ it('ends the work in the removed chats, but not what other people have requested
 it('tells those who wrote with a removed person that nobody reads on, whoever began', () => {
   const { engine, store, eventsOf } = testFolders();
   const [mia, jan, tom] = [store.addUser('Mia'), store.addUser('Jan'), store.addUser('Tom')];
-  const dms = [engine.groups.openDm(mia, tom), engine.groups.openDm(tom, jan)].map(({ id }) => id);
+  const dms = [openDm(engine, mia, tom), openDm(engine, tom, jan)].map(({ id }) => id);
   const round = testRound(store, OWNER_ID, [mia, tom]);
   const updated = () => new Map(eventsOf('chat.updated').map(({ chat }) => [chat.id, chat]));
 
@@ -143,8 +147,8 @@ it('tells those who wrote with a removed person that nobody reads on, whoever be
   expect(updated().get(dms[0]!)?.group?.people[0]?.name).toBe('Maria');
   expect(updated().get(round)?.group?.people[1]?.name).toBe('Maria');
 
-  engine.removeUser(mia);
-  engine.removeUser(jan);
+  removeUser(engine, mia);
+  removeUser(engine, jan);
   for (const chatId of dms) {
     expect(updated().get(chatId)?.group?.people).toMatchObject([{ userId: tom }]);
     expect(() => engine.sendMessage(chatId, 'Schließt du ab?', [], { userId: tom })).toThrow(
@@ -164,13 +168,13 @@ it('deletes the pictures from the chats of a removed person, also one that comes
   const runIn = (chatId: string) =>
     ({ taskId: testTask(store, agent.id, chatId), agentId: agent.id }) as RunContext;
   const [own, shared] = [runIn(store.chatForAgent(agent.id, jon)!.id), runIn(round)];
-  const save = (run: RunContext) => engine.tasks.saveScreen(run, Buffer.from('x'), 'Online-Banking');
+  const save = (run: RunContext) => saveScreen(engine, run, Buffer.from('x'), 'Online-Banking');
   await Promise.all([save(own), save(shared)]);
   const pictures = () => readdirSync(test.path('screens'));
   expect(pictures().sort()).toEqual([own.taskId, shared.taskId].sort());
 
   const late = save(own);
-  engine.removeUser(jon);
+  removeUser(engine, jon);
   await vi.waitUntil(() => store.screens({ taskId: own.taskId }, 10).length === 0);
   expect([await late, await save(own)]).toEqual([null, null]);
   await finishRemovals(engine);

@@ -11,6 +11,7 @@ import { removeOrphanedPictures } from '#services/tasks/screen.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { finishArchiving } from './archive-agent.ts';
 import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-rounds.ts';
 
@@ -52,7 +53,7 @@ export function removeUser(engine: Engine, userId: string): void {
   const { store, devices, live, webLogins, apps, tasks, attachments } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
 
-  store.writeHeartbeat(`${KEY}${userId}`);
+  store.writeSetting(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
   passOnRounds(engine, { id: userId, name: userName(store, userId) });
@@ -119,7 +120,7 @@ async function finishRemovingPeople(engine: Engine): Promise<void> {
     const userId = key.slice(KEY.length);
     if (store.user(userId)) {
       // The daemon ended before the person was removed.
-      store.deleteHeartbeat(key);
+      store.deleteSetting(key);
     } else if (store.privateAgentsOf(userId).length === 0) {
       await engine.attachments.keepRoundFilesOf(userId);
       await Promise.allSettled(store.agents().map(({ id }) => computer?.remove(computerKey(id, userId))));
@@ -135,7 +136,7 @@ function removePictures(engine: Engine): void {
 
 function removeFolders({ store, config }: Engine, userId: string): void {
   config.removeUserFolders(userId);
-  store.deleteHeartbeat(`${KEY}${userId}`);
+  store.deleteSetting(`${KEY}${userId}`);
 }
 
 /** Ends the work in the person's chats. Returns the warm processes that are still closing. */
@@ -151,7 +152,7 @@ function endChats(engine: Engine, userId: string): Promise<void>[] {
     attempt('Aufträge anhalten', () => tasks.stopChat(id));
     if (type === 'group') attempt('Runde anhalten', () => groups.stop(id));
     else engine.stop(id);
-    return engine.closeWarm(id);
+    return closeWarm(engine, id);
   });
 }
 

@@ -2,6 +2,8 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testEngine } from '../testing.ts';
+import { createAgent } from './agents.ts';
+import { applyVoices } from './voices.ts';
 
 /** Creates these agents and a connected provider that has a voice for each of them. */
 function speaking(...names: string[]) {
@@ -9,7 +11,7 @@ function speaking(...names: string[]) {
   const { engine } = test;
   const { store } = engine;
   const provider = { id: 'klang', name: 'Klang', kind: 'catalog', connected: true } as const;
-  const agents = names.map((name) => engine.createAgent({ name, role: 'Rechnet' }).agent);
+  const agents = names.map((name) => createAgent(engine, { name, role: 'Rechnet' }).agent);
   Object.assign(engine.voices, {
     status: () => ({ provider: [provider], default: null, language: 'de' }),
     forProposal: async (name: string) => ({ id: `stimme-${name}`, name, provider: 'klang' }),
@@ -35,7 +37,7 @@ it("stores a new agent's voice next to its wish", async () => {
       if (event.type === 'agent.updated' && engine.config.voice(event.agent.id)?.voice) resolve(event);
     });
   });
-  const { agent } = engine.createAgent({ name: 'Mia', role: 'Rechnet', voiceWish: { age: 'young' } });
+  const { agent } = createAgent(engine, { name: 'Mia', role: 'Rechnet', voiceWish: { age: 'young' } });
   await announced;
   expect(engine.config.voice(agent.id)).toEqual({
     wish: { age: 'young' },
@@ -50,7 +52,7 @@ describe('the card with voices', () => {
     const [first, second] = await Promise.all([engine.voicesBulkCard(), engine.voicesBulkCard()]);
     expect(first?.text).toBe('Stimmen für 2 Agenten — hör rein und übernimm sie einzeln oder alle.');
     expect(second).toBeNull();
-    await engine.applyVoices(first!.id, { dismiss: true });
+    await applyVoices(engine, first!.id, { dismiss: true });
     expect(await engine.voicesBulkCard()).toBeNull();
 
     const replacing = [engine.voicesBulkCard({ replace: true }), engine.voicesBulkCard({ replace: true })];
@@ -62,7 +64,7 @@ describe('the card with voices', () => {
   it('is closed as done or dismissed when another language needs new voices', async () => {
     const { engine, agents, cards } = speaking('Mia', 'Zoe');
     const card = await engine.voicesBulkCard();
-    await engine.applyVoices(card!.id, { agentIds: [agents[0]!.id] });
+    await applyVoices(engine, card!.id, { agentIds: [agents[0]!.id] });
     await Promise.all([engine.voicesBulkCard({ replace: true }), engine.voicesBulkCard({ replace: true })]);
     expect(cards()).toMatchObject([
       { status: 'done', applied: [agents[0]!.id] },
@@ -76,14 +78,14 @@ describe('the card with voices', () => {
     const [mia, zoe, jon] = agents.map(({ id }) => id);
     const { id } = (await engine.voicesBulkCard())!;
     await engine.archiveAgent(jon!);
-    expect(await engine.applyVoices(id, { agentIds: [zoe!] })).toMatchObject({
+    expect(await applyVoices(engine, id, { agentIds: [zoe!] })).toMatchObject({
       card: { applied: [zoe], status: 'open' },
     });
     expect(engine.config.voice(zoe!)).toMatchObject({ provider: 'klang', voice: 'v-Zoe' });
-    expect(await engine.applyVoices(id, { agentIds: [] })).toMatchObject({
+    expect(await applyVoices(engine, id, { agentIds: [] })).toMatchObject({
       card: { applied: [zoe, mia], status: 'done' },
     });
-    const applying = async (messageId: string) => engine.applyVoices(messageId, {});
+    const applying = async (messageId: string) => applyVoices(engine, messageId, {});
     await expect(applying(id)).rejects.toEqual(new HttpError(409, 'Schon erledigt'));
     await expect(applying('msg_none')).rejects.toEqual(new HttpError(404, 'Karte nicht gefunden'));
   });

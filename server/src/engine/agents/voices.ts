@@ -58,11 +58,11 @@ async function bulkCardNow(engine: Engine, replace: boolean): Promise<Message | 
   if (entries.length === 0) return null;
   const choices = entries.map(({ agentId, provider, voice }) => `${agentId}=${provider}/${voice}`);
   const selection = `${voices.language()}|${choices.sort().join(',')}`;
-  if (open.length === 0 && store.readHeartbeat(BULK_CARD_KEY)?.value === selection) return null;
+  if (open.length === 0 && store.readSetting(BULK_CARD_KEY)?.value === selection) return null;
   const chat = store.norvChat(null, OWNER_ID);
   if (!chat) return null;
 
-  store.writeHeartbeat(BULK_CARD_KEY, selection);
+  store.writeSetting(BULK_CARD_KEY, selection);
   const text =
     entries.length === 1
       ? 'Eine Stimme für deinen Agenten — hör rein und übernimm sie.'

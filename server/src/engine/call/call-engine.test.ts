@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { RunEvent, RuntimeAdapter, WarmSession } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { DONE, heldRuntime, NO_QUOTA, scripted, standInClaude, talkingChat } from '../turn/testing.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
 
@@ -40,7 +41,7 @@ describe('a call', () => {
     expect(runtime.warmStarted).toBe(2);
 
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
     expect(engine.store.messages(chat.id).at(-1)).toMatchObject({ author: 'agent', status: 'done' });
     expect(await speak(call, 'Zu spät')).toBe('(never ran)');
     expect(engine.store.agent(chat.agentId ?? '')?.status).toBe('sleeping');
@@ -52,7 +53,7 @@ describe('a call', () => {
     const call = engine.callEngine(chat.id);
     expect(await speak(call, 'Eins')).toContain('Eins');
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
   });
 
   it('starts no process if it is hung up before the chat is free', async () => {
@@ -61,7 +62,7 @@ describe('a call', () => {
     const call = engine.callEngine(chat.id);
     call.end();
     expect(await call.ready).toBe(false);
-    await engine.idle();
+    await whenIdle(engine);
     expect(runtime.warmStarted).toBe(0);
   });
 });
@@ -91,7 +92,7 @@ it('writes the last turn on in the chat after hang-up, and keeps the chat until 
   await vi.waitFor(() => expect(eventsOf('message.delta')).toMatchObject([{ delta: 'sie an.', at: 9 }]));
   answer.answer('Ich lege sie an.');
   (await run(1)).answer();
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.messages(chat.id).map(({ text, status }) => [text, status])).toEqual([
     ['Ich lege sie an.', 'done'],
     ['Noch da?', 'done'],
@@ -139,7 +140,7 @@ describe('the process of a call', () => {
     expect(sent).toHaveLength(1);
     expect(runs).toHaveLength(2);
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
   });
 
   it('is renewed in its session when more is left this month than at its start', async () => {
@@ -154,7 +155,7 @@ describe('the process of a call', () => {
     expect(await speak(call, 'Drei')).toBe('Du schreibst „Drei“, davor „Zwei“.');
     expect(starts()).toHaveLength(2);
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
   });
 
   it('does not repeat a turn that has called a tool', async () => {
@@ -164,7 +165,7 @@ describe('the process of a call', () => {
     expect(runs).toHaveLength(0);
     expect(await speak(call, 'Zwei')).toBe('Kalt.');
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
   });
 
   it('gets no turn that was cancelled before it started, or whose agent was archived', async () => {
@@ -177,6 +178,6 @@ describe('the process of a call', () => {
     expect(await speak(call, 'Drei')).toBe('! Diesen Agenten gibt es nicht mehr.');
     expect(sent).toHaveLength(1);
     call.end();
-    await engine.idle();
+    await whenIdle(engine);
   });
 });

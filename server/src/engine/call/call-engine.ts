@@ -15,6 +15,7 @@ import { withTimeout } from '#base/async/with-timeout.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { type CallProcess, callTurnProcess, startCallProcess } from './call-process.ts';
 
 /** How long the queue waits after hang-up, first for the running turn to end and then again after cancelling it. */
@@ -114,7 +115,7 @@ class Call implements CallEngine {
 
   async #open(): Promise<CallProcess | null> {
     // The call continues the session that the chat's warm process owns.
-    await this.#engine.closeWarm(this.#chat.id);
+    await closeWarm(this.#engine, this.#chat.id);
     const agent = this.#agentNow();
     return this.#ended || !agent ? null : startCallProcess(this.#engine, agent, this.#chat);
   }

@@ -13,6 +13,7 @@ import type { Engine } from '../index.ts';
 import { budgetStillFits } from '../turn/costs.ts';
 import type { Turn, TurnProcess } from '../turn/turn.ts';
 import type { CallTurn, RunCounters, SpawnedWarm } from '../types.ts';
+import { spawnWarm } from '../warm/warm.ts';
 import { callUtterance } from './call-turn.ts';
 import { CallToolOrigin } from './tool-origin.ts';
 
@@ -54,7 +55,7 @@ export async function startCallProcess(
     run,
   });
   const tools = origin.wrap(built.tools, { announced: { [CONTINUE_TASK_TOOL]: 'task_id' } });
-  const spawned = await engine.spawnWarm(agent, chat, runtime, { ...built, tools }, null);
+  const spawned = await spawnWarm(engine, agent, chat, runtime, { ...built, tools }, null);
   if (!spawned) return null;
   origin.strict = spawned.session.toolUseIds === true;
   // Read the history while the person is still calling, because it would delay the first answer.

@@ -28,7 +28,7 @@ export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
 
 /** Closes the run of a call's turn without posting a message. The call posts one message at hang-up. */
 export function finishCallTurn(
-  engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'emit' | 'budgetWarning' | 'emitMessage' | 'push'>,
   runId: string,
   agent: Agent,
   chat: Chat,

@@ -5,6 +5,7 @@ import { statement } from '#db/statements.ts';
 import { putMessage, testAgent } from '#db/store/testing.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 import { testEngine } from '../testing.ts';
+import { newCeoChat, updateCeoChat, weeklyCeoChat } from './ceo-chats.ts';
 
 function withCeo() {
   const test = testEngine();
@@ -23,22 +24,22 @@ function withCeo() {
 describe('a conversation with the CEO', () => {
   it('is reused while it is empty', () => {
     const { engine, store, eventsOf, audited } = withCeo();
-    const first = engine.newCeoChat(OWNER_ID);
-    expect(engine.newCeoChat(OWNER_ID).id).toBe(first.id);
+    const first = newCeoChat(engine, OWNER_ID);
+    expect(newCeoChat(engine, OWNER_ID).id).toBe(first.id);
     expect(eventsOf('chat.updated')).toHaveLength(1);
     expect(audited().filter((action) => action === 'ceo.chat')).toHaveLength(1);
     putMessage(store, first.id, { text: 'Hallo' });
-    expect(engine.newCeoChat(OWNER_ID).id).not.toBe(first.id);
+    expect(newCeoChat(engine, OWNER_ID).id).not.toBe(first.id);
 
     store.archiveAgent(CEO_ID);
-    expect(() => engine.newCeoChat(OWNER_ID)).toThrow(
+    expect(() => newCeoChat(engine, OWNER_ID)).toThrow(
       new HttpError(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.'),
     );
   });
 
   it('begins with its first message, even if it was created long before', () => {
     const { engine, store } = withCeo();
-    const { id } = engine.newCeoChat(OWNER_ID);
+    const { id } = newCeoChat(engine, OWNER_ID);
     const setCreated = (time: string) =>
       statement(store.db, 'UPDATE chats SET created = ? WHERE id = ?').run(time, id);
     setCreated('2026-01-01T03:28:00.000Z');
@@ -52,9 +53,9 @@ describe('a conversation with the CEO', () => {
 
   it('gets a name of one line, which no generated topic replaces', () => {
     const { engine, store } = withCeo();
-    const { id } = engine.newCeoChat(OWNER_ID);
+    const { id } = newCeoChat(engine, OWNER_ID);
     const change = { topic: `  Plan\nfür ${'x'.repeat(90)}`, pinned: true, archived: 'ja', title: 'Nein' };
-    expect(engine.updateCeoChat(id, change)).toMatchObject({
+    expect(updateCeoChat(engine, id, change)).toMatchObject({
       topic: `Plan für ${'x'.repeat(71)}`,
       pinned: true,
       archived: null,
@@ -63,20 +64,20 @@ describe('a conversation with the CEO', () => {
     expect(store.topicAi(id)).toBe(true);
     store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
     const long = `${'x'.repeat(70)} Tresorwert93718264`;
-    expect(engine.updateCeoChat(id, { topic: long }).topic).toBe(`${'x'.repeat(70)} •••`);
-    expect(() => engine.updateCeoChat(id, { topic: ' \n' })).toThrow('Der Name darf nicht leer sein.');
+    expect(updateCeoChat(engine, id, { topic: long }).topic).toBe(`${'x'.repeat(70)} •••`);
+    expect(() => updateCeoChat(engine, id, { topic: ' \n' })).toThrow('Der Name darf nicht leer sein.');
   });
 
   it('is replaced by a new one if it was the last', () => {
     const { engine, store, eventsOf } = withCeo();
-    const first = engine.newCeoChat(OWNER_ID);
+    const first = newCeoChat(engine, OWNER_ID);
     putMessage(store, first.id, { text: 'Hallo' });
-    const second = engine.newCeoChat(OWNER_ID);
+    const second = newCeoChat(engine, OWNER_ID);
     putMessage(store, second.id, { text: 'Noch etwas' });
 
-    engine.updateCeoChat(first.id, { archived: true });
+    updateCeoChat(engine, first.id, { archived: true });
     expect(store.norvChatCount(CEO_ID, OWNER_ID)).toBe(1);
-    const archived = engine.updateCeoChat(second.id, { archived: true });
+    const archived = updateCeoChat(engine, second.id, { archived: true });
     expect(archived).toMatchObject({ id: second.id, archived: expect.any(String) });
     const fresh = eventsOf('chat.updated').at(-1)?.chat;
     expect(fresh).toMatchObject({ archived: null, lastMessage: null });
@@ -85,24 +86,24 @@ describe('a conversation with the CEO', () => {
 
   it('for the weekly check exists once and cannot be archived', () => {
     const { engine, eventsOf } = withCeo();
-    const weekly = engine.weeklyCeoChat(CEO_ID);
-    expect(engine.weeklyCeoChat(CEO_ID).id).toBe(weekly.id);
+    const weekly = weeklyCeoChat(engine, CEO_ID);
+    expect(weeklyCeoChat(engine, CEO_ID).id).toBe(weekly.id);
     expect(eventsOf('chat.updated')).toHaveLength(1);
-    expect(engine.newCeoChat(OWNER_ID).id).not.toBe(weekly.id);
+    expect(newCeoChat(engine, OWNER_ID).id).not.toBe(weekly.id);
 
-    expect(() => engine.updateCeoChat(weekly.id, { pinned: false, archived: true })).toThrow(
+    expect(() => updateCeoChat(engine, weekly.id, { pinned: false, archived: true })).toThrow(
       'Den Wochencheck kann man lösen, aber nicht archivieren',
     );
-    expect(engine.updateCeoChat(weekly.id, { pinned: false, archived: false }).pinned).toBe(false);
+    expect(updateCeoChat(engine, weekly.id, { pinned: false, archived: false }).pinned).toBe(false);
   });
 
   it('is not found if the chat is of another type or deleted', () => {
     const { engine, store } = withCeo();
     const { chat } = testAgent(store);
-    const deleted = engine.newCeoChat(OWNER_ID);
+    const deleted = newCeoChat(engine, OWNER_ID);
     store.deleteChat(deleted.id);
     for (const id of [chat.id, deleted.id, 'chat_none']) {
-      expect(() => engine.updateCeoChat(id, {})).toThrow(new HttpError(404, 'Gespräch nicht gefunden'));
+      expect(() => updateCeoChat(engine, id, {})).toThrow(new HttpError(404, 'Gespräch nicht gefunden'));
     }
   });
 });

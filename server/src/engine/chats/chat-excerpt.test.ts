@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
+import { taskFile } from './chat-excerpt.ts';
 
 function chatting() {
   const { engine } = testEngine();
@@ -18,7 +19,7 @@ describe('the excerpt of a chat', () => {
     put({ author: 'agent', agentId: agent.id, text: 'x'.repeat(801) });
     put({ author: 'agent', text: 'Willkommen' });
     put({ author: 'system', text: 'Gestoppt.' });
-    store.writeHeartbeat('owner:profile', '{"name":"Paul"}');
+    store.writeSetting('owner:profile', '{"name":"Paul"}');
     put({ text: 'Danke', created: '2031-01-31T23:05:00.000Z' });
 
     expect(engine.chatExcerpt(chat.id).split('\n')).toEqual([
@@ -57,11 +58,11 @@ it("gives an agent the folder of its own task only if the chat's people may see 
   const task = testTask(store, agent.id, chat.id);
   const shared = testTask(store, agent.id, round);
 
-  const opens = (taskId: string, chatId: string) => engine.taskFile(agent.id, taskId, chatId, 'a') !== null;
+  const opens = (taskId: string, chatId: string) => taskFile(engine, agent.id, taskId, chatId, 'a') !== null;
   expect(opens(task, chat.id)).toBe(true);
   expect(opens(shared, round)).toBe(true);
   expect(opens(task, theirs.id)).toBe(false);
   expect(opens(task, round)).toBe(false);
   expect(opens('tsk_none', chat.id)).toBe(false);
-  expect(engine.taskFile('agt_other', task, chat.id, 'a')).toBeNull();
+  expect(taskFile(engine, 'agt_other', task, chat.id, 'a')).toBeNull();
 });

@@ -10,6 +10,7 @@ import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
+import { norvExcerpt } from '../reception/reception.ts';
 import {
   agentsIn,
   countOpenDelegations,
@@ -56,7 +57,7 @@ export function delegateTask(
     return refused('title und brief fehlen — der Agent sieht nur, was du ihm hier mitgibst.');
   }
 
-  const excerpt = engine.norvExcerpt(conversation.id, null, EXCERPT_MESSAGES);
+  const excerpt = norvExcerpt(engine, conversation.id, null, EXCERPT_MESSAGES);
   const task = giveTask(engine, {
     delegator: ceo,
     chat: conversation,
@@ -65,7 +66,7 @@ export function delegateTask(
     title,
     description: brief,
     context: `Vom ${ceo.name} (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\n${excerpt}`,
-    origin: (!unasked && engine.delegationOrigin(conversation, context)) || undefined,
+    origin: (!unasked && delegationOrigin(engine, conversation, context)) || undefined,
     fromMessage: context.fromMessage,
     flags: { call: context.call === true, chain: context.chain },
     promise: (task) => `Ich fasse dir das Ergebnis von ${worker.name} zu „${task.title}“ zusammen.`,

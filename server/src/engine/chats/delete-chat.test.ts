@@ -5,10 +5,14 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
+import { createLink, listLinks } from '#services/live/share/links.ts';
 import { saveLivePage } from '#services/live/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { deleteChat } from './delete-chat.ts';
+import { whenIdle } from './queue.ts';
 
 it('ends running and queued turns of the chat without further messages', async () => {
   const held = heldRuntime();
@@ -31,17 +35,17 @@ it('ends running and queued turns of the chat without further messages', async (
   const before = rows();
   events.length = 0;
 
-  const { replacement } = engine.deleteChat(chat.id);
+  const { replacement } = deleteChat(engine, chat.id);
   expect(events.slice(-2)).toMatchObject([
     { type: 'chat.updated', chat: { id: replacement?.id, agentId: agent.id } },
     { type: 'chat.removed', chatId: chat.id, replacement: replacement?.id },
   ]);
-  await engine.idle();
+  await whenIdle(engine);
   expect(held.runs).toHaveLength(1);
   expect(rows()).toEqual(before);
   expect(store.openCards(null)).toEqual([]);
   expect(store.messages(chat.id).at(-1)).toMatchObject({ status: 'cancelled' });
-  expect(() => engine.deleteChat(chat.id)).toThrow(new HttpError(404, 'Chat nicht gefunden'));
+  expect(() => deleteChat(engine, chat.id)).toThrow(new HttpError(404, 'Chat nicht gefunden'));
 });
 
 it('ends missions before tasks, and commitments before the tasks that they wait for', () => {
@@ -52,14 +56,14 @@ it('ends missions before tasks, and commitments before the tasks that they wait 
   const { agent, chat } = testAgent(store);
   const other = testTask(store, agent.id, testAgent(store).chat.id);
   const tasks = ['running', 'paused', 'done'].map((status) => testTask(store, agent.id, chat.id, { status }));
-  engine.createCommitment(agent, chat, { what: 'Ich melde mich', after_task: tasks[0] }, 'agent');
+  createCommitment(engine, agent, chat, { what: 'Ich melde mich', after_task: tasks[0] }, 'agent');
   const cancel = (id: string) => {
     const promises = store.commitments({ status: 'open' }).length;
     ended.push(`${id} ${promises}`);
     return store.updateTask(id, { status: 'cancelled' })!;
   };
   Object.assign(engine.tasks, { cancel });
-  engine.deleteChat(chat.id);
+  deleteChat(engine, chat.id);
   expect(ended).toEqual(['Chat wurde gelöscht.', ...[tasks[1], tasks[0]].map((id) => `${id} 0`)]);
   expect(store.task(other)?.status).toBe('running');
 });
@@ -87,7 +91,7 @@ it.each<[string, (engine: Engine, agentId: string) => Chat, 'a new chat' | null]
   testAgent(store, { id: CEO_ID, name: 'Chef' });
   store.deleteChat(store.norvChat(null, OWNER_ID)!.id);
   const chat = make(engine, testAgent(store).agent.id);
-  const { replacement } = engine.deleteChat(chat.id);
+  const { replacement } = deleteChat(engine, chat.id);
   expect(replacement && 'a new chat').toBe(follows);
   if (replacement)
     expect(replacement).toMatchObject({ agentId: chat.agentId, type: chat.type, userId: OWNER_ID });
@@ -97,7 +101,7 @@ it('refuses to delete the chat of the reception', () => {
   const { engine } = testEngine();
   const chat = engine.store.norvChat(null, OWNER_ID)!;
   const message = 'Den Norvd-Chat kann man nicht löschen.';
-  expect(() => engine.deleteChat(chat.id)).toThrow(new HttpError(400, message));
+  expect(() => deleteChat(engine, chat.id)).toThrow(new HttpError(400, message));
 });
 
 it("removes a round's private folders once all its computers are gone", async () => {
@@ -112,7 +116,7 @@ it("removes a round's private folders once all its computers are gone", async ()
   const removed = new Promise<string>((resolve) => {
     vi.spyOn(config, 'removeRoundPrivate').mockImplementation(resolve);
   });
-  expect(engine.deleteChat(round).replacement).toBeNull();
+  expect(deleteChat(engine, round).replacement).toBeNull();
   expect(new Set(going.map(([key]) => key))).toEqual(
     new Set([`${mia}.round:${round}`, `${ben}.round:${round}`]),
   );
@@ -126,9 +130,9 @@ it("removes a round's private folders once all its computers are gone", async ()
 it('switches the live pages of the chat off, and they can be switched on again', async () => {
   const { engine } = testEngine();
   const { id, chatId } = await saveLivePage(engine, { datasets: { n: {} } });
-  engine.live.engine.share.createLink(id, '', OWNER_ID);
-  engine.deleteChat(chatId);
+  createLink(engine.live.engine.share, id, '', OWNER_ID);
+  deleteChat(engine, chatId);
   expect(engine.store.liveArtifacts()).toEqual([]);
   engine.live.setLive(id, true);
-  expect(engine.live.engine.share.links(id, '')).toEqual([]);
+  expect(listLinks(engine.live.engine.share, id, '')).toEqual([]);
 });

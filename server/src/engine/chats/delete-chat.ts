@@ -9,8 +9,11 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
+import { finishCommitment } from '../wake/commitments.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { afterStoppedTurns } from './queue.ts';
 
+/** Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. */
 export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   const { store, groups, memory, publicLinks } = engine;
   const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
@@ -25,7 +28,7 @@ export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
   if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
-  void engine.closeWarm(chatId);
+  void closeWarm(engine, chatId);
   for (const { id, chatId: place } of store.liveArtifacts()) {
     if (place === chatId) attempt('Live-Seite abschalten', () => engine.live.setLive(id, false));
   }
@@ -67,7 +70,7 @@ export function endChatWork(
   // End the missions, commitments and routines first: they would react to the end of a task with new work.
   for (const chatId of chatIds) attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason));
   for (const { id } of store.commitments({ status: 'open' }).filter(isHere)) {
-    attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
+    attempt('Zusage absagen', () => finishCommitment(engine, id, 'cancelled', reason));
   }
   for (const { id, status } of store.routines().filter(isHere)) {
     if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));

@@ -6,6 +6,8 @@ import { testAgent, testProject } from '#db/store/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { RunAgentOptions } from '../types.ts';
+import { handOff } from './hand-off.ts';
+import { whenIdle } from './queue.ts';
 
 /** Creates Ada, Ben, Cleo and Dora, whose turns only record their arguments. */
 function colleagues() {
@@ -31,7 +33,7 @@ const pass = (
   source: { chat: Chat; agent: Agent | null },
   to: string,
   { chain = [] as string[], reason = '' as unknown, context = '' as unknown, call = false } = {},
-) => engine.handOff(source, to, { reason, context }, 'Mach mir ein Logo', chain, { call });
+) => handOff(engine, source, to, { reason, context }, 'Mach mir ein Logo', chain, { call });
 
 describe('a hand-off', () => {
   it("copies the person's words to the colleague's chat, where the colleague answers", async () => {
@@ -39,7 +41,7 @@ describe('a hand-off', () => {
     const marks: (string | null | undefined)[] = [];
     engine.bus.on('event', (event) => {
       if (event.type !== 'message.new' || event.message.author !== 'human') return;
-      marks.push(store.readHeartbeat(`msg:handoff-copy:${event.message.id}`)?.value);
+      marks.push(store.readSetting(`msg:handoff-copy:${event.message.id}`)?.value);
     });
     const result = pass(engine, ada, ' @bEN ', { reason: ' Er\nkann <das> ', context: 'Firma\u2028„Nord“' });
 
@@ -52,7 +54,7 @@ describe('a hand-off', () => {
     ]);
     expect(marks).toEqual(['1']);
 
-    await engine.idle();
+    await whenIdle(engine);
     const copy = news[2]?.id;
     expect(turns).toMatchObject([
       { options: { messageId: copy, chain: [ada.agent.id], queuedAt: clock.now.getTime() } },
@@ -77,7 +79,7 @@ describe('a hand-off', () => {
       'Aus dem Anruf mit Ada: gesprochen und per Spracherkennung übertragen.',
       'Mach mir ein Logo',
     ]);
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns[0]?.prompt).toContain('Der Nutzer hat das an Ada gesagt;');
     expect(turns[0]?.prompt).toContain('\nDie Bitte kam im Sprachanruf mit Ada und');
   });
@@ -107,7 +109,7 @@ describe('a hand-off', () => {
     const { engine, store, receptions, ada } = colleagues();
     const main = store.norvChat(null, OWNER_ID);
     expect(pass(engine, ada, 'Norvd')).toMatchObject({ ok: true, name: 'Norvd', chat: { id: main?.id } });
-    await engine.idle();
+    await whenIdle(engine);
     expect(receptions).toMatchObject([
       { request: expect.stringMatching(/^Der Nutzer hat Ada gefragt, .* vor\.\n\nMach mir ein Logo$/) },
     ]);

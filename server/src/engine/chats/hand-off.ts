@@ -34,6 +34,10 @@ export interface HandOffOptions {
   fromMessage?: string | null | undefined;
 }
 
+/**
+ * Passes a person's request to a colleague, who answers in their own chat. A null `source.agent` is the
+ * reception.
+ */
 export function handOff(
   engine: Engine,
   source: Source,
@@ -72,7 +76,7 @@ export function handOff(
 
 /** Whether the message is a copy of a request that the person wrote in another chat and an agent handed over. */
 export function isHandOffCopy({ store }: Pick<Engine, 'store'>, messageId: string): boolean {
-  return store.readHeartbeat(copyKey(messageId)) !== null;
+  return store.readSetting(copyKey(messageId)) !== null;
 }
 
 function copyKey(messageId: string): string {
@@ -172,7 +176,7 @@ function post(
     }
     const { id } = store.addMessage({ chatId: to.id, author: 'human', text: request });
     // Mark the copy before it is emitted: listeners check at once whether the person wrote the message in this chat.
-    store.writeHeartbeat(copyKey(id), '1');
+    store.writeSetting(copyKey(id), '1');
     attachments.bind(files, id);
     addWaiting(engine, id, order);
     const copy = store.message(id);

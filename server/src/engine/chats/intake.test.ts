@@ -4,6 +4,7 @@ import { HttpError } from '#base/http-error.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { whenIdle } from './queue.ts';
 
 /** Creates an agent's chat in an engine whose turns only record their arguments. */
 function chatting(fields: Partial<Engine> = {}) {
@@ -28,7 +29,7 @@ const texts = (messages: Message[]) => messages.map(({ text }) => text);
 describe('a message', () => {
   it('is stored, shown with its chat, names the chat and gets one turn', async () => {
     const { engine, chat, events, turns, agent } = chatting();
-    engine.store.writeHeartbeat(`unanswered:${agent.id}`, '2');
+    engine.store.writeSetting(`unanswered:${agent.id}`, '2');
     const sent = engine.sendMessage(chat.id, '  Guten\n Morgen ');
 
     expect(sent).toMatchObject({ author: 'human', text: 'Guten\n Morgen', userId: 'usr_owner' });
@@ -36,8 +37,8 @@ describe('a message', () => {
       { type: 'message.new', message: { id: sent.id } },
       { type: 'chat.updated', chat: { id: chat.id, topic: 'Guten Morgen' } },
     ]);
-    expect(engine.store.readHeartbeat(`unanswered:${agent.id}`)?.value).toBe('0');
-    await engine.idle();
+    expect(engine.store.readSetting(`unanswered:${agent.id}`)?.value).toBe('0');
+    await whenIdle(engine);
     expect(turns).toEqual([{ chatId: chat.id, prompt: 'Guten\n Morgen' }]);
   });
 
@@ -68,7 +69,7 @@ describe('a message', () => {
     const count = events.length;
     expect(send(chat.id)).toEqual(sent);
     expect(events).toHaveLength(count);
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns).toHaveLength(1);
 
     const refusal = 'Diese Nachrichten-ID ist schon vergeben.';
@@ -111,7 +112,7 @@ describe('a message', () => {
     engine.learning.humanMessage = fails;
     engine.tasks.releaseChatCards = fails;
     expect(engine.sendMessage(chat.id, 'Hallo').text).toBe('Hallo');
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns).toHaveLength(1);
     expect(logged).toHaveBeenCalledTimes(2);
   });
@@ -144,7 +145,7 @@ describe('the stop command', () => {
     engine.sendMessage(chat.id, command);
     expect(texts(engine.store.messages(chat.id))).toEqual([`Es läuft gerade nichts.${unread}`]);
     expect(engine.store.chat(chat.id)?.topic).toBeNull();
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns).toEqual([]);
   });
 
@@ -180,7 +181,7 @@ describe('the stop command', () => {
     // A job starts in the next microtask.
     await Promise.resolve();
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt. Jetzt dran: „eins“.');
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns.map(({ prompt }) => prompt)).toEqual(['eins', 'zwei']);
   });
 });

@@ -127,7 +127,7 @@ function repeatedMessage({ store }: Engine, message: Message, chatId: string, us
 /** Ends the pause of the agent's check-ins. Most agents have none, and each write delays the answer. */
 function clearUnanswered(store: Engine['store'], agentId: string): void {
   const key = `unanswered:${agentId}`;
-  if (store.readHeartbeat(key)?.value !== '0') store.writeHeartbeat(key, '0');
+  if (store.readSetting(key)?.value !== '0') store.writeSetting(key, '0');
 }
 
 /** The reception is a main chat without an agent: there is no CEO yet, or the CEO was archived. */

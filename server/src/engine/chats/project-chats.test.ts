@@ -5,6 +5,8 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
+import { archiveProject } from './archive-project.ts';
+import { startProject } from './project-chats.ts';
 
 /** Creates a project and agents whose turns never run. */
 function withProject({ led = false } = {}) {
@@ -13,8 +15,8 @@ function withProject({ led = false } = {}) {
   const { store } = engine;
   const lead = led ? testAgent(store, { name: 'Leitung' }).agent.id : null;
   const project = testProject(store, 'prj_a', { lead });
-  const start = (values: Partial<Parameters<typeof engine.startProject>[2]> = {}) =>
-    engine.startProject(project, OWNER_ID, { agentId: '', ...values });
+  const start = (values: Partial<Parameters<typeof startProject>[3]> = {}) =>
+    startProject(engine, project, OWNER_ID, { agentId: '', ...values });
   return { ...test, store, project, lead, start };
 }
 
@@ -81,10 +83,10 @@ describe('chats in a project', () => {
     mkdirSync(join(engine.projects.root, project));
     const announced = () => eventsOf('chat.updated').map(({ chat }) => chat.id);
 
-    expect((await engine.archiveProject(project)).projectIds).toEqual([project, below]);
+    expect((await archiveProject(engine, project)).projectIds).toEqual([project, below]);
     expect(announced().sort()).toEqual(chats.slice(0, 2).sort());
     expect(watched).toEqual([]);
-    await engine.archiveProject(far);
+    await archiveProject(engine, far);
     expect(announced()).toContain(chats[2]);
     expect(watched).toEqual(['dev_1']);
   });
@@ -103,7 +105,7 @@ describe('chats in a project', () => {
     });
     const started: string[] = [];
     engine.tasks.start = (taskId) => void started.push(taskId);
-    await engine.archiveProject(projects[0]!);
+    await archiveProject(engine, projects[0]!);
     expect(started).toEqual([tasks[0]]);
   });
 });

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
+import { whenIdle } from './queue.ts';
 
 describe('the queue', () => {
   it('runs the jobs of one chat in order, and those of different chats in parallel', async () => {
@@ -18,7 +19,7 @@ describe('the queue', () => {
       log.push('b1');
       open();
     });
-    await engine.idle();
+    await whenIdle(engine);
     expect(log).toEqual(['a1 begins', 'b1', 'a1 ends', 'a2']);
     expect(engine.queues.size).toBe(0);
   });
@@ -32,7 +33,7 @@ describe('the queue', () => {
       throw error;
     });
     engine.enqueue('a', ran);
-    await engine.idle();
+    await whenIdle(engine);
     expect(ran).toHaveBeenCalledOnce();
     expect(log.mock.calls).toEqual([['[norvd] Lauf fehlgeschlagen', error]]);
     log.mockRestore();
@@ -47,7 +48,7 @@ describe('the queue', () => {
       if (pending) engine.enqueue('a', ran);
       pending = false;
     };
-    await engine.idle();
+    await whenIdle(engine);
     expect(ran).toHaveBeenCalledOnce();
   });
 });

@@ -4,7 +4,8 @@ import { putMessage, testAgent, testProject } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
-import { cleanTopic } from './topics.ts';
+import { whenIdle } from './queue.ts';
+import { backfillTopics, cleanTopic } from './topics.ts';
 
 it.each([
   ['{"thema": " Umzug\\n planen "}', 'Umzug planen'],
@@ -43,7 +44,7 @@ it('names a project chat once, after its first messages', async () => {
   engine.sendMessage(chat.id, 'Und was kostet das?');
   engine.sendMessage(main.id, 'Umzug nach Köln planen');
   expect(store.chat(chat.id)?.topic).toBe(`Am ${'x'.repeat(56)}…`);
-  await engine.idle();
+  await whenIdle(engine);
 
   expect(runtime.runs.map(({ prompt }) => prompt)).toEqual([
     `Chat-Anfang:\nNutzer: Umzug nach Köln planen\nNutzer: Am ${'x'.repeat(597)}`,
@@ -51,7 +52,7 @@ it('names a project chat once, after its first messages', async () => {
   expect(store.chat(chat.id)?.topic).toBe('Umzug nach Köln');
   expect(eventsOf('chat.updated').at(-1)?.chat).toMatchObject({ id: chat.id, topic: 'Umzug nach Köln' });
   engine.sendMessage(chat.id, 'Danke');
-  await engine.idle();
+  await whenIdle(engine);
   expect(runtime.runs).toHaveLength(1);
 });
 
@@ -60,7 +61,7 @@ it('masks vault values before it shortens the first message, and before the mode
   store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
   engine.sendMessage(chat.id, `Der neue Zugang zum Shop für alle Bestellungen lautet Tresorwert93718264`);
   expect(store.chat(chat.id)?.topic).toBe('Der neue Zugang zum Shop für alle Bestellungen lautet •••');
-  await engine.idle();
+  await whenIdle(engine);
   expect(runtime.runs.map(({ prompt }) => prompt)).toEqual([expect.stringMatching(/lautet •••$/)]);
 });
 
@@ -88,9 +89,9 @@ it('names a chat later if no harness is available', async () => {
   engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
   engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
   putMessage(store, chat.id, { text: 'Umzug nach Köln planen' });
-  await engine.backfillTopics();
+  await backfillTopics(engine);
   expect(store.topicAi(chat.id)).toBe(false);
   engine.harnessOrder.clear('claude');
-  await engine.idle();
+  await whenIdle(engine);
   expect(store.chat(chat.id)?.topic).toBe('Umzug nach Köln');
 });

@@ -37,6 +37,7 @@ export function determineTopic(engine: Engine, chatId: string): Promise<void> {
   return run;
 }
 
+/** Generates titles for older chats, one at a time. */
 export async function backfillTopics(engine: Engine): Promise<void> {
   for (const chatId of engine.store.chatsWithoutAiTopic()) await engine.determineTopic(chatId);
 }

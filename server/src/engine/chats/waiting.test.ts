@@ -5,6 +5,8 @@ import { upload } from '#services/files/attachments/testing.ts';
 import { Engine } from '../index.ts';
 import { type TestEngine, testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
+import { handOff } from './hand-off.ts';
+import { whenIdle } from './queue.ts';
 import { resumeWaiting } from './waiting.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -18,7 +20,7 @@ function restarted({ engine }: TestEngine) {
   const next = new Engine(
     engine.store,
     runtime,
-    engine.cfg,
+    engine.daemonOptions,
     engine.store.workspaces()[0]?.id ?? '',
     () => new Date(),
   );
@@ -45,7 +47,7 @@ it('messages that waited for their turn are answered in their order after a rest
     expect(input.prompt).toMatch(new RegExp(`${text}$`));
     answer(`Antwort auf ${text}`);
   }
-  await after.engine.idle();
+  await whenIdle(after.engine);
   expect(entries(test)).toBe(0);
   expect(after.runs).toHaveLength(2);
 });
@@ -59,7 +61,7 @@ it('a turn that was cut off before its first word is repeated in the same answer
   expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['human', 'agent']);
 
   const after = restarted(test);
-  await after.engine.idle();
+  await whenIdle(after.engine);
   expect(after.runs).toHaveLength(0);
   expect(store.messages(chat.id).at(-1)?.text).toBe(
     'Auf deine letzte Nachricht kam keine Antwort, weil norvd nicht lief. Gilt sie noch, schreib sie noch einmal.',
@@ -73,7 +75,7 @@ it('after two hours the chat says that there was no answer', async () => {
   vi.useRealTimers();
   await run(0);
   const after = restarted(test);
-  await after.engine.idle();
+  await whenIdle(after.engine);
   expect(after.runs).toHaveLength(0);
   expect(entries(test)).toBe(0);
   expect(test.engine.store.messages(chat.id).at(-1)?.text).toBe(
@@ -85,7 +87,7 @@ it('a refused message does not come up again, since the chat says why', async ()
   const { test, chat } = busyChat();
   Object.assign(test.engine, { norvRemaining: () => 0 });
   test.engine.sendMessage(chat.id, 'Hallo');
-  await test.engine.idle();
+  await whenIdle(test.engine);
   expect(entries(test)).toBe(0);
 });
 
@@ -100,7 +102,7 @@ it('a handed-over request comes up again with its note, and with copies of its f
   await run(1);
   const args = { reason: 'Verträge' };
   const original = 'Welche Frist steht im Vertrag?\n[Anhang: vertrag.txt]';
-  engine.handOff({ agent, chat }, 'Emil', args, original, [], { fromMessage });
+  handOff(engine, { agent, chat }, 'Emil', args, original, [], { fromMessage });
 
   const { engine: next, run: nextRun } = restarted(test);
   const prompts: string[] = [];
@@ -109,7 +111,7 @@ it('a handed-over request comes up again with its note, and with copies of its f
     prompts.push(input.prompt);
     answer();
   }
-  await next.idle();
+  await whenIdle(next);
   const handed = prompts.find((prompt) => prompt.includes('<handoff'));
   expect(handed).toMatch(
     /Nutzer hat das am \S+ \d\d\.\d\d\.\d\d, \d\d:\d\d an Ada geschrieben.*weitergereicht \(Verträge\)[\s\S]*Welche Frist steht im Vertrag\?\n\n<attachments[\s\S]*Frist: 14 Tage/,
@@ -128,7 +130,7 @@ it('the stop command names what runs next, and what it did not read', async () =
     'Gestoppt. Nicht gelesen: „schick sie lieber an Schulz“. Jetzt dran: „und Maier auch“.',
   );
   (await run(1)).answer();
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 it('a message to the reception is answered after a restart, in the same reply', async () => {
@@ -141,7 +143,7 @@ it('a message to the reception is answered after a restart, in the same reply', 
   await run(0);
   const after = restarted(test);
   (await after.run(0)).answer('Gern.');
-  await after.engine.idle();
+  await whenIdle(after.engine);
   expect(store.messages(chat.id).map(({ author, status }) => `${author} ${status}`)).toEqual([
     'human done',
     'system done',

@@ -16,6 +16,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
+import { recentNorvFiles } from '../reception/recent-files.ts';
 import { agentPrompt, type HandOffNote, receptionPrompt } from './hand-off-prompt.ts';
 
 /** The prefix of the key of a waiting message's entry. The message's id follows. */
@@ -44,7 +45,7 @@ interface StoredOrder extends WaitingOrder {
 
 /** Stores that the message waits for an answer. Call in the transaction that stores it, and then `queueWaiting`. */
 export function addWaiting({ store }: Pick<Engine, 'store'>, messageId: string, order: StoredOrder): void {
-  store.writeHeartbeat(WAITING_KEY + messageId, JSON.stringify(order));
+  store.writeSetting(WAITING_KEY + messageId, JSON.stringify(order));
 }
 
 /** Queues the turn that answers a waiting message. Call after the commit of its transaction. */
@@ -72,7 +73,7 @@ function answer(
     addWaiting(engine, messageId, { ...order, starts: starts + 1, responseId: id });
   if (chat.type === 'norv' && !chat.agentId) {
     const files =
-      attachments.length > 0 || handOff ? attachments : engine.recentNorvFiles(chat.id, messageId);
+      attachments.length > 0 || handOff ? attachments : recentNorvFiles(engine, chat.id, messageId);
     const request = handOff ? receptionPrompt(handOff, text) : text;
     const origin = handOff ? { forwarded: true } : { messageId };
     return engine.runConcierge(chat, request, { ...origin, attachments: files, responseId, onAnswerOpened });
@@ -90,7 +91,7 @@ function answer(
 
 /** Removes the message's entry: its agent has begun to answer, or the chat says why there is no answer. */
 export function endWaiting({ store }: Pick<Engine, 'store'>, messageId: string): void {
-  if (store.readHeartbeat(WAITING_KEY + messageId)) store.deleteHeartbeat(WAITING_KEY + messageId);
+  if (store.readSetting(WAITING_KEY + messageId)) store.deleteSetting(WAITING_KEY + messageId);
 }
 
 /** The beginning of the chat's next waiting message, after the one whose turn is running. Null if none waits. */
@@ -125,7 +126,7 @@ export function resumeWaiting(engine: Engine): void {
       const note = store.transaction(() => {
         const dueIds = new Set(due.map(({ message }) => message.id));
         for (const { messageId } of entries) {
-          if (!dueIds.has(messageId)) store.deleteHeartbeat(WAITING_KEY + messageId);
+          if (!dueIds.has(messageId)) store.deleteSetting(WAITING_KEY + messageId);
         }
         const count = messages.length - due.length;
         if (count === 0) return null;

@@ -7,11 +7,11 @@ const NO_LOGIN =
 
 /** Called for every status, snapshot and run, so this only checks whether a login exists. */
 export function claudeLocation(
-  engine: Pick<Engine, 'runtime' | 'cfg' | 'computer' | 'vault'>,
+  engine: Pick<Engine, 'runtime' | 'daemonOptions' | 'computer' | 'vault'>,
 ): ClaudeLocation {
-  const { runtime, cfg, computer } = engine;
+  const { runtime, daemonOptions, computer } = engine;
   if (runtime.name !== 'claude-cli') return { location: 'host', reason: null };
-  if (cfg.claudeLocation === 'host') return onHost('NORV_CLAUDE_LOCATION=host');
+  if (daemonOptions.claudeLocation === 'host') return onHost('NORV_CLAUDE_LOCATION=host');
   if (!computer) return onHost('Computer abgeschaltet (NORV_COMPUTER=off)');
   if (!computer.available) return onHost(computer.status().hint || 'Docker nicht verfügbar');
   if (!tokenSet(engine) && !containerLogin(engine, { withToken: false })) return onHost(NO_LOGIN);

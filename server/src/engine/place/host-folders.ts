@@ -191,7 +191,7 @@ export class HostFolders {
   #allowed(folder: HostFolder): boolean {
     const probe = this.#probeOf(folder);
     if (probe && !probe.waiting) return probe.readable;
-    return this.#engine.store.readHeartbeat(macFolderOkKey(folder.id))?.value === folder.host;
+    return this.#engine.store.readSetting(macFolderOkKey(folder.id))?.value === folder.host;
   }
 
   /**
@@ -219,7 +219,7 @@ export class HostFolders {
       changed = true;
       this.#probes.set(folder.id, { ...probe, at, host: folder.host });
       if (probe.waiting) continue;
-      this.#engine.store.writeHeartbeat(macFolderOkKey(folder.id), probe.readable ? folder.host : '');
+      this.#engine.store.writeSetting(macFolderOkKey(folder.id), probe.readable ? folder.host : '');
     }
     if (!changed) return;
     this.#engine.emit({ type: 'macFolders.updated', macFolders: this.now() });

@@ -39,14 +39,14 @@ export function hostLoginEnv({ vault }: Pick<Engine, 'vault'>): Login | null {
  * the container, because the owner may then pass the login into every container.
  */
 export function containerLogin(
-  { vault, cfg }: Pick<Engine, 'vault' | 'cfg'>,
+  { vault, daemonOptions }: Pick<Engine, 'vault' | 'daemonOptions'>,
   { withToken = true, agentId = null }: { withToken?: boolean; agentId?: string | null } = {},
 ): Login | null {
   const token = withToken ? vault.systemResolve(TARGET, TOKEN, { agentId }) : null;
   if (token) return { [TOKEN]: token };
-  const apiKey = cfg.containerApiKey ? process.env[API_KEY] : undefined;
+  const apiKey = daemonOptions.containerApiKey ? process.env[API_KEY] : undefined;
   if (apiKey) return { [API_KEY]: apiKey };
-  return cfg.claudeLocation === 'container' ? {} : null;
+  return daemonOptions.claudeLocation === 'container' ? {} : null;
 }
 
 export function claudeLoginMissing(engine: Pick<Engine, 'runtime' | 'vault'>): boolean {
@@ -63,7 +63,7 @@ export type ComputerLogin = { lease: LlmLeaseInfo } | { env: Login };
  * only the owner's own computers get one. Throws `ComputerRefusedError` for any other.
  */
 export function computerLogin(
-  engine: Pick<Engine, 'vault' | 'cfg' | 'harness' | 'runtime'>,
+  engine: Pick<Engine, 'vault' | 'daemonOptions' | 'harness' | 'runtime'>,
   key: string,
   { harness, ...run }: Pick<LlmLeaseInfo, 'baseUrl' | 'userId'> & { agentId: string; harness: Harness },
 ): ComputerLogin {
@@ -79,7 +79,7 @@ export function computerLogin(
 
 /** The login that the model proxy adds to a run's requests. Null if the daemon knows no login. */
 function llmLease(
-  engine: Pick<Engine, 'vault' | 'cfg'>,
+  engine: Pick<Engine, 'vault' | 'daemonOptions'>,
   run: Pick<LlmLeaseInfo, 'agentId' | 'baseUrl' | 'userId'>,
 ): LlmLeaseInfo | null {
   const { agentId } = run;
@@ -97,7 +97,7 @@ function llmLease(
 
 /** Tests the login with a real run, which costs a little. Simultaneous calls share one run. */
 export function checkClaudeRun(
-  engine: Pick<Engine, 'runtime' | 'cfg' | 'claudeCheck'>,
+  engine: Pick<Engine, 'runtime' | 'daemonOptions' | 'claudeCheck'>,
   timeoutMs = 90_000,
 ): Promise<{ ok: boolean; message: string }> {
   engine.claudeCheck ??= tryLogin(engine, timeoutMs).finally(() => {
@@ -107,14 +107,14 @@ export function checkClaudeRun(
 }
 
 async function tryLogin(
-  { runtime, cfg }: Pick<Engine, 'runtime' | 'cfg'>,
+  { runtime, daemonOptions }: Pick<Engine, 'runtime' | 'daemonOptions'>,
   timeoutMs: number,
 ): Promise<{ ok: boolean; message: string }> {
   const run = runtime.start({
     prompt: 'Antworte nur mit: ok',
     system: 'Antworte so knapp wie möglich.',
-    model: cfg.conciergeModel,
-    cwd: join(cfg.dataDir, 'norv'),
+    model: daemonOptions.conciergeModel,
+    cwd: join(daemonOptions.dataDir, 'norv'),
     noLoginFallback: true,
   });
   const timer = setTimeout(() => run.cancel(), timeoutMs);

@@ -4,6 +4,7 @@ import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
+import { ownsDevice } from './ownership.ts';
 
 /** Creates the owner's and a member's chat with one agent, a round of the owner alone and a round with the member. */
 function team() {
@@ -82,7 +83,7 @@ describe('a person’s own computer', () => {
     expect(engine.computerUseDevice(OWNER_ID)).toBeNull();
     store.db.prepare("UPDATE devices SET revoked = 'now'").run();
     expect(engine.computerUseDevice(member)).toBeNull();
-    expect(engine.ownsDevice('local', OWNER_ID)).toBe(true);
+    expect(ownsDevice(engine, 'local', OWNER_ID)).toBe(true);
   });
 });
 

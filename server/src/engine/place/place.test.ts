@@ -4,9 +4,10 @@ import { testAgent, testRound } from '#db/store/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
-import type { EngineConfig } from '../config.ts';
+import type { DaemonOptions } from '../config.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { checkClaudeRun } from './login.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -33,7 +34,7 @@ function claude(answer: RunEvent[] | 'silent' = []) {
 }
 
 /** Creates an engine with Claude, computers and a model proxy that records its leases. */
-function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: Partial<Engine> } = {}) {
+function placing(options: { token?: string; cfg?: Partial<DaemonOptions>; with?: Partial<Engine> } = {}) {
   const computer = new FakeComputers();
   const leases: LlmLeaseInfo[] = [];
   const wrapped = localContainer();
@@ -47,7 +48,7 @@ function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: 
   };
   const { engine } = testEngine({
     runtime: claude().adapter,
-    cfg: { containerUrl: 'http://host.docker.internal:4317', ...options.cfg },
+    daemonOptions: { containerUrl: 'http://host.docker.internal:4317', ...options.cfg },
     with: { computer, llm, ...options.with },
   });
   const { agent } = testAgent(engine.store);
@@ -69,7 +70,7 @@ describe('where Claude runs', () => {
     expect(engine.claudeLocation().reason).toBe('OrbStack schläft');
     engine.computer = undefined;
     expect(engine.claudeLocation().reason).toBe('Computer abgeschaltet (NORV_COMPUTER=off)');
-    engine.cfg.claudeLocation = 'host';
+    engine.daemonOptions.claudeLocation = 'host';
     expect(engine.claudeLocation().reason).toBe('NORV_CLAUDE_LOCATION=host');
     expect(engine.vault.accesses(null)).toEqual([]);
   });
@@ -132,8 +133,8 @@ describe('the place of a run', () => {
     const { engine, agent, leases } = placing({ cfg: { containerApiKey: true } });
     await place(engine, agent);
     expect(leases).toMatchObject([{ kind: 'api-key' }]);
-    engine.cfg.containerApiKey = false;
-    engine.cfg.claudeLocation = 'container';
+    engine.daemonOptions.containerApiKey = false;
+    engine.daemonOptions.claudeLocation = 'container';
     for (const _ of [1, 2]) {
       expect((await place(engine, agent)).execution?.location).toBe('container');
     }
@@ -216,12 +217,15 @@ describe('the place of a run', () => {
 
   it('is this machine without a computer if no browser is needed', async () => {
     const { engine, agent, computer } = placing();
-    expect(await place(engine, agent)).toMatchObject({ norvUrl: engine.cfg.selfUrl, withoutComputer: null });
+    expect(await place(engine, agent)).toMatchObject({
+      norvUrl: engine.daemonOptions.selfUrl,
+      withoutComputer: null,
+    });
     await place(engine, { ...agent, computer: 'none' }, { browser: true });
     await place(engine, agent, { browser: true, beforeEnsure: async () => false });
     expect(computer.log).toEqual([]);
     const withBrowser = await place(engine, agent, { browser: true });
-    expect(withBrowser).toMatchObject({ browser: true, norvUrl: engine.cfg.selfUrl });
+    expect(withBrowser).toMatchObject({ browser: true, norvUrl: engine.daemonOptions.selfUrl });
     expect(withBrowser.execution).toBeUndefined();
     computer.available = false;
     expect((await place(engine, agent, { browser: true })).withoutComputer).toBe('Kein Computer verfügbar.');
@@ -239,10 +243,10 @@ describe('the test of the login', () => {
   ])('reports %s, with one run for simultaneous calls', async (_case, answer, result) => {
     const { adapter, started } = claude(answer);
     const { engine } = testEngine({ runtime: adapter });
-    const both = await Promise.all([engine.checkClaudeRun(20), engine.checkClaudeRun(20)]);
+    const both = await Promise.all([checkClaudeRun(engine, 20), checkClaudeRun(engine, 20)]);
     expect(both).toEqual([result, result]);
     expect(started).toMatchObject([{ model: 'haiku', noLoginFallback: true }]);
-    await engine.checkClaudeRun(20);
+    await checkClaudeRun(engine, 20);
     expect(started).toHaveLength(2);
   });
 });

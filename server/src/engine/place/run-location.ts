@@ -22,7 +22,15 @@ import { usesMainRuntime } from './work.ts';
 
 type LocationEngine = Pick<
   Engine,
-  'store' | 'runtime' | 'cfg' | 'computer' | 'vault' | 'harness' | 'llm' | 'warned' | 'claudeLocation'
+  | 'store'
+  | 'runtime'
+  | 'daemonOptions'
+  | 'computer'
+  | 'vault'
+  | 'harness'
+  | 'llm'
+  | 'warned'
+  | 'claudeLocation'
 >;
 
 export async function runLocation(
@@ -30,10 +38,10 @@ export async function runLocation(
   agent: Agent,
   wish: LocationWish,
 ): Promise<RunLocation> {
-  const { cfg, computer } = engine;
+  const { daemonOptions, computer } = engine;
   const { key } = wish;
   const onHost: RunLocation = {
-    norvUrl: cfg.selfUrl,
+    norvUrl: daemonOptions.selfUrl,
     free: () => {},
     browser: false,
     withoutComputer: null,
@@ -105,9 +113,9 @@ function container(
   agent: Agent,
   key: string,
 ): { norvUrl: string; execution: Execution } {
-  const { cfg } = engine;
+  const { daemonOptions } = engine;
   const onNode = computer.norvUrlFor(key);
-  const norvUrl = onNode ?? cfg.containerUrl ?? cfg.selfUrl;
+  const norvUrl = onNode ?? daemonOptions.containerUrl ?? daemonOptions.selfUrl;
   const login = computerLogin(engine, key, {
     ...{ agentId: agent.id, harness: agent.harness },
     ...{ baseUrl: norvUrl, userId: leasePerson(engine, key) },

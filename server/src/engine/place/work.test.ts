@@ -96,7 +96,7 @@ it("an agent's harness needs no login on the Mac where a project's folder keeps 
   Object.assign(harnessOrder, { reason: () => null });
   Object.assign(harness, { nodeWithoutLogin: (asked: Harness) => (asked === 'codex' ? 'MacBook' : null) });
   const { agent, chat } = testAgent(store, { harness: 'codex' });
-  const project = testProject(store, 'prj_a', { location: 'external', path: engine.cfg.dataDir });
+  const project = testProject(store, 'prj_a', { location: 'external', path: engine.daemonOptions.dataDir });
   const inProject = store.newChat(agent.id, project, OWNER_ID);
   const onMac: Agent = { ...agent, location: 'auto' };
   const chosen = (chatId: string) => engine.chatAgent(onMac, chatId);

@@ -5,17 +5,18 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
+import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
 
 export function proposeAgentsCard(
-  engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage' | 'harnessOrder'>,
+  engine: Pick<Engine, 'store' | 'departments' | 'emitMessage' | 'harnessOrder'>,
   chat: Chat,
   agentId: string | null,
   proposals: AgentProposal[],
   departments: DepartmentProposal[],
 ): Message | null {
   const team = normalizeTeam(proposals, departments, engine.departments.all());
-  const shown = team.proposals.map((proposal) => engine.withNewHarness(proposal));
+  const shown = team.proposals.map((proposal) => withNewHarness(engine, proposal));
   const card = proposalCard({ ...team, proposals: shown });
   if (!card) return null;
   const message = engine.store.addMessage({

@@ -5,8 +5,10 @@ import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
-import { fallbackProposal, onboardingError } from './onboarding.ts';
+import { dismissProposal } from './agent-proposals.ts';
+import { acceptProposal, acceptTeam, fallbackProposal, onboarding, onboardingError } from './onboarding.ts';
 
 /** Creates these departments, and helpers that post cards with proposals in the main chat. */
 function proposing(...names: string[]) {
@@ -46,8 +48,8 @@ const proposal = (name: string, values: Partial<AgentProposal> = {}): AgentPropo
 describe('the first agent', () => {
   it('is created from one sentence, is announced in its chat and answers', async () => {
     const { engine, store, main } = proposing();
-    const { agent, chat } = await engine.onboarding('  Kümmere dich um Rechnungen ');
-    await engine.idle();
+    const { agent, chat } = await onboarding(engine, '  Kümmere dich um Rechnungen ');
+    await whenIdle(engine);
     expect(store.messages(chat.id)).toMatchObject([
       {
         author: 'system',
@@ -65,10 +67,10 @@ describe('the first agent', () => {
 
   it('reports a failure with advice on what to do', async () => {
     const { engine } = proposing();
-    await expect(engine.onboarding(' ')).rejects.toEqual(new HttpError(400, 'Leere Eingabe'));
+    await expect(onboarding(engine, ' ')).rejects.toEqual(new HttpError(400, 'Leere Eingabe'));
     engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
     engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
-    await expect(engine.onboarding('Rechnen')).rejects.toMatchObject({
+    await expect(onboarding(engine, 'Rechnen')).rejects.toMatchObject({
       status: 502,
       message: expect.stringMatching(
         /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\S* starten .* Fehler: Gerade kann kein Harness arbeiten: Claude-Limit/,
@@ -91,7 +93,7 @@ describe('a proposed agent', () => {
     const { engine, store, one, card } = proposing('Büro');
     const messageId = one({ department: 'weg', voiceWish: { gender: 'male' } });
     const changes = { name: 'Mio', level: 'L9' as never, voiceWish: { gender: 'laut' } as never };
-    const { agent } = engine.acceptProposal(messageId, changes);
+    const { agent } = acceptProposal(engine, messageId, changes);
     expect(agent).toMatchObject({ name: 'Mio', level: 'L1', departmentId: null, visibility: 'norv' });
     expect(engine.config.voice(agent.id)?.wish).toEqual({ gender: 'male' });
     expect(card(messageId)).toMatchObject({
@@ -100,23 +102,23 @@ describe('a proposed agent', () => {
       proposal: { name: 'Mio', department: null },
     });
     const decided = new HttpError(409, 'Vorschlag wurde schon entschieden');
-    expect(() => engine.acceptProposal(messageId)).toThrow(decided);
-    expect(() => engine.dismissProposal(messageId)).toThrow(decided);
-    expect(() => engine.acceptProposal('msg_none')).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
+    expect(() => acceptProposal(engine, messageId)).toThrow(decided);
+    expect(() => dismissProposal(engine, messageId)).toThrow(decided);
+    expect(() => acceptProposal(engine, 'msg_none')).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
     expect(store.agents()).toHaveLength(1);
   });
 
   it('stays open on its card if it cannot be created', () => {
     const { engine, store, one, card } = proposing();
     const messageId = one({ name: 'Norvd' });
-    expect(() => engine.acceptProposal(messageId)).toThrow('Name des Empfangs');
+    expect(() => acceptProposal(engine, messageId)).toThrow('Name des Empfangs');
     expect(card(messageId)).toMatchObject({ status: 'open' });
     expect(store.agents()).toEqual([]);
   });
 
   it('starts with a message that does not count as the person naming its addresses', () => {
     const { engine, store, one } = proposing();
-    const { agent, chat } = engine.acceptProposal(one({ firstMessage: 'Schreib an eva@a.example' }));
+    const { agent, chat } = acceptProposal(engine, one({ firstMessage: 'Schreib an eva@a.example' }));
     const preview = { kind: 'mail', to: ['eva@a.example'], subject: 'Hallo', text: '' };
     const card = { effect: 'communicate', preview, input: {} } as unknown as CardOf<'approval'>;
     const mail = () => hardRule(engine, card, testTask(store, agent.id, chat.id));
@@ -128,7 +130,8 @@ describe('a proposed agent', () => {
   it('is private to the member who accepts it, and leads no department', async () => {
     const { engine, store, one } = proposing('Büro');
     const jon = store.addUser('Jon');
-    const { agent, chat } = engine.acceptProposal(
+    const { agent, chat } = acceptProposal(
+      engine,
       one({ department: 'buero', leads: true, firstMessage: 'Hallo' }),
       {},
       jon,
@@ -136,7 +139,7 @@ describe('a proposed agent', () => {
     expect(agent).toMatchObject({ visibility: 'private', ownerUserId: jon, departmentId: 'buero' });
     expect(chat.userId).toBe(jon);
     expect(engine.departments.get('buero').leadId).toBeUndefined();
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
   });
 });
@@ -153,7 +156,7 @@ describe('a proposed team', () => {
       ],
       ['Werkstatt', ' büro', 'Werkstatt'],
     );
-    const made = engine.acceptTeam(messageId, {});
+    const made = acceptTeam(engine, messageId, {});
     const [mia, jon, ben, zoe] = made.agents;
     expect(made.agents.map(({ departmentId }) => departmentId)).toEqual([
       'werkstatt',
@@ -175,7 +178,7 @@ describe('a proposed team', () => {
         { id: 'werkstatt', existing: true },
       ],
     });
-    expect(() => engine.acceptTeam(messageId, {})).toThrow(
+    expect(() => acceptTeam(engine, messageId, {})).toThrow(
       new HttpError(409, 'Vorschlag wurde schon entschieden'),
     );
   });
@@ -191,9 +194,9 @@ describe('a proposed team', () => {
     ['no list', 'Jon', 'proposals muss eine Liste sein'],
   ])('with %s changes nothing', (_what, proposals, message) => {
     const { engine, store, one, team, card } = proposing();
-    engine.acceptProposal(one({ name: 'Ada' }));
+    acceptProposal(engine, one({ name: 'Ada' }));
     const messageId = team([proposal('Jon')], ['Werkstatt']);
-    expect(() => engine.acceptTeam(messageId, { proposals })).toThrow(
+    expect(() => acceptTeam(engine, messageId, { proposals })).toThrow(
       expect.objectContaining({ status: 400, message: expect.stringContaining(message) }),
     );
     expect(store.agents().map(({ name }) => name)).toEqual(['Ada']);
@@ -210,7 +213,7 @@ describe('a proposed team', () => {
       return create(values, ...rest);
     };
     const messageId = team(names.map((name) => proposal(name)));
-    expect(engine.acceptTeam(messageId, {}).agents.map(({ name }) => name)).toEqual(['Mia', 'Jon']);
+    expect(acceptTeam(engine, messageId, {}).agents.map(({ name }) => name)).toEqual(['Mia', 'Jon']);
     expect(card(messageId)).toMatchObject({
       status: 'accepted',
       proposals: [{ name: 'Mia' }, { name: 'Jon' }],
@@ -229,10 +232,10 @@ describe('after a restart during "Anlegen"', () => {
     vi.spyOn(engine, 'sendMessage').mockImplementationOnce(() => {
       throw new Error('killed');
     });
-    expect(() => engine.acceptProposal(messageId, { name: 'Anna' })).toThrow('killed');
+    expect(() => acceptProposal(engine, messageId, { name: 'Anna' })).toThrow('killed');
     expect(card(messageId)).toMatchObject({ status: 'open', proposal: { name: 'Anna' } });
-    const { agent, chat } = engine.acceptProposal(messageId, { name: 'Anne', role: 'Malt' });
-    await engine.idle();
+    const { agent, chat } = acceptProposal(engine, messageId, { name: 'Anne', role: 'Malt' });
+    await whenIdle(engine);
     expect(store.agents()).toMatchObject([{ id: agent.id, name: 'Anna', role: 'Rechnet' }]);
     expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
     expect(card(messageId)).toMatchObject({
@@ -262,11 +265,11 @@ describe('after a restart during "Anlegen"', () => {
       },
     }).id;
 
-    const made = engine.acceptTeam(messageId, {
+    const made = acceptTeam(engine, messageId, {
       proposals: [{ ...cleo!, name: 'Clara' }, emil, { ...anna!, name: 'Anne' }],
       departments: [{ key: 'new:1', name: 'Werkstatt', parentId: null }],
     });
-    await engine.idle();
+    await whenIdle(engine);
     expect(made.departments).toMatchObject([{ id: 'werkstatt' }]);
     expect(engine.departments.get('werkstatt').leadId).toBe('agt_Anna');
     expect(store.agents().map(({ id, name }) => [id, name])).toEqual([

@@ -16,7 +16,6 @@ import {
   type AgentProposal,
   type DepartmentProposal,
   HARNESS_IDS,
-  type Harness,
   LEVELS,
 } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
@@ -35,6 +34,7 @@ import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
+import { voiceForNew } from '../agents/voices.ts';
 import type { Engine } from '../index.ts';
 
 const ROLE_MAX = 80;
@@ -122,7 +122,7 @@ export function acceptProposal(
     changeCard(engine, messageId, { ...card, proposal, status: 'accepted', agentId: made.agent.id });
     welcome(engine, made, proposal);
   });
-  engine.voiceForNew(made.agent, proposal.voiceWish);
+  voiceForNew(engine, made.agent, proposal.voiceWish);
   const newest = store.agent(made.agent.id) ?? made.agent;
   return { agent: store.agentFor(newest, userId), chat: store.chat(made.chat.id) ?? made.chat };
 }
@@ -192,7 +192,7 @@ export function acceptTeam(
     const note = store.addMessage({ chatId: message.chatId, author: 'system', text });
     store.afterCommit(() => engine.emitMessage(note, false));
   });
-  for (const { agent, proposal } of made) engine.voiceForNew(agent, proposal.voiceWish);
+  for (const { agent, proposal } of made) voiceForNew(engine, agent, proposal.voiceWish);
   const agents = agentIds.map((id) => (store.archived(id) ? null : store.agent(id)));
   return { agents: agents.filter((agent) => agent !== null), departments: departments.created };
 }
@@ -382,21 +382,4 @@ function makeLead({ store, departments }: Engine, agent: Agent, { leads, departm
   } catch (error) {
     console.warn(`[norvd] Leitung für ${agent.name} nicht gesetzt: ${errorText(error)}`);
   }
-}
-
-// The harness of a new agent
-
-/** The harness for new agents for which nobody has chosen one. */
-export function newAgentHarness({ harnessOrder }: Pick<Engine, 'harnessOrder'>): Harness {
-  return harnessOrder.first() ?? 'claude';
-}
-
-/** Adds the harness that the new agent would get, for display on the card. Claude is the default and not shown. */
-export function withNewHarness(
-  engine: Pick<Engine, 'newAgentHarness' | 'harnessOrder'>,
-  proposal: AgentProposal,
-): AgentProposal {
-  if (proposal.harness) return proposal;
-  const harness = engine.newAgentHarness();
-  return harness === 'claude' ? proposal : { ...proposal, harness };
 }

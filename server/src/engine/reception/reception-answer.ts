@@ -11,6 +11,8 @@ import {
   withExistingDepartment,
 } from '#services/ceo/proposals.ts';
 import { normalizedName } from '#services/text.ts';
+import { withNewHarness } from '../agents/new-harness.ts';
+import { handOff } from '../chats/hand-off.ts';
 import type { Engine } from '../index.ts';
 import { fallbackProposal } from './onboarding.ts';
 
@@ -43,7 +45,7 @@ export function replyTo(engine: Engine, occasion: Occasion, answer: ConciergeAns
   if (passedOn) return { text: response || `Das übernimmt ${passedOn}.`, card: null };
 
   const team = normalizeTeam(answer.proposals, answer.departments, engine.departments.all());
-  const proposals = team.proposals.map((proposal) => engine.withNewHarness(proposal));
+  const proposals = team.proposals.map((proposal) => withNewHarness(engine, proposal));
   const card = proposalCard({ ...team, proposals });
   const ownWords = posted ? 'Schau drüber — übernommen wird erst mit deinem Klick.' : aboutCard(card);
   const refused = notes.length > 0 ? `\n\n_Nicht vorgeschlagen: ${notes.join(' · ')}_` : '';
@@ -55,7 +57,7 @@ function oneAgent(engine: Engine, request: string, answer: ConciergeAnswer): Age
   const [first] = normalizeTeam(answer.proposals, answer.departments, existing).proposals;
   const task = request.split('\n').findLast((line) => line.trim()) ?? '';
   const proposal = withExistingDepartment(first ?? fallbackProposal(task.trim()), existing);
-  return { type: 'agent-proposal', proposal: engine.withNewHarness(proposal), status: 'open' };
+  return { type: 'agent-proposal', proposal: withNewHarness(engine, proposal), status: 'open' };
 }
 
 function aboutCard(card: Reply['card']): string {
@@ -117,7 +119,7 @@ function passOn(
 ): string | null {
   const { forwardTo, proposals, departments } = answer;
   if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;
-  const result = engine.handOff({ chat, agent: null }, forwardTo, { reason: '' }, request, [], {
+  const result = handOff(engine, { chat, agent: null }, forwardTo, { reason: '' }, request, [], {
     fromMessage: messageId,
   });
   return result.ok ? result.name : null;

@@ -3,8 +3,12 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { handOff } from '../chats/hand-off.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
+import { onboarding } from './onboarding.ts';
+import { recentNorvFiles } from './recent-files.ts';
 
 /** Creates the owner's main chat, in which the reception's model gives this answer. */
 function reception(answer: object | undefined = undefined) {
@@ -32,7 +36,7 @@ function reception(answer: object | undefined = undefined) {
     asked,
     say: async (text: string): Promise<Message> => {
       test.engine.sendMessage(chat.id, text);
-      await test.engine.idle();
+      await whenIdle(test.engine);
       return store.messages(chat.id).findLast(({ runId }) => runId)!;
     },
   };
@@ -106,8 +110,8 @@ describe('an answer', () => {
   it('always proposes an agent for a request that a colleague handed over', async () => {
     const test = reception({ response: 'Hm.' });
     const { agent, chat } = testAgent(test.store);
-    test.engine.handOff({ chat, agent }, 'Norvd', {}, 'Zeichne mir\nein Logo\n', []);
-    await test.engine.idle();
+    handOff(test.engine, { chat, agent }, 'Norvd', {}, 'Zeichne mir\nein Logo\n', []);
+    await whenIdle(test.engine);
     expect(test.store.messages(test.chat.id).at(-1)).toMatchObject({
       text: 'Hm.',
       card: { type: 'agent-proposal', status: 'open', proposal: { name: 'Ada', role: 'ein Logo' } },
@@ -120,7 +124,7 @@ it('reads the messages before the request, but not the later ones', async () => 
   await test.say('Ich habe eine Tischlerei');
   test.engine.sendMessage(test.chat.id, 'Was brauche ich?');
   test.engine.sendMessage(test.chat.id, 'Und was kostet es?');
-  await test.engine.idle();
+  await whenIdle(test.engine);
   const prompts = test.runtime.runs.map(({ prompt }) => prompt);
   expect(prompts[1]).toMatch(
     /\n\[.*\] Nutzer: Ich habe eine Tischlerei\n\[.*\] Norvd: Gern\.\n {2}Nutzer: Leg an\n<\/recent_chat>\n\nWas brauche ich\?/,
@@ -144,7 +148,7 @@ it('includes the files of the previous message for half an hour', () => {
   const second = send('Bau daraus ein Team');
   const files = (minutes: number, messageId = second.id) => {
     clock.now = new Date(Date.parse(first.created) + minutes * 60_000);
-    return engine.recentNorvFiles(chat.id, messageId).map(({ name }) => name);
+    return recentNorvFiles(engine, chat.id, messageId).map(({ name }) => name);
   };
   expect(files(10)).toEqual(['a.pdf']);
   expect(files(31)).toEqual([]);
@@ -162,7 +166,7 @@ describe('a run', () => {
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
     engine.sendMessage(chat.id, 'Nochmal');
     (await held.run(1)).answer();
-    await engine.idle();
+    await whenIdle(engine);
 
     expect(store.messages(chat.id).map(({ text, status }) => [text, status])).toEqual([
       ['Hilf mir', 'done'],
@@ -183,11 +187,11 @@ describe('a run', () => {
     engine.sendMessage(chat.id, 'Wie geht es?');
     await held.run(0);
     const turn = engine.active.get(chat.id);
-    const onboarding = engine.onboarding('Rechnungen prüfen');
+    const answered = onboarding(engine, 'Rechnungen prüfen');
     const reception = await held.run(1);
     expect(engine.active.get(chat.id)).not.toBe(turn);
     reception.answer();
-    await onboarding;
+    await answered;
     expect(engine.active.get(chat.id)).toBe(turn);
     expect(engine.stop(chat.id)).toBe(true);
   });
@@ -199,7 +203,7 @@ describe('a run', () => {
     engine.sendMessage(chat.id, 'Hilf mir');
     engine.store.deleteChat(chat.id);
     events.length = 0;
-    await engine.idle();
+    await whenIdle(engine);
     expect([held.runs, events]).toEqual([[], []]);
   });
 
@@ -208,7 +212,7 @@ describe('a run', () => {
     test.engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
     test.engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
     test.engine.sendMessage(test.chat.id, 'Hilf mir');
-    await test.engine.idle();
+    await whenIdle(test.engine);
     const { text, status } = test.store.messages(test.chat.id).at(-1)!;
     expect(status).toBe('error');
     expect(text).toMatch(
@@ -220,7 +224,7 @@ describe('a run', () => {
     const test = reception();
     Object.assign(test.engine, { norvRemaining: () => 0 });
     test.engine.sendMessage(test.chat.id, 'Hilf mir');
-    await test.engine.idle();
+    await whenIdle(test.engine);
     expect(test.runtime.runs).toEqual([]);
     expect(test.store.messages(test.chat.id).at(-1)?.text).toMatch(/^Die Kostengrenze ist erreicht/);
   });

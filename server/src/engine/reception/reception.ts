@@ -11,7 +11,7 @@ import type { AgentWithChat } from '@norv/shared/api/agents';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { escapeRegExp } from '@norv/shared/text';
@@ -29,16 +29,15 @@ import type { Engine } from '../index.ts';
 import { isChatGone } from '../turn/checks.ts';
 import { endOnceStored } from '../turn/ending.ts';
 import { removeStarting } from '../turn/turn.ts';
-import { NO_RESULT } from '../turn/turn-end.ts';
+import { finishAnswer, NO_RESULT } from '../turn/turn-end.ts';
 import type { ActiveTurn, ReceptionOptions, StartingTurn } from '../types.ts';
+import { acceptProposal } from './onboarding.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 
 const MAX_BUDGET_USD = 3;
 /** The maximum number of agents that the prompt shows with their whole job description. */
 const FOCUS_MAX = 6;
-/** How long the files of one message also belong to the next message. */
-const FILES_MS = 30 * 60_000;
 const LINE_MAX = 1500;
 
 /**
@@ -80,7 +79,7 @@ export async function runConcierge(
     );
     await endOnceStored(engine, { ...shown, runId }, () => {
       if (card) store.updateMessage(bubble.id, { card });
-      engine.finish(runId, null, bubble.id, '', end, text);
+      finishAnswer(engine, runId, null, bubble.id, '', end, text);
     });
   } catch (error) {
     const message = errorText(error);
@@ -91,7 +90,7 @@ export async function runConcierge(
     return null;
   }
   if (!options.createAuto) return null;
-  return engine.acceptProposal(bubble.id, {}, personOf(engine, chat));
+  return acceptProposal(engine, bubble.id, {}, personOf(engine, chat));
 }
 
 function openBubble(engine: Engine, { id: chatId }: Chat, options: ReceptionOptions): Message {
@@ -126,7 +125,7 @@ function inputOf(
 ): { input: HelperRunInput; focus: string[] } {
   const { store, config, departments } = engine;
   const person = personOf(engine, chat);
-  const history = messageId ? engine.norvExcerpt(chat.id, messageId) : '';
+  const history = messageId ? norvExcerpt(engine, chat.id, messageId) : '';
   const agents = store.agentsFor(store.principalOf(chat.id));
   const focus = agentsNamedIn(`${request}\n${history}`, agents);
   const asked = createAuto ? sections(FIRST_AGENT, `Was der Agent tun soll: ${request}`) : request;
@@ -162,20 +161,6 @@ function agentsNamedIn(text: string, agents: readonly Agent[]): string[] {
     .filter(isNamed)
     .slice(0, FOCUS_MAX)
     .map(({ id }) => id);
-}
-
-/**
- * The files of the person's previous message, if it is recent. People often send a PDF first and then say what to do
- * with it.
- */
-export function recentNorvFiles(
-  { store, now }: Pick<Engine, 'store' | 'now'>,
-  chatId: string,
-  messageId: string,
-): Attachment[] {
-  const last = store.messages(chatId, 20, true, messageId).findLast(({ author }) => author === 'human');
-  const isRecent = last && now().getTime() - Date.parse(last.created) < FILES_MS;
-  return (isRecent && last.attachments) || [];
 }
 
 /** The last `count` messages of a main chat before the given one, as text; without a message id, the latest ones. */
@@ -257,7 +242,7 @@ function showFailure(engine: Engine, bubbleId: string, { runId, end }: HelperRun
   const { store } = engine;
   if (runId) {
     const failed = end?.type === 'error' ? end : { type: 'error' as const, usage: end?.usage };
-    engine.finish(runId, null, bubbleId, '', { ...failed, message: why });
+    finishAnswer(engine, runId, null, bubbleId, '', { ...failed, message: why });
     return;
   }
   const message = store.updateMessage(bubbleId, { text: `Fehler: ${why}`, status: 'error' });

@@ -31,11 +31,11 @@ export const askColleagueTool: ToolHandler = (engine, turn, args) => {
   const flags = toolFlags(engine, turn, unasked);
   const isLocked = unasked && !turn.userRoutine;
   const options = { unasked: isLocked, external, chain, fromMessage: context.fromMessage(), flags, run };
-  return engine.askColleague(agent, chat, args, options).message;
+  return askColleague(engine, agent, chat, args, options).message;
 };
 
 /** Gives a colleague part of the agent's work as a task. The agent is woken with the result and then continues. */
-export function askColleague(
+function askColleague(
   engine: Engine,
   agent: Agent,
   chat: Chat,

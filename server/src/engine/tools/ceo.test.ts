@@ -6,8 +6,12 @@ import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
+import { delegationOrigin } from '../chats/delegate.ts';
+import { handOff } from '../chats/hand-off.ts';
 import type { Engine } from '../index.ts';
+import { dismissProposal } from '../reception/agent-proposals.ts';
 import { testEngine } from '../testing.ts';
+import { chatBuiltin } from '../turn/builtin-tools.ts';
 import { storeTasks } from './testing.ts';
 
 /** Creates the CEO's conversation with the owner, and the agents Ada and Ben at `L2` and Cleo at `L3`. */
@@ -155,11 +159,11 @@ describe('a task that the CEO delegates', () => {
     const empty = putMessage(store, conversation.id, { ...own, text: ' ' });
     const written = putMessage(store, conversation.id, own);
     engine.tasks.markWrittenByNorvd(written);
-    engine.handOff(ada, 'Chef', {}, 'Mach ein Logo', []);
+    handOff(engine, ada, 'Chef', {}, 'Mach ein Logo', []);
     const copy = store.newestHumanMessage(conversation.id);
 
     const origin = (values: Partial<CeoRunContext>) =>
-      engine.delegationOrigin(conversation, context({ fromMessage: message, ...values }));
+      delegationOrigin(engine, conversation, context({ fromMessage: message, ...values }));
     expect(origin({})).toMatchObject({ messageId: message });
     const none: Partial<CeoRunContext>[] = [
       { chain: [ada.agent.id] },
@@ -272,12 +276,14 @@ describe('proposed agents', () => {
     expect(store.messages(conversation.id)).toHaveLength(3);
 
     const id = single?.id ?? '';
-    expect(engine.dismissProposal(id).card).toMatchObject({ status: 'dismissed' });
+    expect(dismissProposal(engine, id).card).toMatchObject({ status: 'dismissed' });
     expect(eventsOf('message.updated')).toHaveLength(1);
-    expect(() => engine.dismissProposal(id)).toThrow(new HttpError(409, 'Vorschlag wurde schon entschieden'));
+    expect(() => dismissProposal(engine, id)).toThrow(
+      new HttpError(409, 'Vorschlag wurde schon entschieden'),
+    );
     const text = putMessage(store, conversation.id);
     for (const other of [text, 'msg_none']) {
-      expect(() => engine.dismissProposal(other)).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
+      expect(() => dismissProposal(engine, other)).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
     }
   });
 });
@@ -285,7 +291,7 @@ describe('proposed agents', () => {
 it('without file and shell tools, only the CEO gets web tools, and only on Claude', () => {
   const { engine, store, ada, ceo, conversation } = withCeo();
   const group = { agentId: CEO_ID } as GroupRun;
-  const builtin = (...args: Parameters<Engine['chatBuiltin']>) => engine.chatBuiltin(...args);
+  const builtin = chatBuiltin.bind(null, engine);
   const web = ['WebSearch', 'WebFetch'];
   expect(builtin(ceo, conversation, null, null)).toEqual({ builtin: web, builtinAllowed: web });
   const none = [

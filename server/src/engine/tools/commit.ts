@@ -1,4 +1,5 @@
 import type { ToolHandler } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
 import { toolFlags } from './turn-flags.ts';
 
 /** The tool `commit`, with which an agent promises the person to do something later. */
@@ -8,7 +9,7 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
   if (external) {
     return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Zusagen. Sag im Text, was als Nächstes passiert.';
   }
-  const { message, commitment } = engine.createCommitment(agent, chat, args, 'agent', {
+  const { message, commitment } = createCommitment(engine, agent, chat, args, 'agent', {
     isWake: unasked || context.group?.wake === true,
     flags: toolFlags(engine, turn, unasked),
   });

@@ -9,6 +9,7 @@ import { ofAgent, theAgent } from '@norv/shared/text';
 import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
 
 export function refused(message: string): ToolAnswer & { ok: false } {
   return { ok: false, message };
@@ -108,7 +109,7 @@ export function giveTask(engine: Engine, work: Delegation): Task {
   );
   const promise = { what: work.promise(task), after_task: task.id };
   const options = { anyAgent: true, flags: work.flags };
-  const { commitment } = engine.createCommitment(delegator, chat, promise, 'auto', options);
+  const { commitment } = createCommitment(engine, delegator, chat, promise, 'auto', options);
   if (commitment && run) run.commitments += 1;
   return task;
 }

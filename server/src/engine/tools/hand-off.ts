@@ -1,4 +1,5 @@
 import { asText } from '#services/text.ts';
+import { handOff } from '../chats/hand-off.ts';
 import type { ToolHandler } from '../types.ts';
 
 /** The tool `hand_off`, which passes the person's request to a colleague. */
@@ -16,7 +17,8 @@ export const handOffTool: ToolHandler = (engine, turn, args) => {
       : `${nothing} Sag ihm kurz, wer besser passt.`;
   }
   const { reason, context: note } = args;
-  const result = engine.handOff(
+  const result = handOff(
+    engine,
     { chat, agent },
     asText(args.to),
     { reason, context: note },

@@ -9,10 +9,13 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
+import { handOff } from '../chats/hand-off.ts';
+import { whenIdle } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
 import { storeTasks } from './testing.ts';
 import { turnFlags } from './turn-flags.ts';
 
@@ -177,7 +180,7 @@ describe('ask_colleague', () => {
     const [task] = store.tasksForAgent(ben.agent.id);
     store.updateTask(task?.id ?? '', { status: 'done' });
     engine.taskEnded(task?.id ?? '');
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.commitments()).toMatchObject([{ status: 'fulfilled', agentId: agent.id }]);
     expect(starts().at(-1)).toContain('Mach jetzt mit deiner Zusage weiter');
   });
@@ -344,7 +347,7 @@ describe('continue_task', () => {
       ['tsk_1', { ...from, utterance }],
     ]);
 
-    engine.handOff(ben, 'Ada', {}, 'Nimm Gelb', []);
+    handOff(engine, ben, 'Ada', {}, 'Nimm Gelb', []);
     const copy = store.newestHumanMessage(ada.chat.id);
     const refusals: [Partial<TurnToolsContext>, string][] = [
       [{ ...answering, external: { tasks: 0 } }, 'Aus einem Lauf von außen'],
@@ -374,7 +377,7 @@ describe("what follows from a colleague's result", () => {
     const { engine, store, ada, ceo, given, call, created } = team();
     const wakeFor = (afterTask: string, agent = ada.agent): WakeReason => {
       const wish = { what: 'Ich mache weiter', after_task: afterTask };
-      const { commitment } = engine.createCommitment(agent, ada.chat, wish, 'auto', { anyAgent: true });
+      const { commitment } = createCommitment(engine, agent, ada.chat, wish, 'auto', { anyAgent: true });
       return { kind: 'commitment', commitmentId: commitment?.id ?? '' };
     };
     const later = { what: 'Ich frage nach', when: '2026-09-24T08:00:00+02:00' };
@@ -441,7 +444,7 @@ describe("what follows from a colleague's result", () => {
 
     // Promises of older versions have only a mark.
     const old = store.commitments()[0]?.id ?? '';
-    store.writeHeartbeat(`commitment:handback:${old}`, '1');
+    store.writeSetting(`commitment:handback:${old}`, '1');
     const wakeCall: WakeReason = { kind: 'commitment', commitmentId: old };
     await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall });
     expect(created.at(-1)?.[6]).toMatchObject({ handBack: true });

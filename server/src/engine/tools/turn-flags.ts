@@ -77,7 +77,7 @@ function causeFlags(
   const isOwn = task?.agentId === agent.id;
   const ofTask: TaskFlags = task ? handedOn(isOwn ? task.delegatedBy : null, tasks.flags(task.id)) : {};
   const hasForeignResult = isOwn ? ofTask.external : task?.delegatedBy === agent.id;
-  const handBack = hasForeignResult || store.readHeartbeat(legacyKey(causeId)) !== null;
+  const handBack = hasForeignResult || store.readSetting(legacyKey(causeId)) !== null;
   return joinFlags(wakeFlags(store, causeId), ofTask, { handBack });
 }
 

@@ -19,7 +19,9 @@ import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
 import { passTool, roundTools } from '#services/rounds/tools.ts';
 import { ROUTINE_TOOLS } from '#services/routines/tools.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
+import { taskFile } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
+import { externalWake } from '../turn/costs.ts';
 import type { ToolHandler, ToolTurn, TurnTools, TurnToolsContext } from '../types.ts';
 import { askColleagueTool } from './ask-colleague.ts';
 import { commitTool } from './commit.ts';
@@ -70,7 +72,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const { external } = turn;
   const gate = withTools ? chatRun.gate(agent, chat, runKey, context.fromMessage) : null;
   const project = gate && projectOf(engine, gate);
-  const taskFile = (taskId: string, name: string) => engine.taskFile(agent.id, taskId, chat.id, name);
+  const fileOfTask = (taskId: string, name: string) => taskFile(engine, agent.id, taskId, chat.id, name);
   const place = { chatId: chat.id, taskId: null, external };
   const withHandler = (text: ToolText): McpToolDef => ({
     ...text,
@@ -103,7 +105,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...createTools,
     withHandler(CONTINUE_TASK_TEXT),
     withHandler(COMMIT_TEXT),
-    ...engine.artifacts.tool(agent.id, { ...place, taskFile, runKey }),
+    ...engine.artifacts.tool(agent.id, { ...place, taskFile: fileOfTask, runKey }),
     kitTool(),
     live.tool(agent.id, chat.id),
     live.teamTool(agent.id, chat.id, external),
@@ -111,7 +113,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     engine.media.tool(agent.id, {
       chatId: chat.id,
       taskId: null,
-      taskFile,
+      taskFile: fileOfTask,
       ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
     }),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
@@ -164,7 +166,7 @@ function buildToolTurn(engine: Engine, agent: Agent, chat: Chat, context: TurnTo
     ceoRun: engine.ceoChat(agent, chat, context.group),
     wake,
     userRoutine: routine?.trigger === 'time',
-    external: Boolean(context.external) || engine.externalWake(wakeCall),
+    external: Boolean(context.external) || externalWake(engine, wakeCall),
     unasked: () => unaskedNow({ wake, ...(call && wakeNow && { wakeNow }) }),
   };
 }

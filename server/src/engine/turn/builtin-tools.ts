@@ -22,7 +22,7 @@ export function chatBuiltin(
     return {
       builtin: engine.chatRun.builtin(gate),
       approvalTool: APPROVAL_TOOL,
-      toolTimeoutMs: engine.cfg.waitMs + APPROVAL_MARGIN_MS,
+      toolTimeoutMs: engine.daemonOptions.waitMs + APPROVAL_MARGIN_MS,
     };
   }
   // Only Claude can offer single built-in tools. On the other harnesses they would include a full shell.

@@ -11,6 +11,7 @@ import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 
+/** The system prompt of a chat run. */
 export function chatSystem(
   engine: Engine,
   agent: Agent,

@@ -7,7 +7,9 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import type { GroupPostResult, GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
 import type { CallTurn, RunAgentOptions } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });
@@ -67,7 +69,8 @@ describe('a turn that may not run', () => {
     await run({});
     expect(lines()).toEqual([sentence]);
 
-    const promise = engine.createCommitment(
+    const promise = createCommitment(
+      engine,
       agent,
       chat,
       { what: 'Ich melde mich', when: inAnHour() },
@@ -86,7 +89,7 @@ describe('a turn that may not run', () => {
 
   it("never creates a project's own folder anew, and runs again once the person has put it back", async () => {
     const { engine, agent, call, group, onOutcome, run, runtime } = await waiting([say('Da bin ich.'), DONE]);
-    const path = join(engine.cfg.dataDir, 'Umbau');
+    const path = join(engine.daemonOptions.dataDir, 'Umbau');
     const project = testProject(engine.store, 'prj_bau', { location: 'external', path });
     const chat = engine.store.newChat(agent.id, project, 'usr_owner');
     const missing = `Ordner fehlt: ${path}. Leg ihn wieder dorthin.`;
@@ -114,7 +117,7 @@ describe('a turn that may not run', () => {
     await run({}, hers);
     engine.sendMessage(chat.id, 'Eins');
     engine.store.deleteChat(chat.id);
-    await engine.idle();
+    await whenIdle(engine);
     expect(runtime.runs).toHaveLength(0);
     expect(engine.store.messages(hers.id)).toEqual([]);
     expect(engine.store.messages(chat.id)).toHaveLength(1);

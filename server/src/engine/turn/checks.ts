@@ -5,6 +5,7 @@ import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
 import { postponeCommitment } from '../wake/waiting-commitments.ts';
+import { externalHarnessNote, externalWake } from './costs.ts';
 import { type ReadyTurn, removeStarting } from './turn.ts';
 
 /** In a round, the agent is the current speaker; otherwise it is the chat's agent. */
@@ -14,7 +15,7 @@ export function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null
 
 /** The marker of an externally triggered run, or null for any other run. */
 export function externalRun(engine: Engine, { external, wakeCall }: RunAgentOptions): ExternalRun | null {
-  return external ?? (engine.externalWake(wakeCall) ? { tasks: 0 } : null);
+  return external ?? (externalWake(engine, wakeCall) ? { tasks: 0 } : null);
 }
 
 /** Returns the turn if it may run, otherwise null. Synchronous, so that the result still holds when the run begins. */
@@ -59,7 +60,7 @@ export function checkTurn(
   const runtime = engine.runtimeFor(agent);
   const external = externalRun(engine, options);
   if (external && !engine.checksApprovals(agent)) {
-    if (wakeCall?.kind === 'artifact') engine.externalHarnessNote(chat.id);
+    if (wakeCall?.kind === 'artifact') externalHarnessNote(engine, chat.id);
     return refuse({ text: EXTERNAL_HARNESS_STOP, roundText: `${agent.name}: ${EXTERNAL_HARNESS_STOP}` });
   }
   const key = options.externalHold ?? reservationKey;

@@ -5,8 +5,11 @@ import { testAgent, testRound } from '#db/store/testing.ts';
 import { writeText } from '#db/text-files.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
 import { headerFrom, patchHeader, serializeAgentMd } from '#services/config/agent-file.ts';
+import { resumeInterruptedTasks } from '#services/tasks/control.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { externalHarnessNote, externalWake } from './costs.ts';
 import { heldRuntime, talkingChat } from './testing.ts';
 
 /** Creates an agent and a run to book costs on. */
@@ -58,7 +61,7 @@ describe('the costs of runs', () => {
 
 it('the costs of an answer that a kill interrupts are booked at the next start', async () => {
   const { runtime, run } = heldRuntime();
-  const { engine, chat } = await talkingChat({ runtime, cfg: { usdEur: 1 } });
+  const { engine, chat } = await talkingChat({ runtime, daemonOptions: { usdEur: 1 } });
   const { store } = engine;
   engine.sendMessage(chat.id, 'Sortier die Belege');
   const first = await run(0);
@@ -66,12 +69,12 @@ it('the costs of an answer that a kill interrupts are booked at the next start',
   await expect.poll(() => store.heartbeatKeys('task:estimate:')).toHaveLength(1);
 
   store.recoverAfterRestart();
-  engine.tasks.resumeInterrupted();
+  resumeInterruptedTasks(engine);
   expect(store.monthSpentEur()).toBe(0.5);
-  engine.tasks.resumeInterrupted();
+  resumeInterruptedTasks(engine);
   expect(store.monthSpentEur()).toBe(0.5);
   first.answer();
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 describe('the limit', () => {
@@ -102,13 +105,13 @@ describe('the limit', () => {
     const { store } = engine;
     const notices = () => store.messages(store.norvChat(null, OWNER_ID)!.id).map(({ text }) => text);
     expect(notices()).toEqual([]);
-    store.writeHeartbeat('budget:settings', '{"enabled":false}');
+    store.writeSetting('budget:settings', '{"enabled":false}');
     const file = serializeAgentMd(headerFrom(agent), agent.description);
     writeText(
       join(engine.config.agentFolder(agent), 'AGENT.md'),
       patchHeader(file, { monthly_budget_eur: 12.5 }),
     );
-    const next = () => new Engine(store, engine.runtime, engine.cfg, engine.workspaceId);
+    const next = () => new Engine(store, engine.runtime, engine.daemonOptions, engine.workspaceId);
     next();
     next();
     expect(notices()).toEqual([
@@ -133,22 +136,22 @@ describe('wake-ups that outsiders can trigger', () => {
         messageId: null,
         trigger,
       }).id;
-    expect(engine.externalWake({ kind: 'artifact', artifactId: 'art_1', trigger: 'Klick' })).toBe(true);
-    expect(engine.externalWake({ kind: 'routine', routineId: routine('webhook') })).toBe(true);
-    expect(engine.externalWake({ kind: 'routine', routineId: routine('time') })).toBe(false);
-    expect(engine.externalWake({ kind: 'heartbeat' })).toBe(false);
-    expect(engine.externalWake(null)).toBe(false);
+    expect(externalWake(engine, { kind: 'artifact', artifactId: 'art_1', trigger: 'Klick' })).toBe(true);
+    expect(externalWake(engine, { kind: 'routine', routineId: routine('webhook') })).toBe(true);
+    expect(externalWake(engine, { kind: 'routine', routineId: routine('time') })).toBe(false);
+    expect(externalWake(engine, { kind: 'heartbeat' })).toBe(false);
+    expect(externalWake(engine, null)).toBe(false);
   });
 
   it('post at most one note per day if they cannot run', () => {
     const { engine, chat, clock } = spending();
-    engine.externalHarnessNote(chat.id);
-    engine.externalHarnessNote(chat.id);
+    externalHarnessNote(engine, chat.id);
+    externalHarnessNote(engine, chat.id);
     expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
       'Weckruf nicht gestartet: Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben.',
     ]);
     clock.now = new Date(clock.now.getTime() + 86_400_000);
-    engine.externalHarnessNote(chat.id);
+    externalHarnessNote(engine, chat.id);
     expect(engine.store.messages(chat.id)).toHaveLength(2);
   });
 });

@@ -30,9 +30,12 @@ export function norvLimitNote(
  * member could otherwise calculate to the cent what everybody has spent. The harness counts only the spending of this
  * process, even in a resumed session.
  */
-export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, budgetLeftEur: number): number | undefined {
+export function maxBudgetUsd(
+  { daemonOptions }: Pick<Engine, 'daemonOptions'>,
+  budgetLeftEur: number,
+): number | undefined {
   if (!Number.isFinite(budgetLeftEur)) return undefined;
-  const leftUsd = Math.max(MIN_CAP_USD, budgetLeftEur / cfg.usdEur);
+  const leftUsd = Math.max(MIN_CAP_USD, budgetLeftEur / daemonOptions.usdEur);
   return Math.max(MIN_CAP_USD, 2 ** Math.floor(Math.log2(leftUsd)));
 }
 
@@ -51,7 +54,7 @@ export function budgetStillFits(engine: Pick<Engine, 'norvRemaining'>, startedWi
 const KEPT_SHARE = 0.75;
 
 export function bookCosts(
-  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'budgetWarning' | 'emitMessage' | 'push'>,
   runId: string,
   agentId: string | null,
   end: Pick<RunDone, 'usage' | 'sessionRef'>,
@@ -62,12 +65,12 @@ export function bookCosts(
 
 /** Books costs without the budget warning, for use in a transaction. Call `budgetWarning` after the commit. */
 export function noteCosts(
-  { store, cfg }: Pick<Engine, 'store' | 'cfg'>,
+  { store, daemonOptions }: Pick<Engine, 'store' | 'daemonOptions'>,
   runId: string,
   agentId: string | null,
   { usage, sessionRef }: Pick<RunDone, 'usage' | 'sessionRef'>,
 ): void {
-  store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * cfg.usdEur, sessionRef });
+  store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * daemonOptions.usdEur, sessionRef });
 }
 
 /** Without this booking, a run that hit its cap would leave the whole budget to the next one. */
@@ -119,26 +122,26 @@ export function externalHarnessNote(
   const { store } = engine;
   const key = `external-harness:${chatId}`;
   const today = engine.now().toISOString().slice(0, 10);
-  if (store.readHeartbeat(key)?.value === today) return;
-  store.writeHeartbeat(key, today);
+  if (store.readSetting(key)?.value === today) return;
+  store.writeSetting(key, today);
   const text = `Weckruf nicht gestartet: ${EXTERNAL_HARNESS_STOP}.`;
   engine.emitMessage(store.addMessage({ chatId, author: 'system', text }), true);
 }
 
 /** The books for the model proxy, which counts what the requests of agents' containers cost. */
 export function llmBooks(
-  engine: Pick<Engine, 'store' | 'cfg' | 'norvRemaining' | 'bookCosts' | 'emit'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'norvRemaining' | 'bookCosts' | 'emit'>,
 ): LlmBooks {
-  const { store, cfg } = engine;
+  const { store, daemonOptions } = engine;
   return {
-    prices: new PriceList(join(cfg.dataDir, 'prices.json')),
-    remaining: () => engine.norvRemaining() / cfg.usdEur,
-    booked: (runIds) => store.costsForRuns(runIds) / cfg.usdEur,
+    prices: new PriceList(join(daemonOptions.dataDir, 'prices.json')),
+    remaining: () => engine.norvRemaining() / daemonOptions.usdEur,
+    booked: (runIds) => store.costsForRuns(runIds) / daemonOptions.usdEur,
     pending: (runIds) => runIds.reduce((usd, id) => usd + storedEstimate(engine, id), 0),
     haveEnded: (runIds) => runIds.every((id) => store.runStatus(id) !== 'running'),
     book(usd, { runId, agentId, model }) {
       console.warn(
-        `[norvd] ${fmtEur(usd * cfg.usdEur)} verbraucht, die kein Lauf gemeldet hat (${agentId ?? 'norv'})`,
+        `[norvd] ${fmtEur(usd * daemonOptions.usdEur)} verbraucht, die kein Lauf gemeldet hat (${agentId ?? 'norv'})`,
       );
       engine.bookCosts(runId, agentId, { usage: estimatedUsage(usd, model), sessionRef: null });
       engine.emit({ type: 'costs.updated', costs: store.costs(null) });

@@ -13,7 +13,9 @@ import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
 import { hasFolderOutside } from '../place/work.ts';
+import { chatBrowser } from '../tools/turn-tools.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
+import { chatBuiltin } from './builtin-tools.ts';
 
 /** The resources of one harness process: where it runs and which tools it can reach. */
 export interface Equipment {
@@ -72,7 +74,7 @@ export async function equip(
   };
 
   try {
-    const browser = gate !== null && engine.chatBrowser(key);
+    const browser = gate !== null && chatBrowser(engine, key);
     const serverOnly = hasFolderOutside(engine, chat.id);
     const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly });
     location = await locationUnlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
@@ -87,7 +89,7 @@ export async function equip(
       startOptions: {
         tools: {
           // The built-in tools depend on the location, which decides whether there is a shell.
-          ...engine.chatBuiltin(agent, chat, group, gate),
+          ...chatBuiltin(engine, agent, chat, group, gate),
           norvMcpUrl: `${location.norvUrl}/mcp/${access.token}`,
           norvAllowed: allowed,
           ...attachedTools,

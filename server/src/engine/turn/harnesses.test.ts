@@ -8,6 +8,7 @@ import { GrokCliAdapter } from '#runtime/grok/cli.ts';
 import { hostPlace } from '#runtime/host-place.ts';
 import { PriceList } from '#runtime/prices.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { standInClaude, talkingChat } from './testing.ts';
 
 beforeEach(() => {
@@ -21,7 +22,7 @@ async function chatWith(harness: Harness) {
   const computer = new FakeComputers();
   const moreRuntimes = { codex: new CodexCliAdapter({ prices }), grok: new GrokCliAdapter({ prices }) };
   const test = await talkingChat({ runtime, with: { computer, moreRuntimes } }, { harness });
-  const { dataDir } = test.engine.cfg;
+  const { dataDir } = test.engine.daemonOptions;
   const bin = join(dataDir, 'bin');
   mkdirSync(bin);
   for (const name of ['codex', 'grok'])
@@ -36,7 +37,7 @@ it.each<Harness>(['codex', 'grok'])(
   async (harness) => {
     const { engine, chat, ask, starts } = await chatWith(harness);
     const { id } = engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
-    engine.store.writeHeartbeat(`answered:${chat.id}`, id);
+    engine.store.writeSetting(`answered:${chat.id}`, id);
     engine.store.setSessionRef(chat.id, `${harness}:weg`);
     expect(await ask('Hallo')).toMatchObject({
       text: expect.stringMatching(/^Du schreibst „Hallo“, davor „\[.*\] Nutzer: Ich heiße Mia“\.$/),
@@ -72,7 +73,7 @@ it('goes on in a new Codex thread after a broken image, and knows what was said 
   // Earlier releases kept the broken thread, so it is also replaced within a turn.
   for (const thread of [engine.store.sessionRef(chat.id), brokenThread]) {
     engine.store.setSessionRef(chat.id, thread);
-    await engine.closeWarm(chat.id);
+    await closeWarm(engine, chat.id);
     expect(await ask('Wie spät ist es?')).toMatchObject({ status: 'done' });
     expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
     expect(engine.store.sessionRef(chat.id)).toMatch(/^codex:/);

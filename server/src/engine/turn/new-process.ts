@@ -66,8 +66,8 @@ function buildTools(engine: Engine, turn: Turn, run: RunCounters): TurnTools {
 
 /** The model for chat turns. An agent may use a faster model in chats than in tasks. */
 export function modelOf(
-  { cfg }: Pick<Engine, 'cfg'>,
+  { daemonOptions }: Pick<Engine, 'daemonOptions'>,
   { chatModel, model }: { chatModel: string | null; model: string },
 ): string {
-  return chatModel || model || cfg.defaultModel;
+  return chatModel || model || daemonOptions.defaultModel;
 }

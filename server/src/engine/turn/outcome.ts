@@ -5,13 +5,15 @@ import { attempt } from '#db/attempt.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
+import { finishCallTurn } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
 import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
-import { isSilent } from '../wake/wake-calls.ts';
+import { safetyNet } from '../wake/commitments.ts';
+import { finishWakeCall, isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
 import { type Answer, isStopped, removeStarting, type Turn } from './turn.ts';
-import { NO_RESULT } from './turn-end.ts';
+import { finishAnswer, NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
@@ -27,7 +29,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
     } else if (wakeCall) {
       const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
       const text = said(answer, end);
-      const outcome = engine.finishWakeCall(
+      const outcome = finishWakeCall(
+        engine,
         runId,
         agent,
         chat,
@@ -63,7 +66,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   const passed = group && done ? (counters.passed ?? (isSilentWake ? '' : null)) : null;
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
-  engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
+  finishAnswer(engine, runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
   if (isStopped(turn)) noteAnswered(engine, turn);
   if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
@@ -79,7 +82,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   if (done && message) {
     attempt('Nach einer Antwort', () => {
       if (!counters.commitments && !external)
-        engine.safetyNet(agent, chat, message.text, counters.tasks, flagsOf(engine, turn));
+        safetyNet(engine, agent, chat, message.text, counters.tasks, flagsOf(engine, turn));
       const question = fromMessage ? store.message(fromMessage) : null;
       // A pass has no text, and the answers of the others are archived with the same question.
       if (passed === null) engine.memory.indexPass(chat, question, message, { harvest: !external });
@@ -101,11 +104,11 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
 function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, end: RunEnd): void {
   const { agent, chat, runId } = turn;
   const text = said(answer, end);
-  engine.finishCallTurn(runId, agent, chat, end);
+  finishCallTurn(engine, runId, agent, chat, end);
   if (end.type === 'done') {
     attempt('Nach einer Antwort', () => {
       if (!answer.counters.commitments && !call.wakeCall)
-        engine.safetyNet(agent, chat, text, answer.counters.tasks, flagsOf(engine, turn));
+        safetyNet(engine, agent, chat, text, answer.counters.tasks, flagsOf(engine, turn));
       rememberRecalled(engine, turn, answer);
     });
   }
@@ -137,7 +140,7 @@ export function startFailed(engine: Engine, turn: Turn, error: unknown): void {
   const message = `Start gescheitert: ${errorText(error)}`;
   removeStarting(engine, turn);
   if (bubble) {
-    engine.finish(runId, agent.id, bubble.messageId, '', { type: 'error', message });
+    finishAnswer(engine, runId, agent.id, bubble.messageId, '', { type: 'error', message });
   } else {
     store.endRun(runId, 'error', { error: message });
     const updated = store.chat(chat.id);

@@ -2,7 +2,9 @@ import { expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
+import { chatSystem } from './chat-system.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
 it('an agent gets pictures, PDFs and tables in its input, and opens other files with its tools', async () => {
@@ -13,7 +15,7 @@ it('an agent gets pictures, PDFs and tables in its input, and opens other files 
   const { id: table } = await upload(engine, chat.id, 'c.csv', Buffer.from('M\xfcller;5', 'latin1'));
   const { id: sheet } = await upload(engine, chat.id, 'd.xlsx', 'Tabelle');
   engine.sendMessage(chat.id, 'Was ist das?', [picture, pdf, table, sheet]);
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.messages(chat.id).at(-1)?.text).toBe('Du schreibst „Was ist das?“.');
 
   const { content } = JSON.parse(starts()[0] ?? '').message;
@@ -45,7 +47,7 @@ it('an agent knows in its own chat which skills work only in tasks', async () =>
     () => null,
   );
   const system = (person: string, withTools = true) =>
-    engine.chatSystem(agent, chat, person, null, null, withTools ? gate : null);
+    chatSystem(engine, agent, chat, person, null, null, withTools ? gate : null);
   expect(system('usr_owner')).toContain('„Angebote“. Sie wirken nur in Aufträgen im Hintergrund');
   // "Mach das als Auftrag" alone would tell the CEO nothing.
   expect(system('usr_owner')).toContain('der Bitte selbst im Wortlaut als context');

@@ -6,7 +6,9 @@ import { sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
+import { chatSystem } from './chat-system.ts';
 import type { Turn, TurnInput, TurnProcess } from './turn.ts';
+import { chatInput } from './turn-input.ts';
 import { unansweredMessages, withUnread } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
@@ -28,7 +30,7 @@ export async function prepare(
   if (project) store.projectUsed(project.project.id);
   const system =
     turnProcess.system ??
-    engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, turnProcess.gate);
+    chatSystem(engine, agent, chat, store.principalOf(chat.id), project, group, turnProcess.gate);
   const hash = systemHash(system);
 
   const sessionRef = sessionOf(engine, turn);
@@ -39,7 +41,7 @@ export async function prepare(
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
   const cards = untoldCards(engine, turn);
-  const { input, recalled } = await engine.chatInput(agent, chat, {
+  const { input, recalled } = await chatInput(engine, agent, chat, {
     text: promptText(engine, turn, files, attachments, withUnread(engine, turn, cards.text, unanswered.text)),
     searchText: searchTextOf(turn),
     runId,

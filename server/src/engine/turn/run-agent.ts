@@ -3,7 +3,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
 import type { RunAgentOptions, StartingTurn } from '../types.ts';
 import { agentIdOf, checkTurn, externalRun } from './checks.ts';
-import { begin, runAgentWithin } from './run.ts';
+import { begin, runAttempt } from './run.ts';
 import { removeStarting } from './turn.ts';
 
 export async function runAgent(
@@ -34,7 +34,7 @@ export async function runAgent(
         removeStarting(engine, { chat, mark });
         if (attempt.retry) refreshAfterRefusedRetry(engine, chat, mark.agentId);
       }
-      attempt = turn && (await runAgentWithin(engine, turn));
+      attempt = turn && (await runAttempt(engine, turn));
     }
   } finally {
     removeStarting(engine, { chat, mark });

@@ -11,6 +11,7 @@ import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { continueInChat } from './continue-in-chat.ts';
 import { endOnceStored } from './ending.ts';
 import { newProcess } from './new-process.ts';
@@ -34,7 +35,7 @@ import { warmProcess } from './warm-process.ts';
 const REPLY_MAX_CHARS = 600;
 
 /** Runs one attempt and closes its run. Returns the options for a retry if the quota was exhausted, otherwise null. */
-export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAgentOptions | null> {
+export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOptions | null> {
   const { call } = turn.options;
   const answer: Answer = {
     text: '',
@@ -51,7 +52,7 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
   if (turn.bubble) engine.liveTexts.set(turn.bubble.messageId, answer);
   if (call) call.continueInChat = () => continueInChat(engine, turn, answer);
   try {
-    await runAttempt(engine, turn, answer);
+    await runHarness(engine, turn, answer);
     answer.end = endInOurWords(engine.store, turn.chat.id, answer.end);
     let retryOptions: RunAgentOptions | null = null;
     await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () => {
@@ -156,7 +157,7 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
 }
 
 /** Gets a process, runs the turn in it and fills in `answer`. If the start fails, closes the run and rethrows. */
-async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
+async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
   const { chat, runId, liveArtifactId, options } = turn;
   const timer = engine.runTiming(runId, () => turn.bubble);
   let turnProcess: TurnProcess | null = null;
@@ -166,7 +167,7 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
       usesChatProcess && limitChatSession(engine.store, chat.id, engine.now().getTime());
     // Memory search runs during start-up. It skips what the session has seen, so reset an oversized session first.
     const recall = startRecall(engine, turn);
-    if (sessionWasReset) await engine.closeWarm(chat.id);
+    if (sessionWasReset) await closeWarm(engine, chat.id);
 
     turnProcess = await acquireProcess(engine, turn);
     const { counters, withoutComputer } = turnProcess;
@@ -236,7 +237,7 @@ async function acquireProcess(engine: Engine, turn: Turn): Promise<TurnProcess> 
   const warm = await (ownProcess ? ownProcess(turn) : warmProcess(engine, turn));
   if (warm) return warm;
   if (isStopped(turn)) throw new Error('Stopped before it had a process');
-  await engine.closeWarm(turn.chat.id);
+  await closeWarm(engine, turn.chat.id);
   return newProcess(engine, turn);
 }
 

@@ -3,6 +3,8 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunEvent, RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { deleteChat } from '../chats/delete-chat.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
 const USAGE = { tokensIn: 10, tokensOut: 5, usd: 2, model: 'sonnet' };
@@ -29,7 +31,7 @@ async function disobedientTurn(computer?: FakeComputers) {
     end: async (...last: RunEvent[]) => {
       for (const event of last) events.push(event);
       events.close();
-      await engine.idle();
+      await whenIdle(engine);
     },
   };
 }
@@ -85,8 +87,8 @@ it('books a stopped warm turn once, also when its chat is deleted at once', asyn
   const deltas = eventsOf('message.delta').length;
   engine.sendMessage(chat.id, `Zwei\n${threeDollars}\n#say Moment.\n#wait 60000`);
   await expect.poll(() => eventsOf('message.delta').length).toBeGreaterThan(deltas);
-  engine.deleteChat(chat.id);
-  await engine.idle();
+  deleteChat(engine, chat.id);
+  await whenIdle(engine);
   expect(engine.store.monthSpentEur()).toBeCloseTo(6 * 0.86);
 });
 
@@ -95,7 +97,11 @@ it.each(['a message', 'a call'])(
   async (origin) => {
     const computer = new FakeComputers();
     const runtime = Object.assign(scripted([DONE]), { name: 'claude-cli' as const });
-    const test = await talkingChat({ runtime, cfg: { claudeLocation: 'container' }, with: { computer } });
+    const test = await talkingChat({
+      runtime,
+      daemonOptions: { claudeLocation: 'container' },
+      with: { computer },
+    });
     const { engine, agent, chat } = test;
     const finishStart = computer.hold();
     const isStarting = () => expect.poll(() => computer.log.join()).toContain('ensure');
@@ -103,7 +109,7 @@ it.each(['a message', 'a call'])(
       engine.sendMessage(chat.id, 'Hallo');
       await isStarting();
       engine.stop(chat.id);
-      await engine.idle();
+      await whenIdle(engine);
       expect(engine.store.messages(chat.id)[1]).toMatchObject({ status: 'cancelled' });
     } else {
       const call = engine.callEngine(chat.id);

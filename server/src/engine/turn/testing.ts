@@ -20,7 +20,9 @@ import {
 } from '#runtime/adapter.ts';
 import { ClaudeCliAdapter } from '#runtime/claude/cli.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 
 export interface TalkingChat extends TestEngine {
   agent: Agent;
@@ -40,12 +42,16 @@ export async function talkingChat(
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  const cfg = { selfUrl: `http://127.0.0.1:${port}`, warmChatIdleMs: 600_000, ...options.cfg };
-  const test = testEngine({ ...options, cfg });
+  const daemonOptions = {
+    selfUrl: `http://127.0.0.1:${port}`,
+    warmChatIdleMs: 600_000,
+    ...options.daemonOptions,
+  };
+  const test = testEngine({ ...options, daemonOptions });
   const { engine } = test;
   onTestFinished(async () => {
     const chats = [...engine.warmChats.keys()];
-    await Promise.all(chats.map((id) => engine.closeWarm(id)));
+    await Promise.all(chats.map((id) => closeWarm(engine, id)));
     server.closeAllConnections();
     server.close();
   });
@@ -56,7 +62,7 @@ export async function talkingChat(
     chat,
     ask: async (text) => {
       engine.sendMessage(chat.id, text);
-      await engine.idle();
+      await whenIdle(engine);
       const answer = engine.store.messages(chat.id).findLast(({ author }) => author === 'agent');
       if (!answer) throw new Error('No answer');
       return answer;

@@ -6,6 +6,7 @@ import { testAgent, testProject } from '#db/store/testing.ts';
 import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
 import type { PushService } from '#services/devices/push/index.ts';
 import { testEngine } from '../testing.ts';
+import { finishAnswer } from './turn-end.ts';
 
 const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
 const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
@@ -26,7 +27,7 @@ function answering(inProject = false) {
     runId,
   });
   const finish = (text: string, end: RunEnd | null, finalText?: string) =>
-    test.engine.finish(runId, agent.id, bubble.id, text, end, finalText);
+    finishAnswer(test.engine, runId, agent.id, bubble.id, text, end, finalText);
   const run = () =>
     statement<{ status: string; error: string | null; session_ref: string | null }>(
       store.db,

@@ -19,7 +19,7 @@ export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
  * the run succeeded, the text of its final event is preferred, and `finalText` replaces both, even when empty.
  */
 export function finishAnswer(
-  engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'emit' | 'budgetWarning' | 'emitMessage' | 'push'>,
   runId: string,
   agentId: string | null,
   messageId: string,
@@ -50,7 +50,7 @@ export function finishAnswer(
  * booked too; otherwise their costs would not count against the limit.
  */
 export function closeRun<T extends NotPromise>(
-  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'budgetWarning' | 'emitMessage' | 'push'>,
   runId: string,
   agentId: string | null,
   end: RunEnd | null,

@@ -9,6 +9,7 @@ import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { ChatInputOptions } from '../types.ts';
 import { DONE, scripted, talkingChat } from './testing.ts';
+import { chatInput } from './turn-input.ts';
 
 const NOW = '<now>Mittwoch, 23.09.2026, 12:00 (Europe/Berlin)</now>';
 const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
@@ -32,7 +33,7 @@ function answering(fields: Partial<Engine> = {}, memory: Partial<Memory> = { blo
     return id;
   };
   const input = async (options: Partial<ChatInputOptions> = {}, of = agent, where = chat) => {
-    const { input } = await engine.chatInput(of, where, {
+    const { input } = await chatInput(engine, of, where, {
       text: 'Hallo',
       searchText: 'Hallo',
       runId: 'run_now',

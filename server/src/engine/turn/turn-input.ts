@@ -41,6 +41,7 @@ export function recall(
   return search;
 }
 
+/** Builds a turn's input: what has changed since the agent last answered, followed by the prompt text. */
 export async function chatInput(
   engine: Engine,
   agent: Agent,

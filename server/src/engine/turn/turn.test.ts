@@ -9,6 +9,7 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { withContext } from '#runtime/session-ref.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });
@@ -70,7 +71,7 @@ it("shows the agent's activity and reply on the live artifact", async () => {
   const seen: object[] = [];
   engine.live.activity = (activity) => seen.push(activity);
   engine.sendMessage(chat.id, 'Stimmt das?', [], { artifactId: 'art_1' });
-  await engine.idle();
+  await whenIdle(engine);
   const on = { artifactId: 'art_1', agentId: agent.id };
   expect(seen).toEqual([
     { ...on, state: 'working', label: 'liest das Artefakt' },
@@ -130,7 +131,11 @@ describe('a turn whose computer is starting', () => {
     const computer = new FakeComputers();
     // Use another name than `mock`, because the mock runtime needs no computer.
     const runtime = Object.assign(scripted([say('Da.'), DONE]), { name: 'claude-cli' as const });
-    const chat = await talkingChat({ runtime, cfg: { claudeLocation: 'container' }, with: { computer } });
+    const chat = await talkingChat({
+      runtime,
+      daemonOptions: { claudeLocation: 'container' },
+      with: { computer },
+    });
     const reached = (type: string) => vi.waitFor(() => expect(computer.log.join()).toContain(type));
     return { ...chat, computer, runtime, reached };
   }
@@ -143,7 +148,7 @@ describe('a turn whose computer is starting', () => {
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
     engine.sendMessage(chat.id, 'Und jetzt?');
     open();
-    await engine.idle();
+    await whenIdle(engine);
     const answers = engine.store.messages(chat.id).filter(({ author }) => author === 'agent');
     expect(answers).toMatchObject([
       { text: '', status: 'cancelled' },
@@ -159,7 +164,7 @@ describe('a turn whose computer is starting', () => {
   it('stays on this machine if the project lies in a folder of its own, which no node has', async () => {
     const { engine, agent, computer } = await starting();
     const { store } = engine;
-    const ownFolder = join(engine.cfg.dataDir, 'own');
+    const ownFolder = join(engine.daemonOptions.dataDir, 'own');
     mkdirSync(ownFolder);
     for (const [location, path] of [
       ['norv', 'prj_a'],
@@ -167,7 +172,7 @@ describe('a turn whose computer is starting', () => {
     ] as const) {
       const project = testProject(store, `prj_${location}`, { location, path });
       engine.sendMessage(store.newChat(agent.id, project, OWNER_ID).id, 'Hallo');
-      await engine.idle();
+      await whenIdle(engine);
       expect(computer.log.includes(`pin ${agent.id}`)).toBe(location === 'external');
     }
   });
@@ -186,7 +191,7 @@ describe('a turn whose computer is starting', () => {
     engine.updateAgentStatus(agent.id);
     expect(seen()).toEqual(['working', 'waiting']);
     open();
-    await engine.idle();
+    await whenIdle(engine);
     expect(seen()).toEqual(['sleeping', 'waiting']);
   });
 
@@ -210,7 +215,7 @@ describe('a harness that has to start a new session', () => {
     expect(historyOf(0)).toBe('');
 
     engine.enqueue(chat.id, () => engine.runAgent(chat, 'Freigegeben: Mail an Ben. Führe sie erneut aus.'));
-    await engine.idle();
+    await whenIdle(engine);
     expect(historyOf(1)).toContain('Schick Ben die Rechnung');
 
     await ask('Danke dir');

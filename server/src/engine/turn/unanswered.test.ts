@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { upload } from '#services/files/attachments/testing.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
 
 const HEADING = /nie geantwortet/;
@@ -68,7 +69,7 @@ it('messages that wait for their turn are answered one by one', async () => {
     expect(input.prompt).not.toMatch(HEADING);
     answer();
   }
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 it('the files of a refused message come with the next one', async () => {
@@ -77,7 +78,7 @@ it('the files of a refused message come with the next one', async () => {
   const contract = await upload(engine, chat.id, 'vertrag.txt', 'Frist: 14 Tage');
   const remaining = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
   engine.sendMessage(chat.id, 'Welche Frist steht im Vertrag?', [contract.id]);
-  await engine.idle();
+  await whenIdle(engine);
   remaining.mockRestore();
   await ask('Und jetzt?');
   expect(runtime.runs).toHaveLength(1);

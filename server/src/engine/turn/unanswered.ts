@@ -37,7 +37,7 @@ export function noteAnswered(engine: Engine, turn: Turn): void {
   // The first word waits for this, so it is one commit.
   skipDuringOutage(() =>
     store.transaction(() => {
-      store.writeHeartbeat(ANSWERED_KEY + turn.chat.id, messageId);
+      store.writeSetting(ANSWERED_KEY + turn.chat.id, messageId);
       if (turn.options.messageId) endWaiting(engine, turn.options.messageId);
     }),
   );
@@ -52,7 +52,7 @@ export interface Unanswered {
 export function unansweredMessages({ store, now }: Engine, turn: Turn): Unanswered {
   const { chat, prompt, options } = turn;
   const newestId = newestMessage(turn);
-  const answered = store.readHeartbeat(ANSWERED_KEY + chat.id)?.value ?? null;
+  const answered = store.readSetting(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
   if (!newestId || (options.cards && !answered)) return { text: '', attachments: [] };
   const since = new Date(now().getTime() - MAX_AGE_MS).toISOString();

@@ -5,7 +5,8 @@ import { withContext } from '#runtime/session-ref.ts';
 import { isCapReached } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
-import { touchWarm } from '../warm/warm.ts';
+import { touchWarm, warmChat } from '../warm/warm.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { withHistoryHeading } from './prepare.ts';
 import { isStopped, type Turn, type TurnProcess } from './turn.ts';
 
@@ -14,12 +15,12 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
   const { agent, chat, runtime, runId, fromMessage, original, withTools, options } = turn;
   if (!canUseWarmProcess(engine, turn)) return null;
   const previousWarm = engine.warmChats.get(chat.id);
-  const warm = await engine
-    .warmChat(agent, chat, runtime, options.messageId ?? null, withTools)
-    .catch((error) => {
+  const warm = await warmChat(engine, agent, chat, runtime, options.messageId ?? null, withTools).catch(
+    (error) => {
       if (!isStopped(turn)) console.warn('[norvd] warmer Chat-Prozess nicht gestartet —', errorText(error));
       return null;
-    });
+    },
+  );
   if (!warm) return null;
 
   // The process's tools read this context on every call.
@@ -51,14 +52,14 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       warm.busy = false;
       if (!isCurrent()) return;
       if (!isAtCap && canServeNextTurn(warm)) touchWarm(engine, chat.id, warm);
-      else void engine.closeWarm(chat.id);
+      else void closeWarm(engine, chat.id);
     },
     fallback: {
       // Only a new process can fall back to another session or login, or replace one that has died.
       isUseful: () => isFirstTurn || (isCurrent() && !warm.session.open),
       discard: (reason) => {
         console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
-        return engine.closeWarm(chat.id);
+        return closeWarm(engine, chat.id);
       },
     },
   };

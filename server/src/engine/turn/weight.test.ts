@@ -8,7 +8,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { readSettings } from '#start/env.ts';
 import { createRuntime } from '#start/runtime.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { EventBuffer } from '../events/buffer.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { talkingChat } from './testing.ts';
 
 /** Counts the column values that list queries return, because converting them to objects takes most of the time. */
@@ -28,10 +30,10 @@ test('a turn reads little data per colleague, and no more in an agent with a lon
   const { store } = engine;
   const valuesRead = countValues();
   const turn = async () => {
-    await engine.closeWarm(chat.id);
+    await closeWarm(engine, chat.id);
     valuesRead();
     engine.sendMessage(chat.id, 'Hallo');
-    await engine.idle();
+    await whenIdle(engine);
     return valuesRead();
   };
   const livePast = (length: number) => {
@@ -69,7 +71,7 @@ test('turns on the mock runtime leak no memory', async () => {
   const heapAfter = async (rounds: number) => {
     for (let round = 0; round < rounds; round++) {
       for (const chat of chats) engine.sendMessage(chat, 'Hallo');
-      await engine.idle();
+      await whenIdle(engine);
     }
     expect(events.filter(({ type }) => type === 'costs.updated')).toHaveLength(rounds * chats.length);
     events.length = 0;

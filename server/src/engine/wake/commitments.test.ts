@@ -3,6 +3,7 @@ import { statement } from '#db/statements.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import type { CommitmentWish } from '../types.ts';
+import { createCommitment, finishCommitment, safetyNet } from './commitments.ts';
 
 /** Creates an agent whose wake-ups are only recorded. The clock shows 12:00 in Berlin. */
 function promising() {
@@ -13,7 +14,7 @@ function promising() {
   const { engine } = test;
   const { agent, chat } = testAgent(engine.store);
   const commit = (wish: CommitmentWish, options = {}) =>
-    engine.createCommitment(agent, chat, { what: 'Ich melde mich', ...wish }, 'agent', options);
+    createCommitment(engine, agent, chat, { what: 'Ich melde mich', ...wish }, 'agent', options);
   const task = (title: string, status = 'running', of = { agentId: agent.id, chatId: chat.id }) => {
     const id = testTask(engine.store, of.agentId, of.chatId, { status });
     statement(engine.store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
@@ -44,7 +45,7 @@ describe('a commitment', () => {
 
     const id = commitment?.id ?? '';
     engine.woken.add(id);
-    const settled = engine.finishCommitment(id, 'expired', 'Kein Harness');
+    const settled = finishCommitment(engine, id, 'expired', 'Kein Harness');
     expect(settled).toMatchObject({ status: 'expired', hint: 'Kein Harness', completed: expect.any(String) });
     expect(engine.woken.size).toBe(0);
     expect(eventsOf('message.updated')).toMatchObject([
@@ -141,7 +142,7 @@ describe('a commitment', () => {
     engine.fulfillCommitment('cmt_none');
     expect(woken).toEqual([id]);
     engine.woken.clear();
-    engine.finishCommitment(id, 'cancelled');
+    finishCommitment(engine, id, 'cancelled');
     engine.fulfillCommitment(id);
     expect(woken).toEqual([id]);
   });
@@ -155,9 +156,9 @@ describe('a promise without a call of `commit`', () => {
     const older = task('Alt');
     const newer = task('Neu');
     task('Fertig', 'done');
-    engine.safetyNet(agent, chat, said, [older]);
-    engine.safetyNet(agent, chat, said, []);
-    engine.safetyNet(agent, chat, said, []);
+    safetyNet(engine, agent, chat, said, [older]);
+    safetyNet(engine, agent, chat, said, []);
+    safetyNet(engine, agent, chat, said, []);
     expect(store.commitments()).toMatchObject([
       { taskId: older, source: 'auto', text: 'Ich stelle sie dir dann rein!' },
       { taskId: newer, source: 'auto' },
@@ -166,9 +167,9 @@ describe('a promise without a call of `commit`', () => {
 
   it('is ignored if it only announces the result, or if no task is open', () => {
     const { engine, store, agent, chat, task } = promising();
-    engine.safetyNet(agent, chat, said, []);
+    safetyNet(engine, agent, chat, said, []);
     task('Logo');
-    engine.safetyNet(agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
+    safetyNet(engine, agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
     expect(store.commitments()).toEqual([]);
   });
 });

@@ -41,6 +41,7 @@ export interface CommitmentOptions {
   flags?: TaskFlags;
 }
 
+/** Stores an agent's commitment. With `anyAgent`, it may wait for a colleague's task. */
 export function createCommitment(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
   agent: Agent,
@@ -287,7 +288,7 @@ export function settleCommitment(
  * task from `newTasks`, which the turn created, or else for another unfinished task of the agent.
  */
 export function safetyNet(
-  engine: Pick<Engine, 'store' | 'createCommitment' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
+  engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
   agent: Agent,
   chat: Chat,
   text: string,
@@ -305,5 +306,5 @@ export function safetyNet(
   const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
-  engine.createCommitment(agent, chat, { what: sentence, after_task: task.id }, 'auto', { flags });
+  createCommitment(engine, agent, chat, { what: sentence, after_task: task.id }, 'auto', { flags });
 }

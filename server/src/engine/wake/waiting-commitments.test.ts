@@ -2,7 +2,9 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { DONE, heldRuntime, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
+import { createCommitment } from './commitments.ts';
 
 const MINUTE = 60_000;
 const SAID: RunEvent[] = [{ type: 'text', delta: 'Denk an den Zahnarzt.' }, DONE];
@@ -17,13 +19,13 @@ async function reminding(runtime = scripted(SAID)) {
   const tick = async (minutes = 1) => {
     clock.now = new Date(clock.now.getTime() + minutes * MINUTE);
     engine.heartbeat.tick();
-    await engine.idle();
+    await whenIdle(engine);
   };
   const wish = {
     what: 'an den Zahnarzt erinnern',
     when: new Date(clock.now.getTime() + MINUTE).toISOString(),
   };
-  const id = engine.createCommitment(agent, chat, wish, 'agent').commitment?.id ?? '';
+  const id = createCommitment(engine, agent, chat, wish, 'agent').commitment?.id ?? '';
   const now = () => engine.store.commitment(id);
   const lines = () => engine.store.messages(chat.id).flatMap(({ text }) => text || []);
   return { ...test, runtime, noticed, tick, id, now, lines };
@@ -76,16 +78,16 @@ it('a wake-up that a restart interrupted is repeated only if the agent had not b
   clock.now = new Date(clock.now.getTime() + MINUTE);
   due();
   const first = await run(0);
-  expect(engine.store.readHeartbeat(`wake:begun:${id}`)).toBeNull();
+  expect(engine.store.readSetting(`wake:begun:${id}`)).toBeNull();
   first.send({ type: 'toolStart', id: 'call_1', name: 'create_task' } as RunEvent);
-  await expect.poll(() => engine.store.readHeartbeat(`wake:begun:${id}`)).not.toBeNull();
+  await expect.poll(() => engine.store.readSetting(`wake:begun:${id}`)).not.toBeNull();
   due();
   expect(runs).toHaveLength(1);
   const hint = 'norvd wurde dabei neu gestartet. Sieh nach, was schon getan ist.';
   expect(now()).toMatchObject({ status: 'expired', hint });
   expect(noticed).toEqual([`Zusage nicht eingelöst: „an den Zahnarzt erinnern“ — ${hint}`]);
   first.answer();
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 it('a stopped wake-up ends its commitment', async () => {
@@ -95,7 +97,7 @@ it('a stopped wake-up ends its commitment', async () => {
   engine.heartbeat.tick();
   await run(0);
   engine.stop(chat.id);
-  await engine.idle();
+  await whenIdle(engine);
   expect(now()).toMatchObject({ status: 'expired', hint: 'von dir gestoppt' });
 });
 
@@ -109,21 +111,23 @@ it.each(['agt_paula', CEO_ID])(
     const emil = testAgent(store, { name: 'Emil' });
     const taskId = testTask(store, emil.agent.id, emil.chat.id, { status: 'running' });
     const wish = { what: 'das Angebot schreiben', after_task: taskId };
-    const { commitment } = engine.createCommitment(paula.agent, paula.chat, wish, 'auto', { anyAgent: true });
+    const { commitment } = createCommitment(engine, paula.agent, paula.chat, wish, 'auto', {
+      anyAgent: true,
+    });
     const id = commitment?.id ?? '';
     const ends = async (status: 'blocked' | 'done') => {
       store.updateTask(taskId, { status });
       engine.taskEnded(taskId);
-      await engine.idle();
+      await whenIdle(engine);
       for (const _ of [1, 2]) engine.heartbeat.tick();
-      await engine.idle();
+      await whenIdle(engine);
     };
 
     await ends('blocked');
     expect(runtime.runs).toHaveLength(1);
     expect(runtime.runs[0]?.prompt).toContain('Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz');
     expect(store.commitment(id)?.status).toBe('open');
-    const again = engine.createCommitment(paula.agent, paula.chat, wish, 'agent', {
+    const again = createCommitment(engine, paula.agent, paula.chat, wish, 'agent', {
       anyAgent: true,
       isWake: true,
     });
@@ -133,7 +137,7 @@ it.each(['agt_paula', CEO_ID])(
     expect(runtime.runs).toHaveLength(2);
     expect(store.commitment(id)?.status).toBe('fulfilled');
     expect(
-      engine.createCommitment(paula.agent, paula.chat, wish, 'agent', { anyAgent: true, isWake: true }).ok,
+      createCommitment(engine, paula.agent, paula.chat, wish, 'agent', { anyAgent: true, isWake: true }).ok,
     ).toBe(false);
     expect(store.commitments()).toHaveLength(1);
   },

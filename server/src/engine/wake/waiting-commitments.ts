@@ -78,7 +78,7 @@ function isTaskStuck(store: Engine['store'], commitmentId: string): boolean {
 
 /** Whether people know already that the commitment's task is stuck. */
 export function wasTold(store: Engine['store'], commitmentId: string): boolean {
-  return isTaskStuck(store, commitmentId) && store.readHeartbeat(TOLD_KEY + commitmentId) !== null;
+  return isTaskStuck(store, commitmentId) && store.readSetting(TOLD_KEY + commitmentId) !== null;
 }
 
 /**
@@ -89,11 +89,11 @@ export function markTold(store: Engine['store'], commitmentId: string): Message 
   unmarkBegun(store, commitmentId);
   const commitment = store.commitment(commitmentId);
   if (commitment?.status !== 'open') return null;
-  store.writeHeartbeat(TOLD_KEY + commitmentId);
+  store.writeSetting(TOLD_KEY + commitmentId);
   return commitment.hint === null ? null : setHint(store, commitment, null);
 }
 
 /** Call when the task gets stuck again, and when the commitment ends. */
 export function unmarkTold(store: Engine['store'], commitmentId: string): void {
-  if (store.readHeartbeat(TOLD_KEY + commitmentId)) store.deleteHeartbeat(TOLD_KEY + commitmentId);
+  if (store.readSetting(TOLD_KEY + commitmentId)) store.deleteSetting(TOLD_KEY + commitmentId);
 }

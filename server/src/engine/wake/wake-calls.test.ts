@@ -8,6 +8,9 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { WakeReason } from '../types.ts';
+import { createCommitment, finishCommitment } from './commitments.ts';
+import { cancelCommitment } from './wake.ts';
+import { finishWakeCall, wakeInRound } from './wake-calls.ts';
 
 const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
 const done: RunEnd = { type: 'done', text: '', usage, sessionRef: 'ses_1' };
@@ -29,7 +32,7 @@ function waking(fields: Partial<Engine> = {}) {
   const finish = (text: string, end: RunEnd | null, reason: WakeReason) => {
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
     const commitmentId = reason.kind === 'commitment' ? reason.commitmentId : null;
-    return engine.finishWakeCall(runId, agent, chat, text, end, reason, commitmentId);
+    return finishWakeCall(engine, runId, agent, chat, text, end, reason, commitmentId);
   };
   const audited = () =>
     statement<{ action: string; data: string | null }>(
@@ -45,7 +48,7 @@ it.each([
 ])('a commitment that is cancelled during its wake-up stays cancelled when the run %s', (_, end) => {
   const { engine, store, chat, promise, finish } = waking();
   const commitmentId = promise();
-  engine.cancelCommitment(commitmentId);
+  cancelCommitment(engine, commitmentId);
   finish('', end, { kind: 'commitment', commitmentId });
   expect(store.commitment(commitmentId)).toMatchObject({ status: 'cancelled', hint: null });
   expect(store.messages(chat.id)).toEqual([]);
@@ -55,7 +58,7 @@ it('a commitment that expires posts nothing in a deleted chat', () => {
   const { engine, store, chat, promise, eventsOf } = waking();
   const commitmentId = promise();
   store.deleteChat(chat.id);
-  expect(engine.finishCommitment(commitmentId, 'expired', 'Chat nicht gefunden')?.status).toBe('expired');
+  expect(finishCommitment(engine, commitmentId, 'expired', 'Chat nicht gefunden')?.status).toBe('expired');
   expect(eventsOf('message.new')).toEqual([]);
 });
 
@@ -74,7 +77,7 @@ describe('the prompt for a commitment that waited for a task', () => {
     if (given) statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(agent.id, taskId);
     if (incognito) statement(store.db, 'UPDATE agents SET incognito = 1 WHERE id = ?').run(worker.agent.id);
     const wish = { what: 'Ich melde mich', after_task: taskId };
-    const { commitment } = engine.createCommitment(agent, chat, wish, 'auto', { anyAgent: true });
+    const { commitment } = createCommitment(engine, agent, chat, wish, 'auto', { anyAgent: true });
     const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
     expect(engine.wakeCallText(agent.id, reason)).toContain(expected);
   });
@@ -100,7 +103,7 @@ describe('the answer of an agent that was woken', () => {
       ...(silent ? [] : ['message.new']),
       'chat.updated',
     ]);
-    expect(store.readHeartbeat(`unanswered:${agent.id}`)?.value).toBe(silent ? undefined : '1');
+    expect(store.readSetting(`unanswered:${agent.id}`)?.value).toBe(silent ? undefined : '1');
     expect(audited()).toEqual({ action: 'heartbeat.run', data: JSON.stringify({ silent }) });
   });
 
@@ -161,7 +164,7 @@ describe('in a round', () => {
     const round = test.store.chat(testRound(test.store, OWNER_ID, [], [test.agent.id]));
     if (!round) throw new Error('unreachable');
     const { engine, agent } = test;
-    engine.wake = (_agentId, reason) => engine.wakeInRound(round, agent.id, reason);
+    engine.wake = (_agentId, reason) => wakeInRound(engine, round, agent.id, reason);
     return { ...test, round, turns, outcomes };
   }
 
@@ -202,7 +205,7 @@ describe('in a round', () => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.fulfillCommitment(id);
-    engine.finishCommitment(id, 'cancelled');
+    finishCommitment(engine, id, 'cancelled');
     turns[0]?.({ ...said, ok: false });
     expect(store.commitment(id)?.status).toBe('cancelled');
   });

@@ -14,9 +14,10 @@ import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { markBegun, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
+import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeReason } from '../types.ts';
-import { settleCommitment } from './commitments.ts';
+import { finishCommitment, settleCommitment } from './commitments.ts';
 import { markTold, postponeCommitment, withStuckTask } from './waiting-commitments.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
@@ -101,7 +102,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: 
       settleInRound(engine, reason, outcomeOf(result));
     },
     {
-      external: engine.externalWake(reason),
+      external: externalWake(engine, reason),
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, chain: reason.chain }),
       onStart: (runId) => wakeStarted(engine, reason, runId),
       onRead: () => wakeRead(engine, reason),
@@ -118,7 +119,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: 
       return;
     case 'gone':
       if (reason.kind === 'commitment') {
-        engine.finishCommitment(reason.commitmentId, 'expired', 'Nicht mehr in der Runde');
+        finishCommitment(engine, reason.commitmentId, 'expired', 'Nicht mehr in der Runde');
       } else {
         settleInRound(engine, reason, {
           kind: 'blocked',
@@ -159,7 +160,8 @@ function settleInRound(engine: Engine, reason: WakeReason, end: RoundOutcome): v
   } else if (outcome.kind === 'blocked' || outcome.kind === 'none') {
     engine.woken.delete(commitmentId);
   } else if (outcome.kind === 'error') {
-    engine.finishCommitment(
+    finishCommitment(
+      engine,
       commitmentId,
       'expired',
       outcome.stopped ? STOPPED : publicRunError(engine.store, outcome.reason),
@@ -258,7 +260,7 @@ export function isSilent(text: string): boolean {
 
 function countUnanswered({ store }: Engine, agentId: string): void {
   const key = `unanswered:${agentId}`;
-  store.writeHeartbeat(key, String(Number(store.readHeartbeat(key)?.value ?? 0) + 1));
+  store.writeSetting(key, String(Number(store.readSetting(key)?.value ?? 0) + 1));
 }
 
 function auditOf(agent: Agent, reason: WakeReason): { action: string; object: string } {
@@ -287,7 +289,8 @@ function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
   if (commitmentId && !isRead && !stopped) {
     postponeCommitment(engine, commitmentId, message);
   } else if (commitmentId) {
-    engine.finishCommitment(
+    finishCommitment(
+      engine,
       commitmentId,
       'expired',
       stopped ? STOPPED : publicRunError(engine.store, message),

@@ -7,10 +7,14 @@ import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts
 import { ExternalBudget } from '#services/budget/external.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { weeklyCeoChat } from '../chats/ceo-chats.ts';
+import { whenIdle } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { DONE, scripted, talkingChat } from '../turn/testing.ts';
 import type { CallWakeResult, RunAgentOptions, WakeReason } from '../types.ts';
+import { createCommitment } from './commitments.ts';
+import { cancelCommitment } from './wake.ts';
 
 /** Creates an agent, the member Mia, and turns that only record where they would run. */
 function waking(fields: Partial<Engine> = {}) {
@@ -69,7 +73,7 @@ function waking(fields: Partial<Engine> = {}) {
   };
   const woken = async (reason: WakeReason, agentId = agent.id) => {
     engine.wake(agentId, reason);
-    await engine.idle();
+    await whenIdle(engine);
     return turns.splice(0).map((turn) => turn.chat);
   };
   return {
@@ -146,7 +150,7 @@ describe('an agent is woken', () => {
     const chain = ['agt_observer'];
     for (const chatId of [chat.id, testRound(store, OWNER_ID, [], [agent.id])]) {
       engine.wake(agent.id, { ...artifact(chatId), chain } as WakeReason);
-      await engine.idle();
+      await whenIdle(engine);
       expect(turns.splice(0)).toMatchObject([{ chat: chatId, options: { chain } }]);
     }
   });
@@ -155,7 +159,7 @@ describe('an agent is woken', () => {
     const { engine, store, woken } = waking();
     testAgent(store, { id: CEO_ID, name: 'Chef' });
     store.newNorvChat(CEO_ID, OWNER_ID);
-    expect(await woken({ kind: 'heartbeat' }, CEO_ID)).toEqual([engine.weeklyCeoChat(CEO_ID).id]);
+    expect(await woken({ kind: 'heartbeat' }, CEO_ID)).toEqual([weeklyCeoChat(engine, CEO_ID).id]);
   });
 });
 
@@ -169,17 +173,17 @@ describe('a commitment', () => {
     });
     const { engine, agent, chat, clock } = await talkingChat({
       runtime,
-      cfg: { claudeLocation: 'container' },
+      daemonOptions: { claudeLocation: 'container' },
       with: { computer },
     });
     const { store } = engine;
     const keep = async () => {
       const when = new Date(clock.now.getTime() + 60_000).toISOString();
       const wish = { what: 'Ich erinnere dich', when };
-      const { commitment } = engine.createCommitment(agent, chat, wish, 'agent');
+      const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
       clock.now = new Date(when);
       engine.heartbeat.tick();
-      await engine.idle();
+      await whenIdle(engine);
       const card = store.message(commitment?.messageId ?? '')?.card;
       return [card && 'status' in card && card.status, store.messages(chat.id).at(-1)?.text];
     };
@@ -238,7 +242,7 @@ describe('a commitment', () => {
       done({ kind: 'error' });
     });
     engine.fulfillCommitment(commitmentId);
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
     expect([turns, engine.woken.size]).toEqual([[], 0]);
   });
@@ -255,9 +259,9 @@ describe('a commitment', () => {
     engine.fulfillCommitment(calledOff);
     engine.callWakeCalls.clear();
     expect(engine.store.heartbeatKeys('wake:begun:')).toHaveLength(2);
-    engine.cancelCommitment(calledOff);
+    cancelCommitment(engine, calledOff);
     for (const hangUp of givenBack) hangUp();
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns.map(({ options }) => options.wakeCall)).toEqual([
       { kind: 'commitment', commitmentId: kept },
     ]);
@@ -266,11 +270,11 @@ describe('a commitment', () => {
   it('can be cancelled once', () => {
     const { engine, store, chat, promise } = waking();
     const id = promise(chat);
-    expect(engine.cancelCommitment(id)).toMatchObject({ status: 'cancelled', hint: null });
+    expect(cancelCommitment(engine, id)).toMatchObject({ status: 'cancelled', hint: null });
     const sql = "SELECT object FROM audit WHERE action = 'commitment.cancelled' AND actor = 'human'";
     expect(statement(store.db, sql).all()).toEqual([{ object: id }]);
-    expect(() => engine.cancelCommitment(id)).toThrow(new HttpError(409, 'Zusage ist schon erledigt'));
-    expect(() => engine.cancelCommitment('cmt_x')).toThrow(new HttpError(404, 'Zusage nicht gefunden'));
+    expect(() => cancelCommitment(engine, id)).toThrow(new HttpError(409, 'Zusage ist schon erledigt'));
+    expect(() => cancelCommitment(engine, 'cmt_x')).toThrow(new HttpError(404, 'Zusage nicht gefunden'));
   });
 });
 
@@ -291,7 +295,7 @@ describe('a wake-up that outsiders can trigger', () => {
 
     externalBudget.release('round:1');
     await vi.waitFor(() => expect(turns).toHaveLength(1));
-    await engine.idle();
+    await whenIdle(engine);
     expect(turns.splice(0).map(({ options }) => options.externalHold)).toEqual(['wake:1']);
     expect([externalBudget.held, externalBudget.waiting]).toEqual([0, 0]);
     externalBudget.reserve('round:1');
@@ -379,11 +383,11 @@ it('the end of a task is reported to commitments, rounds and missions', async ()
   engine.missions.taskEnded = (id) => void told.push(`mission ${id}`);
   const taskId = testTask(store, agent.id, chat.id);
   const wish = { what: 'Ich melde mich', after_task: taskId };
-  const { commitment } = engine.createCommitment(agent, chat, wish, 'agent');
+  const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
   store.updateTask(taskId, { status: 'done' });
   engine.taskEnded(taskId);
   engine.taskEnded('tsk_gone');
-  await engine.idle();
+  await whenIdle(engine);
   expect(turns.map(({ options }) => options.wakeCall)).toEqual([
     { kind: 'commitment', commitmentId: commitment?.id },
   ]);

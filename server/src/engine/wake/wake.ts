@@ -13,10 +13,13 @@ import { HttpError } from '#base/http-error.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { SHORT_PAUSE_MS, unmarkBegun } from '#services/wake-ups.ts';
+import { weeklyCeoChat } from '../chats/ceo-chats.ts';
 import type { Engine } from '../index.ts';
+import { externalWake } from '../turn/costs.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
+import { finishCommitment } from './commitments.ts';
 import { postponeCommitment, unmarkTold, wakeObstacle, withStuckTask } from './waiting-commitments.ts';
-import { commitmentAnswered, wakeRead, wakeStarted } from './wake-calls.ts';
+import { commitmentAnswered, wakeInRound, wakeRead, wakeStarted } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
@@ -35,7 +38,7 @@ export function wake(
       return;
     }
     if (chat.type === 'group') {
-      engine.wakeInRound(chat, agentId, reason);
+      wakeInRound(engine, chat, agentId, reason);
       return;
     }
     if (announceInCall(engine, agentId, reason, chat)) return;
@@ -65,7 +68,7 @@ interface WakeUp {
 function targetChat(engine: Engine, agentId: string, reason: WakeReason): Chat | null {
   const { store } = engine;
   if (reason.kind === 'heartbeat') {
-    if (isCeo(agentId)) return engine.weeklyCeoChat(agentId);
+    if (isCeo(agentId)) return weeklyCeoChat(engine, agentId);
     return store.chatForAgent(agentId, store.agent(agentId)?.ownerUserId ?? OWNER_ID);
   }
   const chatId = occasionChat(engine, agentId, reason);
@@ -107,7 +110,7 @@ function dropped(engine: Engine, reason: WakeReason): void {
     engine.requests.wakeEnded(reason.messageId, { kind: 'error', reason: CHAT_GONE }, false);
   }
   if (reason.kind === 'commitment') {
-    engine.finishCommitment(reason.commitmentId, 'expired', CHAT_GONE);
+    finishCommitment(engine, reason.commitmentId, 'expired', CHAT_GONE);
   }
 }
 
@@ -150,7 +153,8 @@ function settleAnnounced(engine: Engine, reason: CommitmentDue, result: CallWake
       if (obstacle) postponeCommitment(engine, commitmentId, obstacle);
       // Do not try again without a known reason, because the announcement would fail again.
       else
-        engine.finishCommitment(
+        finishCommitment(
+          engine,
           commitmentId,
           'expired',
           shownRunError(engine.store, result.message || 'Fehler im Anruf'),
@@ -170,7 +174,7 @@ async function run(
   const { agentId, reason } = wakeUp;
   const { externalBudget } = engine;
   try {
-    const hold = engine.externalWake(reason)
+    const hold = externalWake(engine, reason)
       ? (externalHold ?? newReservationKey(engine, reason))
       : undefined;
     if (hold && externalBudget.reserve(hold) === null) {
@@ -243,7 +247,7 @@ function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
   if (!started) wakeUp.outcome = { kind: 'blocked', reason: message };
   if (wakeUp.reason.kind !== 'commitment') return;
   const { commitmentId } = wakeUp.reason;
-  if (started) engine.finishCommitment(commitmentId, 'expired', message);
+  if (started) finishCommitment(engine, commitmentId, 'expired', message);
   else postponeCommitment(engine, commitmentId, message, SHORT_PAUSE_MS);
 }
 
@@ -259,8 +263,9 @@ export function taskEnded(engine: Engine, taskId: string): void {
   missions.taskEnded(taskId);
 }
 
+/** Cancels a commitment at a person's request. Throws `HttpError` if it is unknown or no longer open. */
 export function cancelCommitment(
-  engine: Pick<Engine, 'store' | 'finishCommitment' | 'woken' | 'emit' | 'emitMessage'>,
+  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
   commitmentId: string,
 ): Commitment {
   const { store } = engine;
@@ -268,5 +273,5 @@ export function cancelCommitment(
   if (!commitment) throw new HttpError(404, 'Zusage nicht gefunden');
   if (commitment.status !== 'open') throw new HttpError(409, 'Zusage ist schon erledigt');
   store.audit('human', 'commitment.cancelled', commitmentId);
-  return engine.finishCommitment(commitmentId, 'cancelled') ?? commitment;
+  return finishCommitment(engine, commitmentId, 'cancelled') ?? commitment;
 }

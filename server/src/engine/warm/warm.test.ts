@@ -2,7 +2,9 @@ import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
+import { closeWarm } from './warm-close.ts';
 
 it('answers the second message in the same process, and replaces the process when the model changes', async () => {
   const { runtime, starts } = standInClaude();
@@ -52,7 +54,7 @@ it.each([0, 600_000])(
   'includes the earlier messages of a chat that has no session (idle for %i ms)',
   async (warmChatIdleMs) => {
     const { runtime } = standInClaude();
-    const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg: { warmChatIdleMs } });
+    const { engine, agent, chat, ask } = await talkingChat({ runtime, daemonOptions: { warmChatIdleMs } });
     const text = 'Soll ich anfangen?';
     engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text });
     expect((await ask('Ja')).text).toMatch(/^Du schreibst „Ja“, davor „\[.*\] Ada: Soll ich anfangen\?“\.$/);
@@ -102,7 +104,7 @@ it('keeps at most three processes, and closes those that have been idle longest'
   for (const id of chats) {
     clock.now = new Date(clock.now.getTime() + 1000);
     engine.sendMessage(id, 'Hallo');
-    await engine.idle();
+    await whenIdle(engine);
     // Keep the first chat's process busy, so that it cannot be closed.
     const first = engine.warmChats.get(chats[0] ?? '');
     if (first) first.busy = true;
@@ -115,14 +117,14 @@ it('starts no process for a turn that was stopped while its computer started', a
   const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
   const started = [vi.spyOn(runtime, 'warm'), vi.spyOn(runtime, 'start')];
   const computer = new FakeComputers();
-  const cfg = { claudeLocation: 'container' } as const;
-  const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg, with: { computer } });
+  const daemonOptions = { claudeLocation: 'container' } as const;
+  const { engine, agent, chat, ask } = await talkingChat({ runtime, daemonOptions, with: { computer } });
   const open = computer.hold();
   engine.sendMessage(chat.id, 'Eins');
   await vi.waitFor(() => expect(computer.log.join()).toContain('ensure'));
   expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
   open();
-  await engine.idle();
+  await whenIdle(engine);
   for (const start of started) expect(start).not.toHaveBeenCalled();
   expect(engine.store.messages(chat.id)[1]).toMatchObject({ text: '', status: 'cancelled' });
   expect(computer.inUse(agent.id)).toBe(0);
@@ -165,8 +167,8 @@ it('reports in chat and log that the computer did not start, and keeps no proces
   const computer = new FakeComputers();
   computer.failure = new Error('kein Platz');
   const { runtime } = standInClaude();
-  const cfg = { claudeLocation: 'container' } as const;
-  const { engine, chat, ask } = await talkingChat({ runtime, cfg, with: { computer } });
+  const daemonOptions = { claudeLocation: 'container' } as const;
+  const { engine, chat, ask } = await talkingChat({ runtime, daemonOptions, with: { computer } });
   expect(await ask('Hallo')).toMatchObject({ status: 'done' });
 
   const text = 'Computer konnte nicht starten: kein Platz';
@@ -175,5 +177,5 @@ it('reports in chat and log that the computer did not start, and keeps no proces
   ]);
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(text));
   expect(engine.warmChats.size).toBe(0);
-  await engine.closeWarm(chat.id);
+  await closeWarm(engine, chat.id);
 });

@@ -14,11 +14,14 @@ import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import { tokenVersion } from '../place/login.ts';
+import { chatBrowser } from '../tools/turn-tools.ts';
+import { chatSystem } from '../turn/chat-system.ts';
 import { budgetStillFits } from '../turn/costs.ts';
 import { equip } from '../turn/equipment.ts';
 import { modelOf } from '../turn/new-process.ts';
 import { EXCERPT_MESSAGES, withHistoryHeading } from '../turn/prepare.ts';
 import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
+import { closeWarm } from './warm-close.ts';
 
 /** The number of warm processes to keep. When another one starts, those that have been idle longest are closed. */
 const MAX_WARM_CHATS = 3;
@@ -36,7 +39,7 @@ export async function warmChat(
   exclude: string | null,
   withTools: boolean,
 ): Promise<ChatWarm | null> {
-  if (!engine.cfg.warmChatIdleMs || !runtime.warm) return null;
+  if (!engine.daemonOptions.warmChatIdleMs || !runtime.warm) return null;
   const ctx: ChatWarm['ctx'] = { fromMessage: null, original: '', runId: null };
   const run: RunCounters = { commitments: 0, tasks: [] };
   const built = engine.chatTools(agent, chat, {
@@ -55,9 +58,9 @@ export async function warmChat(
   const canServe = kept?.session.open && kept.key === key && budgetStillFits(engine, kept.startedWithEur);
   if (canServe && kept.toolHash() === hash()) return kept;
 
-  await engine.closeWarm(chat.id);
+  await closeWarm(engine, chat.id);
   const spawnedMs = engine.now().getTime();
-  const spawned = await engine.spawnWarm(agent, chat, runtime, built, exclude);
+  const spawned = await spawnWarm(engine, agent, chat, runtime, built, exclude);
   if (!spawned) return null;
   const warm: ChatWarm = {
     agentId: agent.id,
@@ -113,7 +116,7 @@ function restartKey(
 
 function placeKey(engine: Engine, agent: Agent, gate: ChatGate): unknown[] {
   const folders = engine.macFoldersFor(gate.key).map(({ id }) => id);
-  const browser = agent.computer !== 'none' && engine.chatBrowser(gate.key);
+  const browser = agent.computer !== 'none' && chatBrowser(engine, gate.key);
   return [folders.sort().join('+'), connectorsOf(gate, agent), browser];
 }
 
@@ -121,7 +124,7 @@ function closeSurplus(engine: Engine, chatId: string): void {
   const { warmChats } = engine;
   const idle = [...warmChats].filter(([id, warm]) => id !== chatId && !warm.busy);
   idle.sort(([, a], [, b]) => a.lastUsed - b.lastUsed);
-  for (const [id] of idle.slice(0, Math.max(0, warmChats.size - MAX_WARM_CHATS))) void engine.closeWarm(id);
+  for (const [id] of idle.slice(0, Math.max(0, warmChats.size - MAX_WARM_CHATS))) void closeWarm(engine, id);
 }
 
 /** Call after each use of the process. Restarts its idle timeout. */
@@ -131,8 +134,8 @@ export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void 
   warm.timer = setTimeout(() => {
     if (engine.warmChats.get(chatId) !== warm) return;
     if (warm.busy) touchWarm(engine, chatId, warm);
-    else void engine.closeWarm(chatId);
-  }, engine.cfg.warmChatIdleMs).unref();
+    else void closeWarm(engine, chatId);
+  }, engine.daemonOptions.warmChatIdleMs).unref();
 }
 
 /**
@@ -156,7 +159,7 @@ export async function spawnWarm(
   const { release } = equipment;
   try {
     const project = engine.projects.context(chat.projectId);
-    const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);
+    const system = chatSystem(engine, agent, chat, store.principalOf(chat.id), project, null, built.gate);
     const before = () => engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
     const startedWithEur = engine.norvRemaining();
     const session = runtime.warm({

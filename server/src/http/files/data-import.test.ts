@@ -53,7 +53,7 @@ function packageOf(version?: string): Buffer {
 async function withMac() {
   const end = vi.fn();
   const server = await startWithPeople({ server: { onImportReady: end } });
-  const { dataDir } = server.engine.cfg;
+  const { dataDir } = server.engine.daemonOptions;
   const { device, token } = server.devices.add({ name: 'Mac', platform: 'mac', userId: server.owner.id });
   const content = packageOf();
   const headers = {

@@ -82,7 +82,7 @@ function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
   if (device.platform !== 'mac' && device.platform !== 'windows') {
     throw new HttpError(403, 'Datenimport nur aus der Norvd-App für Mac oder PC.');
   }
-  if (importRunning.has(http) || importPending(engine.cfg.dataDir)) {
+  if (importRunning.has(http) || importPending(engine.daemonOptions.dataDir)) {
     throw new HttpError(409, 'Es läuft schon ein Datenimport.');
   }
   if (process.env[MASTER_KEY_VARIABLE]?.trim()) {
@@ -107,7 +107,7 @@ function importCode(request: IncomingMessage, { engine }: HttpContext, device: D
   const fresh = engine.devices.freshlyPairedAsFirst(device.id, FRESH_DEVICE_MS);
   if (empty && fresh) return null;
   const code = header(request, 'x-norv-import-code') || null;
-  if (code && verifyImportCode(engine.cfg.dataDir, code)) return code;
+  if (code && verifyImportCode(engine.daemonOptions.dataDir, code)) return code;
 
   engine.store.audit('human', 'data.import_rejected', device.id, { empty, fresh, code: code !== null });
   throw new HttpError(
@@ -125,7 +125,7 @@ async function receive(
   { device, length, sha256, code }: Upload,
 ): Promise<Omit<ReceivedPackage, 'restart'>> {
   const { engine } = http;
-  const { dataDir } = engine.cfg;
+  const { dataDir } = engine.daemonOptions;
   const [free, needed] = [freeBytes(dataDir), 3 * length];
   if (free < needed) {
     const gb = (bytes: number) => (bytes / 1e9).toFixed(1);

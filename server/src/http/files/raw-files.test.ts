@@ -8,6 +8,8 @@ import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { expect, it, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { createAgent } from '#engine/agents/agents.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw } from '../testing.ts';
@@ -113,10 +115,10 @@ it("shows only attachments that can't run scripts in the app's origin", async ()
 
 it('refuses uploads to a deleted chat and to the chat of a deleted agent', async () => {
   const { engine, owner } = await startWithPeople();
-  const { agent, chat } = engine.createAgent({ name: 'Ida', role: 'Rechnet' });
+  const { agent, chat } = createAgent(engine, { name: 'Ida', role: 'Rechnet' });
   await engine.archiveAgent(agent.id);
   const round = testRound(engine.store, owner.id, [], []);
-  await engine.deleteChat(round);
+  await deleteChat(engine, round);
   for (const [id, error] of [
     [chat.id, 'Dieser Agent wurde gelöscht.'],
     [round, 'Dieser Chat wurde gelöscht.'],
@@ -230,7 +232,7 @@ it("sends a task's files with their types, to people who can see its chat", asyn
     agentId: agent.id,
     chatId: chat.id,
   });
-  const folder = join(engine.cfg.dataDir, 'task');
+  const folder = join(engine.daemonOptions.dataDir, 'task');
   mkdirSync(folder);
   Object.assign(engine.tasks, {
     openFile: (_id: string, name: string) => ({
@@ -271,19 +273,19 @@ it("sends a task's files with their types, to people who can see its chat", asyn
 
 it('sends the files of a mail card unchanged to those who may decide it, until they change', async () => {
   const { server, agent } = await withChat();
-  const { store, cfg } = server.engine;
+  const { store, daemonOptions } = server.engine;
   const round = testRound(store, server.mia.id, [server.tom.id], [agent.id]);
   const page = '<p>{{norv}}</p><link rel="stylesheet" href="norv.css">';
   const files = ['alt', 'neu'].map((folder, number) => {
-    const path = join(cfg.dataDir, folder, 'Angebot Weber.html');
+    const path = join(daemonOptions.dataDir, folder, 'Angebot Weber.html');
     const text = page + number;
     mkdirSync(dirname(path));
     writeFileSync(path, text);
     const { length: size } = text;
-    const place = { field: 'attachments', value: path, path, anchor: cfg.dataDir };
+    const place = { field: 'attachments', value: path, path, anchor: daemonOptions.dataDir };
     return { ...place, name: 'Angebot Weber.html', mime: 'text/html', size, sha256: sha256Hex(text) };
   });
-  store.writeHeartbeat(approvalFilesKey('apr_1'), JSON.stringify(files));
+  store.writeSetting(approvalFilesKey('apr_1'), JSON.stringify(files));
   const card = { type: 'approval', approvalId: 'apr_1', taskId: null, status: 'open' };
   const message = putMessage(store, round, { author: 'agent', card });
   const get = (number: number, person = server.mia) =>
@@ -367,8 +369,8 @@ it('a deleted artifact is reported as deleted to those who could see it', async 
 
 it('proxies must not store screenshots', async () => {
   const { server, agent } = await withChat();
-  const { store, cfg } = server.engine;
-  const path = join(cfg.dataDir, '1.jpg');
+  const { store, daemonOptions } = server.engine;
+  const path = join(daemonOptions.dataDir, '1.jpg');
   writeFileSync(path, 'JPEG');
   const shown = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path });
   const gone = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path: `${path}.gone` });

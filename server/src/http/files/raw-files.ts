@@ -10,6 +10,8 @@ import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '#services/artifacts/kit/ind
 import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
 import { bridgeBoot } from '#services/live/bridge/boot.ts';
 import { injectBridge } from '#services/live/bridge/inject.ts';
+import { openProjectFile } from '#services/projects/page.ts';
+import { openTaskFile } from '#services/tasks/files.ts';
 import { mustBePaired } from '../access/index.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw } from '../body.ts';
@@ -89,9 +91,11 @@ const TEXT_IN_FILES = /\.(md|txt|csv|jsonl?|log|ya?ml|tsx?|js|py|sh)$/;
 
 async function taskFile(call: FileCall): Promise<void> {
   const { http, id, user, query } = call;
-  const { store, tasks } = http.engine;
+  const { store } = http.engine;
   mustSee(call, store.task(id)?.chatId, 'Datei nicht gefunden');
-  await sendFile(call, tasks.openFile(id, query.get('name') ?? '', user), TEXT_IN_TASKS, { norvCss: true });
+  await sendFile(call, openTaskFile(http.engine, id, query.get('name') ?? '', user), TEXT_IN_TASKS, {
+    norvCss: true,
+  });
 }
 
 /**
@@ -141,7 +145,7 @@ async function areaFile(call: FileCall): Promise<void> {
 
 async function projectFile(call: FileCall): Promise<void> {
   const { http, id, user, query } = call;
-  const file = http.engine.projects.openFile(id, query.get('path') ?? '', user);
+  const file = openProjectFile(http.engine.projects, id, query.get('path') ?? '', user);
   await sendFile(call, file, TEXT_IN_PROJECTS, { norvCss: !query.has('download') });
 }
 

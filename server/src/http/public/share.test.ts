@@ -2,7 +2,10 @@ import type { IncomingMessage } from 'node:http';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
+import { removeArtifact } from '#services/artifacts/manage.ts';
+import { writeDataset } from '#services/live/datasets/write.ts';
 import { SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { createLink, listLinks, revokeLink } from '#services/live/share/links.ts';
 import { saveLivePage } from '#services/live/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { raw } from '../testing.ts';
@@ -18,9 +21,9 @@ async function startWithLink() {
   const { engine } = server;
   const schema = { datasets: { preis: {}, kosten: { source: { kind: 'norv', what: 'costs' } } } };
   const { id } = await saveLivePage(engine, schema);
-  engine.live.write(id, 'preis', 'set', 3, { origin: 'agent', actor: null });
-  engine.share.createLink(id, '', OWNER_ID);
-  const link = engine.share.links(id, '')[0]?.url ?? '';
+  writeDataset(engine.live, id, 'preis', 'set', 3, { origin: 'agent', actor: null });
+  createLink(engine.share, id, '', OWNER_ID);
+  const link = listLinks(engine.share, id, '')[0]?.url ?? '';
   return { ...server, artifactId: id, link };
 }
 
@@ -92,11 +95,11 @@ test('a failing link does not reveal the reason', async () => {
   });
   await ask(link);
   frame.mockRestore();
-  engine.share.createLink(artifactId, '', OWNER_ID);
-  const [first, second] = engine.share.links(artifactId, '');
-  engine.share.revokeLink(artifactId, first?.id ?? '', owner.id);
+  createLink(engine.share, artifactId, '', OWNER_ID);
+  const [first, second] = listLinks(engine.share, artifactId, '');
+  revokeLink(engine.share, artifactId, first?.id ?? '', owner.id);
   await ask(link);
-  engine.artifacts.remove(artifactId);
+  removeArtifact(engine, artifactId);
   await ask(second?.url ?? '');
   expect(answers.size).toBe(1);
   expect(log.mock.calls).toEqual([['[norvd] Nur-lesen-Link', expect.stringContaining('SQLITE_FULL')]]);
@@ -105,7 +108,7 @@ test('a failing link does not reveal the reason', async () => {
 
 test('a HEAD request for a link counts as no visit and returns the size of the page', async () => {
   const server = await startWithLink();
-  const opens = () => server.engine.share.links(server.artifactId, '')[0]?.opens;
+  const opens = () => listLinks(server.engine.share, server.artifactId, '')[0]?.opens;
   const head = await raw(server, server.link, { method: 'HEAD' });
   expect([head.status, head.body, opens()]).toEqual([200, '', 0]);
   const page = await raw(server, server.link);

@@ -5,6 +5,7 @@ import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly, isServer, visibility } from '#base/mode.ts';
 import { SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { listLinks } from '#services/live/share/links.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
 import { privateBase, requestBase } from '../access/addresses.ts';
 import type { Exchange, HttpContext } from '../context.ts';
@@ -164,7 +165,7 @@ export function artifactShareInfo(
   const { schema } = engine.live.artifact(artifactId);
   const { base, reach, hint } = shareAddress(request);
   return {
-    links: reach === 'unavailable' ? [] : engine.share.links(artifactId, base),
+    links: reach === 'unavailable' ? [] : listLinks(engine.share, artifactId, base),
     reach,
     hint,
     max: ARTIFACT_LINK_LIMITS.perArtifact,

@@ -1,6 +1,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { configureHook, hookPath } from '#services/live/share/hook.ts';
+import { webhookUrl } from '#services/routines/webhook.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
 import { raw } from '../testing.ts';
 
@@ -14,7 +16,7 @@ async function withHooks() {
   const page = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Brett', path: '/1', bytes: 1 };
   store.createArtifact({ ...page, kind: 'html' });
   live.enable('art_1', { datasets: { events: {} } });
-  share.configure('art_1', { dataset: 'events', mode: 'set' }, OWNER_ID);
+  configureHook(share, 'art_1', { dataset: 'events', mode: 'set' }, OWNER_ID);
   const routine = (trigger: 'webhook' | 'time') =>
     store.createRoutine({
       workspaceId: server.engine.workspaceId,
@@ -31,8 +33,8 @@ async function withHooks() {
   const routineId = routine('webhook');
   return {
     ...{ server, routineId, timed: routine('time') },
-    hook: routines.webhookUrl(routineId, '').path,
-    artifactHook: share.path('art_1') ?? '',
+    hook: webhookUrl(routines.engine, routineId, '').path,
+    artifactHook: hookPath(share, 'art_1') ?? '',
     stored: () => live.dataset('art_1', 'events'),
     posted: () => store.messages(chat.id).map(({ text }) => text),
   };

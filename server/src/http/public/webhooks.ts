@@ -3,8 +3,10 @@ import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
+import { hookPath, hookStatus, tokenMatches } from '#services/live/share/hook.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
+import { webhookTokenMatches, webhookUrl } from '#services/routines/webhook.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw, tooLarge } from '../body.ts';
 import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
@@ -30,7 +32,7 @@ export function receiveWebhook(
       return (
         routine?.trigger === 'webhook' &&
         routine.status !== 'ended' &&
-        routines.tokenMatches(routineId, token)
+        webhookTokenMatches(routines.engine, routineId, token)
       );
     },
     refuses: () => false,
@@ -48,7 +50,7 @@ export function receiveArtifactWebhook(
 ): IsAnswered {
   const { share } = engine;
   const max = ARTIFACT_HOOK_LIMITS.bodyBytes;
-  const isOpen = () => share.tokenMatches(artifactId, token);
+  const isOpen = () => tokenMatches(share, artifactId, token);
   return answer(exchange, {
     name: 'Artefakt-Webhook',
     action: 'schreiben',
@@ -135,7 +137,7 @@ export function webhookInfo(
   request: IncomingMessage,
 ): RoutineWebhook {
   const { base, local, localHint } = addresses.webhookAddress(request);
-  const { url } = engine.routines.webhookUrl(routineId, base);
+  const { url } = webhookUrl(engine, routineId, base);
   return { url, local, hint: local ? localHint : null };
 }
 
@@ -147,8 +149,8 @@ export function artifactHookInfo(
 ): ArtifactHookInfo | null {
   // This throws if the artifact is not live.
   engine.live.artifact(artifactId);
-  const path = engine.share.path(artifactId);
-  const status = engine.share.status(artifactId);
+  const path = hookPath(engine.share, artifactId);
+  const status = hookStatus(engine.share, artifactId);
   if (!path || !status) return null;
   const { base, local, localHint } = addresses.webhookAddress(request);
   const publicHint = `Diese Adresse ist von außen erreichbar — wer die URL kennt, schreibt in „${status.dataset}“. Gerät sie in falsche Hände: neu erzeugen.`;

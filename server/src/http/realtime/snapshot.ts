@@ -21,6 +21,7 @@ import { readCardDisplay } from '#services/people/card-display.ts';
 import { readUserProfile } from '#services/people/profile.ts';
 import { listUsers } from '#services/people/users.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
+import { withLiveCost } from '#services/tasks/status.ts';
 import { mustBePaired } from '../access/index.ts';
 import type { HttpContext } from '../context.ts';
 import { LargeJson, yieldToEventLoop } from '../large-json.ts';
@@ -83,7 +84,7 @@ function snapshot(
   const owner = isOwner(user);
   const agents = store.agentsSeenBy(user);
   const projects = store.projects();
-  const tasks = store.tasks(user).map((task) => engine.tasks.withLiveCost(task));
+  const tasks = store.tasks(user).map((task) => withLiveCost(engine, task));
   return {
     workspaces: store.workspaces(),
     projects,

@@ -1,6 +1,7 @@
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, test } from 'vitest';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { DONE, scripted } from '#engine/turn/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -35,7 +36,7 @@ test('restores an earlier job description, which the next answer follows', async
   expect(diff).toMatch(/^-Rechne nur mit Birnen\.$/m);
 
   await owner.api('POST', `/api/chats/${chat.id}/messages`, { text: 'Was rechnest du?' });
-  await engine.idle();
+  await whenIdle(engine);
   const { system } = runtime.runs.find(({ prompt }) => prompt.includes('Was rechnest du?')) ?? {};
   expect(system).toContain('Rechne nur mit Äpfeln.');
   expect(system).not.toContain('Birnen');

@@ -4,6 +4,8 @@ import { isOwner } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { agentFiles } from '#services/config/editing.ts';
+import { commitDiff, configHistory, resetToCommit } from '#services/config/history.ts';
 import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -27,7 +29,7 @@ export function register(route: Route, engine: Engine): void {
 function registerAgentFiles(route: Route, engine: Engine): void {
   const { store, config } = engine;
 
-  route('GET', '/api/agents/:id/files', ({ params, user }) => config.files(params.id, user));
+  route('GET', '/api/agents/:id/files', ({ params, user }) => agentFiles(config, params.id, user));
 
   route('PUT', '/api/agents/:id/files/:file', ({ params, body, user }) => {
     const file = knownFile(AGENT_FILES, params.file);
@@ -40,13 +42,13 @@ function registerAgentFiles(route: Route, engine: Engine): void {
     return { agent: store.agentFor(agent, user), commit };
   });
 
-  route('GET', '/api/agents/:id/history', ({ params }) => config.history(params.id));
+  route('GET', '/api/agents/:id/history', ({ params }) => configHistory(config, params.id));
 
-  route('GET', '/api/agents/:id/history/:hash', ({ params }) => config.diff(params.id, params.hash));
+  route('GET', '/api/agents/:id/history/:hash', ({ params }) => commitDiff(config, params.id, params.hash));
 
   route('POST', '/api/agents/:id/reset', ({ params, body, user }) => {
     agentOwnerOnly(engine, params.id, user);
-    return config.reset(params.id, text(body, 'hash'));
+    return resetToCommit(config, params.id, text(body, 'hash'));
   });
 }
 
@@ -63,17 +65,17 @@ function registerSharedFiles(route: Route, engine: Engine): void {
 
   route('GET', '/api/norv/history', ({ user }) => {
     ownerOnly(user);
-    return config.history(null);
+    return configHistory(config, null);
   });
 
   route('GET', '/api/norv/history/:hash', ({ params, user }) => {
     ownerOnly(user);
-    return config.diff(null, params.hash);
+    return commitDiff(config, null, params.hash);
   });
 
   route('POST', '/api/norv/reset', ({ body, user }) => {
     ownerOnly(user);
-    return config.reset(null, text(body, 'hash'));
+    return resetToCommit(config, null, text(body, 'hash'));
   });
 }
 

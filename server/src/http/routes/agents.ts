@@ -1,7 +1,9 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
+import { createAgent } from '#engine/agents/agents.ts';
 import type { Engine } from '#engine/index.ts';
+import { onboarding } from '#engine/reception/onboarding.ts';
 import { ownerOnly } from '../access/index.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
@@ -14,12 +16,12 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/agents', ({ body, user }) => {
     const [name, role] = [text(body, 'name'), text(body, 'role')];
     if (!name || !role) throw new HttpError(400, 'name und role sind Pflicht');
-    return engine.createAgent({ ...fields(body), name, role }, user);
+    return createAgent(engine, { ...fields(body), name, role }, user);
   });
 
   route('POST', '/api/onboarding', ({ body, user }) => {
     ownerOnly(user);
-    return engine.onboarding(text(body, 'text', MESSAGE_MAX));
+    return onboarding(engine, text(body, 'text', MESSAGE_MAX));
   });
 
   route('GET', '/api/agents/:id', ({ params, user }) => {

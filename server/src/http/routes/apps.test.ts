@@ -2,6 +2,8 @@ import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { agentSkills, setAgentSkill } from '#services/skills/assign.ts';
+import { createSkill, setSkillShared, skillDetails } from '#services/skills/library.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('the fields of a connection are accepted only with their exact types', async () => {
@@ -73,9 +75,9 @@ test('an agent gets only the apps and skills that the person may give it', async
   Object.assign(engine.apps, apps);
   const { skills } = engine;
   const add = (name: string, person: string) =>
-    skills.create({ skillMd: `---\nname: ${name}\ndescription: Test\n---\nText` }, person).id;
+    createSkill(skills, { skillMd: `---\nname: ${name}\ndescription: Test\n---\nText` }, person).id;
   const [first, own, hidden] = [add('a', mia.id), add('b', mia.id), add('c', owner.id)];
-  const team = skills.setShared(add('d', owner.id), true, owner.id).id;
+  const team = setSkillShared(skills, add('d', owner.id), true, owner.id).id;
   const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>
@@ -93,11 +95,11 @@ test('an agent gets only the apps and skills that the person may give it', async
   expect(await put(`skills/${hidden}`, { active: false })).toBe(404);
   // Only activating a skill can give an agent its first shell.
   expect(await put(`skills/${first}`, { active: true })).toBe(403);
-  skills.setAgent(id, first, true);
-  const versionId = skills.detail(own).versions[0]?.id;
+  setAgentSkill(skills, id, first, true);
+  const versionId = skillDetails(skills, own).versions[0]?.id;
   expect(await put(`skills/${own}`, { active: true, versionId })).toBe(200);
   expect(await put(`skills/${first}`, { active: 1 })).toBe(200);
-  expect(skills.agentSkills(id, mia.id).filter(({ active }) => active)).toEqual([
+  expect(agentSkills(skills, id, mia.id).filter(({ active }) => active)).toEqual([
     { skillId: own, active: true, versionId },
   ]);
 });

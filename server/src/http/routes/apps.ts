@@ -1,7 +1,14 @@
 import type { Engine } from '#engine/index.ts';
+import { detectSignIn } from '#services/apps/connections/detect.ts';
+import { changeEnv, claudeEntries, envOf } from '#services/apps/connections/local.ts';
+import { connectionViewFor, listConnectionTools } from '#services/apps/connections/records.ts';
+import { removeConnection } from '#services/apps/connections/removal.ts';
+import { oauthDeviceCheck, oauthStart, signOutOauth } from '#services/apps/connections/sign-in.ts';
 import { readMcpConfig } from '#services/apps/import/read.ts';
 import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
+import { changeTool } from '#services/apps/tools/change.ts';
+import { checkConnection } from '#services/apps/tools/check.ts';
 import { ownerOnly } from '../access/index.ts';
 import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -21,7 +28,7 @@ function registerApps(route: Route, engine: Engine): void {
 
   route('GET', '/api/apps', ({ user }) => ({
     catalog: apps.catalog(user),
-    connections: apps.connections(user).map((connection) => apps.viewFor(connection, user)),
+    connections: apps.connections(user).map((connection) => connectionViewFor(connection, user)),
   }));
 
   route('POST', '/api/apps/connections', ({ body, user }) => apps.create(newConnection(body), user));
@@ -33,7 +40,7 @@ function registerApps(route: Route, engine: Engine): void {
   // Reads the tool servers from the settings of the owner's own desktop app, which the body contains.
   route('POST', '/api/apps/import/claude', ({ body, user }) => {
     ownerOnly(user);
-    return { entries: apps.claudeEntries(text(body, 'text', PASTED_CONFIG), field(body, 'resolved'), user) };
+    return { entries: claudeEntries(apps, text(body, 'text', PASTED_CONFIG), field(body, 'resolved'), user) };
   });
 
   route('GET', '/api/apps/registry', ({ query, user }) =>
@@ -43,7 +50,9 @@ function registerApps(route: Route, engine: Engine): void {
     }),
   );
 
-  route('POST', '/api/apps/detect', ({ body, user }) => apps.detect(text(body, 'url'), undefined, user));
+  route('POST', '/api/apps/detect', ({ body, user }) =>
+    detectSignIn(apps, text(body, 'url'), undefined, user),
+  );
 }
 
 /** Signing in to the provider of a connected app. */
@@ -57,17 +66,17 @@ function registerSignIns(route: Route, engine: Engine): void {
   route('POST', '/api/apps/connections/:id/oauth/start', ({ params, body, user }) => {
     apps.mustManage(params.id, user);
     const options = { desktop: isTrue(body, 'desktop'), person: user };
-    return apps.oauthStart(params.id, text(body, 'base'), options);
+    return oauthStart(apps, params.id, text(body, 'base'), options);
   });
 
   route('POST', '/api/apps/connections/:id/oauth/device', ({ params, user }) => {
     apps.mustManage(params.id, user);
-    return apps.oauthDeviceCheck(params.id);
+    return oauthDeviceCheck(apps, params.id);
   });
 
   route('DELETE', '/api/apps/connections/:id/oauth', ({ params, user }) => {
     apps.mustManage(params.id, user);
-    return apps.signOutOauth(params.id);
+    return signOutOauth(apps, params.id);
   });
 
   route('PUT', '/api/apps/connections/:id/oauth/client', ({ params, body, user }) => {
@@ -81,8 +90,8 @@ function registerConnections(route: Route, engine: Engine): void {
   const { apps } = engine;
 
   route('GET', '/api/apps/connections/:id', ({ params, user }) => ({
-    connection: apps.viewFor(apps.connectionFor(params.id, user), user),
-    tools: apps.tools(params.id),
+    connection: connectionViewFor(apps.connectionFor(params.id, user), user),
+    tools: listConnectionTools(apps, params.id),
   }));
 
   route('PATCH', '/api/apps/connections/:id', ({ params, body, user }) => {
@@ -92,19 +101,21 @@ function registerConnections(route: Route, engine: Engine): void {
 
   route('DELETE', '/api/apps/connections/:id', async ({ params, user }) => {
     apps.mustManage(params.id, user);
-    await apps.remove(params.id);
+    await removeConnection(apps, params.id, 'human');
     return { ok: true };
   });
 
-  route('GET', '/api/apps/connections/:id/env', ({ params, user }) => ({ env: apps.envOf(params.id, user) }));
+  route('GET', '/api/apps/connections/:id/env', ({ params, user }) => ({
+    env: envOf(apps, params.id, user),
+  }));
 
   route('PUT', '/api/apps/connections/:id/env', ({ params, body, user }) => ({
-    env: apps.changeEnv(params.id, field(body, 'env'), user),
+    env: changeEnv(apps, params.id, field(body, 'env'), user),
   }));
 
   route('POST', '/api/apps/connections/:id/check', async ({ params, user }) => {
     apps.mustManage(params.id, user);
-    return { ...(await apps.check(params.id)), tools: apps.tools(params.id) };
+    return { ...(await checkConnection(apps, params.id)), tools: listConnectionTools(apps, params.id) };
   });
 
   route('PUT', '/api/apps/connections/:id/shared', ({ params, body, user }) =>
@@ -112,7 +123,7 @@ function registerConnections(route: Route, engine: Engine): void {
   );
 
   route('PATCH', '/api/apps/tools/:id', ({ params, body, user }) =>
-    apps.changeTool(params.id, picked(body, 'rule', 'effect', 'status'), user),
+    changeTool(apps, params.id, picked(body, 'rule', 'effect', 'status'), user),
   );
 }
 

@@ -5,6 +5,8 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { ArtifactQuery } from '#db/store/artifacts.ts';
 import type { Engine } from '#engine/index.ts';
+import { removeArtifact, renameArtifact } from '#services/artifacts/manage.ts';
+import { setMaintainer, setMembers } from '#services/live/members.ts';
 import { SHORTENED, text, textList } from '../body.ts';
 import type { Query, Route } from '../router.ts';
 
@@ -12,7 +14,7 @@ const QUERY_MAX = 200;
 
 /** The routes that apply to all artifacts, live or not. */
 export function register(route: Route, engine: Engine): void {
-  const { store, artifacts, live } = engine;
+  const { store, live } = engine;
 
   route('GET', '/api/artifacts', ({ query, user }) =>
     store.artifactsFor(user, artifactQuery(engine, query, user)),
@@ -24,20 +26,20 @@ export function register(route: Route, engine: Engine): void {
   }));
 
   route('PATCH', '/api/artifacts/:id', ({ params, body }) =>
-    artifacts.rename(params.id, text(body, 'title', SHORTENED)),
+    renameArtifact(engine, params.id, text(body, 'title', SHORTENED)),
   );
 
-  route('DELETE', '/api/artifacts/:id', ({ params }) => artifacts.remove(params.id));
+  route('DELETE', '/api/artifacts/:id', ({ params }) => removeArtifact(engine, params.id));
 
   route('GET', '/api/artifacts/:id/members', ({ params }) => live.members(existing(engine, params.id)));
 
   route('PUT', '/api/artifacts/:id/members', ({ params, body }) => {
     const agents = (name: string) => textList(body, name) ?? [];
-    return live.setMembers(params.id, { add: agents('add'), remove: agents('remove') }, 'human');
+    return setMembers(live, params.id, { add: agents('add'), remove: agents('remove') }, 'human');
   });
 
   route('PUT', '/api/artifacts/:id/maintainer', ({ params, body }) =>
-    live.setMaintainer(params.id, text(body, 'agentId'), 'human'),
+    setMaintainer(live, params.id, text(body, 'agentId'), 'human'),
   );
 }
 

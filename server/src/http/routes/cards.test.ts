@@ -204,7 +204,7 @@ test('the approval log names who decided, in pages or as a CSV file without form
   expect((await log(owner, '?to=2024-05-01')).total).toBe(0);
   expect(await log(owner, '?status=open')).toEqual({ error: 'status: approved, rejected oder expired' });
 
-  const file = await fetch(`${engine.cfg.selfUrl}/api/approvals/log?format=csv&limit=1`);
+  const file = await fetch(`${engine.daemonOptions.selfUrl}/api/approvals/log?format=csv&limit=1`);
   expect(file.headers.get('content-disposition')).toBe('attachment; filename="freigaben-protokoll.csv"');
   const text = Buffer.from(await file.arrayBuffer()).toString();
   expect(text.startsWith('\uFEFFErstellt,Entschieden,Norvd,')).toBe(true);

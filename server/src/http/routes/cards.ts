@@ -7,8 +7,19 @@ import type { Message } from '@norv/shared/records/message';
 import { isSingleEmoji } from '@norv/shared/text';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
+import { applyVoices } from '#engine/agents/voices.ts';
 import type { Engine } from '#engine/index.ts';
+import { dismissProposal } from '#engine/reception/agent-proposals.ts';
+import { acceptProposal, acceptTeam } from '#engine/reception/onboarding.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
+import { decideAppRequest } from '#services/apps/requests/decide.ts';
+import { dismissSignIn } from '#services/apps/requests/sign-in.ts';
+import { undoLesson } from '#services/memory/learning/lessons.ts';
+import { decideCheck, decidePlan } from '#services/missions/decide.ts';
+import { roundResultSeen } from '#services/rounds/work.ts';
+import { decideRoutine } from '#services/routines/decide.ts';
+import { decideSettingCard } from '#services/settings/decide.ts';
+import { answerQuestion, taskResultSeen } from '#services/tasks/cards/decide.ts';
 import { ownerOnly } from '../access/index.ts';
 import {
   assertTextFits,
@@ -57,7 +68,7 @@ export function register(route: Route, engine: Engine): void {
 
 /** Decisions that agents wait for. */
 function registerDecisions(route: Route, engine: Engine): void {
-  const { store, tasks, groups, requests } = engine;
+  const { store, tasks } = engine;
 
   route('POST', '/api/messages/:id/approve', ({ params, body, user }) =>
     tasks.decideApproval(
@@ -85,17 +96,18 @@ function registerDecisions(route: Route, engine: Engine): void {
   }));
 
   route('POST', '/api/messages/:id/answer', ({ params, body }) =>
-    tasks.answerQuestion(params.id, text(body, 'answer', MESSAGE_MAX)),
+    answerQuestion(engine, params.id, text(body, 'answer', MESSAGE_MAX)),
   );
 
   route('POST', '/api/messages/:id/seen', ({ params }) =>
     store.message(params.id)?.card?.type === 'round-result'
-      ? groups.resultSeen(params.id)
-      : tasks.resultSeen(params.id),
+      ? roundResultSeen(engine, params.id)
+      : taskResultSeen(engine, params.id),
   );
 
   route('POST', '/api/messages/:id/app-request', ({ params, body, user }) =>
-    requests.decide(
+    decideAppRequest(
+      engine,
       params.id,
       {
         decision: isRejection(body) ? 'reject' : 'grant',
@@ -107,12 +119,12 @@ function registerDecisions(route: Route, engine: Engine): void {
     ),
   );
 
-  route('POST', '/api/messages/:id/sign-in/dismiss', ({ params }) => requests.dismissSignIn(params.id));
+  route('POST', '/api/messages/:id/sign-in/dismiss', ({ params }) => dismissSignIn(engine, params.id));
 }
 
 /** Proposals of agents. People can change them before they accept. */
 function registerProposals(route: Route, engine: Engine): void {
-  const { store, missions, skillProposals, roundProposals, projectProposals, routines } = engine;
+  const { store, skillProposals, roundProposals, projectProposals, routines } = engine;
 
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
     skillProposals.decide(
@@ -124,12 +136,12 @@ function registerProposals(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/plan', ({ params, body, user }) => {
     const decision = choice(body, 'decision', ['reject', 'change']) ?? 'apply';
-    return missions.decidePlan(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
+    return decidePlan(engine, params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
   route('POST', '/api/messages/:id/mission', ({ params, body, user }) => {
     const decision = choice(body, 'decision', ['change', 'retry', 'stop']) ?? 'continue';
-    return missions.decideCheck(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
+    return decideCheck(engine, params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
   route('POST', '/api/messages/:id/round', ({ params, body }) =>
@@ -159,7 +171,7 @@ function registerProposals(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {
-    return routines.decide(params.id, {
+    return decideRoutine(routines.engine, params.id, {
       decision: isRejection(body) ? 'reject' : 'create',
       title: optionalText(body, 'title', SHORTENED),
       schedule: optionalText(body, 'schedule'),
@@ -174,19 +186,19 @@ function registerAgentProposals(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/accept', ({ params, body, user }) => {
     const changes = fields(field(body, 'changes'));
     assertProposalFits(changes);
-    return engine.acceptProposal(params.id, changes, user);
+    return acceptProposal(engine, params.id, changes, user);
   });
 
   route('POST', '/api/messages/:id/accept-team', ({ params, body, user }) => {
     const { proposals, departments } = fields(body);
     list(body, 'proposals')?.forEach(assertProposalFits);
-    return engine.acceptTeam(params.id, { proposals, departments }, user);
+    return acceptTeam(engine, params.id, { proposals, departments }, user);
   });
 
-  route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
+  route('POST', '/api/messages/:id/dismiss', ({ params }) => dismissProposal(engine, params.id));
 
   route('POST', '/api/messages/:id/setting', ({ params, body, user }) =>
-    engine.settings.decide(params.id, settingDecision(body), user),
+    decideSettingCard(engine, params.id, settingDecision(body), user),
   );
 
   route('POST', '/api/messages/:id/trust', ({ params, body, user }) =>
@@ -194,13 +206,13 @@ function registerAgentProposals(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/messages/:id/voices', ({ params, body }) =>
-    engine.applyVoices(params.id, {
+    applyVoices(engine, params.id, {
       agentIds: textList(body, 'agentIds'),
       dismiss: Boolean(field(body, 'dismiss')),
     }),
   );
 
-  route('POST', '/api/messages/:id/lesson/undo', ({ params }) => engine.learning.undo(params.id));
+  route('POST', '/api/messages/:id/lesson/undo', ({ params }) => undoLesson(engine, params.id));
 }
 
 /** The decision on a setting card, with the person's edits. */

@@ -2,6 +2,7 @@ import type { ServerEventOf } from '@norv/shared/events';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { DONE, heldRuntime } from '#engine/turn/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
@@ -68,7 +69,7 @@ test('opening a chat during an answer shows what the agent is doing', async () =
   runs[0]?.send({ type: 'text', delta: 'Fertig' });
   await expect.poll(activity).toBeUndefined();
   runs[0]?.answer();
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 test('a long chat is loaded page by page, with each message once and in order', async () => {

@@ -3,7 +3,11 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import type { Message } from '@norv/shared/records/message';
 import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
 import type { Engine } from '#engine/index.ts';
+import { emitTyping } from '#services/rounds/members.ts';
+import { roundFromDirect } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { field, text } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
@@ -32,11 +36,11 @@ export function register(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/chats/:id/typing', ({ params, body, user }) =>
-    groups.typing(params.id, user, field(body, 'on') !== false),
+    emitTyping(engine, params.id, user, field(body, 'on') !== false),
   );
 
   route('POST', '/api/chats/:id/round', ({ params, body, user }) =>
-    groups.fromDirect(params.id, field(body, 'agentId'), user),
+    roundFromDirect(engine, params.id, field(body, 'agentId'), user),
   );
 
   route('POST', '/api/chats/:id/stop', ({ params }) => {
@@ -56,12 +60,12 @@ function registerConversations(route: Route, engine: Engine): void {
     if (store.chat(params.id)?.purpose === 'dm') {
       throw new HttpError(400, 'Direktnachrichten lassen sich noch nicht löschen.');
     }
-    return engine.deleteChat(params.id);
+    return deleteChat(engine, params.id);
   });
 
-  route('PATCH', '/api/chats/:id', ({ params, body }) => engine.updateCeoChat(params.id, fields(body)));
+  route('PATCH', '/api/chats/:id', ({ params, body }) => updateCeoChat(engine, params.id, fields(body)));
 
-  route('POST', '/api/ceo/chats', ({ user }) => engine.newCeoChat(user));
+  route('POST', '/api/ceo/chats', ({ user }) => newCeoChat(engine, user));
 
   route('GET', '/api/ceo/chats/search', ({ query, user }) =>
     store.searchNorvChats(CEO_ID, user, query.get('q') ?? ''),

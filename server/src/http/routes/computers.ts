@@ -8,6 +8,7 @@ import { installedApps } from '#services/computer-use/installed-apps.ts';
 import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
+import { endComputer } from '#services/tasks/screen.ts';
 import { failureText } from '../answers.ts';
 import { field, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -45,7 +46,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/stop', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await engine.tasks.endComputer(key, () => computer.stop(key));
+    await endComputer(engine, key, () => computer.stop(key));
     return computer.info(key);
   });
 
@@ -80,7 +81,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await engine.tasks.endComputer(key, () => computer.resetProfile(key)).catch(unavailable);
+    await endComputer(engine, key, () => computer.resetProfile(key)).catch(unavailable);
     store.audit('human', 'computer.profile_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });
@@ -88,7 +89,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-files', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await engine.tasks.endComputer(key, () => computer.resetFiles(key)).catch(unavailable);
+    await endComputer(engine, key, () => computer.resetFiles(key)).catch(unavailable);
     store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });

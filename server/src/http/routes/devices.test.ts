@@ -56,7 +56,7 @@ test('an invitation contains the addresses of this server', async () => {
   engine.nostr = relay({ active: false });
   for (const directUrl of ['https://norv.lan/x', 'ftp://norv.lan', 'http://a b', 5]) {
     expect(await invite({ directUrl })).toMatchObject({
-      directUrl: engine.cfg.selfUrl,
+      directUrl: engine.daemonOptions.selfUrl,
       relay: null,
       shortLink: null,
     });

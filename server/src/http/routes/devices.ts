@@ -3,6 +3,7 @@ import type { Device } from '@norv/shared/records/devices';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { ownsDevice } from '#engine/place/ownership.ts';
 import { deviceOf, ownDevice } from '../access/index.ts';
 import { buildInvitation, NOSTR_OFF } from '../access/invitation.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
@@ -45,7 +46,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route(
     'GET',
     '/api/nodes',
-    ({ user }) => engine.computer?.nodeListFor((deviceId) => engine.ownsDevice(deviceId, user)) ?? [],
+    ({ user }) => engine.computer?.nodeListFor((deviceId) => ownsDevice(engine, deviceId, user)) ?? [],
   );
 
   route('GET', '/api/push', () => ({ active: Boolean(engine.push), last: engine.push?.last() ?? null }));

@@ -3,6 +3,7 @@ import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { checkClaudeRun } from '#engine/place/login.ts';
 import { ownerOnly } from '../access/index.ts';
 import { picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -43,7 +44,7 @@ function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpCont
 
   route('POST', '/api/setup/claude-check', ({ user }) => {
     ownerOnly(user);
-    return engine.checkClaudeRun();
+    return checkClaudeRun(engine);
   });
 
   route('DELETE', '/api/setup/claude-token', ({ user }) => {

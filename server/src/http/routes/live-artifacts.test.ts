@@ -1,7 +1,7 @@
 import { afterEach, expect, type Mock, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { instruct, startAction } from '#services/live/actions.ts';
-import { userWrite } from '#services/live/datasets/write.ts';
+import { userWrite, writeDataset } from '#services/live/datasets/write.ts';
 import { createPush, pushStatesFor } from '#services/live/rules/push.ts';
 import { createRule } from '#services/live/rules/triggers.ts';
 import { configureHook, hookPath, hookStatus } from '#services/live/share/hook.ts';
@@ -52,7 +52,7 @@ async function withLivePage() {
   const values = { id: 'art_1', agentId: agent.id, chatId, title: 'Preise', path: '/1', bytes: 1 };
   store.createArtifact({ ...values, kind: 'html' });
   store.setArtifactLive('art_1', { datasets: { 'Preise & Co': {} } });
-  server.engine.live.write('art_1', 'Preise & Co', 'set', 3, { origin: 'agent', actor: agent.id });
+  writeDataset(server.engine.live, 'art_1', 'Preise & Co', 'set', 3, { origin: 'agent', actor: agent.id });
   return { ...server, calls };
 }
 

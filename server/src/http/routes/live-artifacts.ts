@@ -2,6 +2,15 @@ import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { userWrite } from '#services/live/datasets/write.ts';
+import { decideHeld } from '#services/live/held/index.ts';
+import { createPush, pushStatesFor, removePush, updatePush } from '#services/live/rules/push.ts';
+import { createRule, updateRule } from '#services/live/rules/triggers.ts';
+import { configureHook, removeHook, rotateHook } from '#services/live/share/hook.ts';
+import { createLink, revokeLink, shareDatasets } from '#services/live/share/links.ts';
+import { approveSource } from '#services/live/sources/approve.ts';
+import { setInstructions, setPinned } from '#services/live/switch.ts';
+import { removeTrigger } from '#services/live/triggers/remove.ts';
 import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { artifactShareInfo, shareAddress } from '../public/share.ts';
@@ -33,7 +42,7 @@ function registerLive(route: Route, engine: Engine): void {
   );
 
   route('PUT', '/api/artifacts/:id/pin', ({ params, body }) =>
-    live.setPinned(params.id, isTrue(body, 'pinned')),
+    setPinned(live, params.id, isTrue(body, 'pinned')),
   );
 
   route('GET', '/api/artifacts/:id/live', ({ params }) => {
@@ -52,7 +61,7 @@ function registerLive(route: Route, engine: Engine): void {
   });
 
   route('PUT', '/api/artifacts/:id/instructions', ({ params, body }) =>
-    live.setInstructions(params.id, text(body, 'text', PAGE_INSTRUCTIONS)),
+    setInstructions(live, params.id, text(body, 'text', PAGE_INSTRUCTIONS)),
   );
 
   route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
@@ -73,7 +82,7 @@ function registerData(route: Route, engine: Engine): void {
   route('GET', '/api/artifacts/:id/data/:name', ({ params }) => live.dataset(params.id, params.name));
 
   route('PUT', '/api/artifacts/:id/data/:name', ({ params, body }) =>
-    live.userWrite(params.id, params.name, field(body, 'value') ?? null, {
+    userWrite(live, params.id, params.name, field(body, 'value') ?? null, {
       origin: field(body, 'origin') === 'page' ? 'page' : 'user',
       rev: wholeNumber(body, 'rev'),
       version: wholeNumber(body, 'version'),
@@ -86,14 +95,14 @@ function registerData(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/artifacts/:id/sources/:name/approve', ({ params, body, user }) =>
-    live.approveSource(params.id, params.name, text(body, 'hash'), user),
+    approveSource(live, params.id, params.name, text(body, 'hash'), user),
   );
 
   route('GET', '/api/artifacts/:id/held', ({ params }) => live.heldDatasets(params.id));
 
   route('POST', '/api/artifacts/:id/held/:name', ({ params, body, user }) => {
     const decision = { accept: isTrue(body, 'accept'), updated: text(body, 'updated') };
-    return live.decideHeld(params.id, params.name, decision, user);
+    return decideHeld(live, params.id, params.name, decision, user);
   });
 }
 
@@ -102,11 +111,11 @@ function registerTriggers(route: Route, engine: Engine): void {
   const { live, rules } = engine;
 
   route('POST', '/api/artifacts/:id/triggers', ({ params, body, user }) =>
-    rules.create(params.id, fields(body), user),
+    createRule(rules, params.id, fields(body), user),
   );
 
   route('PATCH', '/api/artifacts/:id/triggers/:name', ({ params, body, user }) =>
-    rules.update(params.id, params.name, fields(body), user),
+    updateRule(rules, params.id, params.name, fields(body), user),
   );
 
   route('PUT', '/api/artifacts/:id/triggers/:name', ({ params, body }) =>
@@ -114,7 +123,7 @@ function registerTriggers(route: Route, engine: Engine): void {
   );
 
   route('DELETE', '/api/artifacts/:id/triggers/:name', ({ params }) =>
-    live.removeTrigger(params.id, params.name),
+    removeTrigger(live, params.id, params.name),
   );
 }
 
@@ -122,21 +131,21 @@ function registerTriggers(route: Route, engine: Engine): void {
 function registerPushRules(route: Route, engine: Engine): void {
   const { rules } = engine;
 
-  route('GET', '/api/artifacts/:id/push-rules', ({ params, user }) => rules.pushStatesFor(params.id, user));
+  route('GET', '/api/artifacts/:id/push-rules', ({ params, user }) => pushStatesFor(rules, params.id, user));
 
   route('POST', '/api/artifacts/:id/push-rules', ({ params, body, user }) => {
-    rules.createPush(params.id, fields(body), user);
-    return rules.pushStatesFor(params.id, user);
+    createPush(rules, params.id, fields(body), user);
+    return pushStatesFor(rules, params.id, user);
   });
 
   route('PATCH', '/api/artifacts/:id/push-rules/:name', ({ params, body, user }) => {
-    rules.updatePush(params.id, params.name, fields(body), user);
-    return rules.pushStatesFor(params.id, user);
+    updatePush(rules, params.id, params.name, fields(body), user);
+    return pushStatesFor(rules, params.id, user);
   });
 
   route('DELETE', '/api/artifacts/:id/push-rules/:name', ({ params, user }) => {
-    rules.removePush(params.id, params.name, user);
-    return rules.pushStatesFor(params.id, user);
+    removePush(rules, params.id, params.name, user);
+    return pushStatesFor(rules, params.id, user);
   });
 }
 
@@ -148,17 +157,17 @@ function registerWebhook(route: Route, engine: Engine, http: HttpContext): void 
 
   route('PUT', '/api/artifacts/:id/hook', ({ params, body, req, user }) => {
     const mode = field(body, 'mode') === 'append' ? 'append' : 'set';
-    share.configure(params.id, { dataset: text(body, 'dataset'), mode }, user);
+    configureHook(share, params.id, { dataset: text(body, 'dataset'), mode }, user);
     return artifactHookInfo(http, params.id, req);
   });
 
   route('POST', '/api/artifacts/:id/hook/rotate', ({ params, req, user }) => {
-    share.rotate(params.id, user);
+    rotateHook(share, params.id, user);
     return artifactHookInfo(http, params.id, req);
   });
 
   route('DELETE', '/api/artifacts/:id/hook', ({ params, user }) => {
-    share.remove(params.id, user);
+    removeHook(share, params.id, user);
     return { ok: true };
   });
 }
@@ -176,18 +185,18 @@ function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
         'Nur-lesen-Links gehen nicht, solange Norvd unsichtbar ist — niemand erreichte die Adresse.',
       );
     }
-    share.createLink(params.id, text(body, 'name', SHORTENED), user);
+    createLink(share, params.id, text(body, 'name', SHORTENED), user);
     return artifactShareInfo(http, params.id, req);
   });
 
   route('PATCH', '/api/artifacts/:id/links/:linkId', ({ params, body, req, user }) => {
     const names = (list(body, 'addDatasets') ?? []).filter((name) => typeof name === 'string');
-    share.shareDatasets(params.id, params.linkId, [...new Set(names)], user);
+    shareDatasets(share, params.id, params.linkId, [...new Set(names)], user);
     return artifactShareInfo(http, params.id, req);
   });
 
   route('DELETE', '/api/artifacts/:id/links/:linkId', ({ params, req, user }) => {
-    share.revokeLink(params.id, params.linkId, user);
+    revokeLink(share, params.id, params.linkId, user);
     return artifactShareInfo(http, params.id, req);
   });
 }

@@ -11,8 +11,12 @@ import {
 import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { listFacts } from '#services/memory/facts/rows.ts';
+import { generateGoldset, measureMemory } from '#services/memory/goldset.ts';
+import { learnedOverview } from '#services/memory/learning/overview.ts';
 import { dayEnd, dayStart } from '#services/memory/search/dates.ts';
 import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#services/memory/split.ts';
+import { memoryStatus } from '#services/memory/status.ts';
 import type { NewFact } from '#services/memory/types.ts';
 import { ownerOnly } from '../access/index.ts';
 import {
@@ -66,7 +70,7 @@ export function register(route: Route, engine: Engine): void {
 function registerService(route: Route, engine: Engine): void {
   const { memory, learning } = engine;
 
-  route('GET', '/api/memory/status', ({ user }) => memory.status(user));
+  route('GET', '/api/memory/status', ({ user }) => memoryStatus(engine, memory, user));
 
   route('PUT', '/api/memory/settings', ({ body, user }) => {
     ownerOnly(user);
@@ -91,27 +95,27 @@ function registerService(route: Route, engine: Engine): void {
 
   route('POST', '/api/memory/measure', ({ user }) => {
     ownerOnly(user);
-    return memory.measure();
+    return measureMemory(engine, memory);
   });
 
   route('POST', '/api/memory/goldset/generate', ({ body, user }) => {
     ownerOnly(user);
-    return memory.generateGoldset(isTrue(body, 'overwrite'));
+    return generateGoldset(engine, memory, isTrue(body, 'overwrite'));
   });
 }
 
 function registerLessons(route: Route, engine: Engine): void {
-  const { store, learning } = engine;
+  const { store } = engine;
 
   route('GET', '/api/agents/:id/learned', ({ params, user }) => {
     if (!store.agent(params.id)) throw new HttpError(404, 'Agent nicht gefunden');
-    return learning.overview(params.id, user);
+    return learnedOverview(engine, params.id, user);
   });
 }
 
 /** The memory about the person who asks. */
 function registerPersonalMemory(route: Route, engine: Engine): void {
-  const { config, memory } = engine;
+  const { config } = engine;
   const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
 
   route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
@@ -124,7 +128,7 @@ function registerPersonalMemory(route: Route, engine: Engine): void {
 
   // Lessons are shown with the agent that learned them.
   route('GET', '/api/me/facts', ({ user }) =>
-    memory.facts({ owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
+    listFacts(engine, { owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
   );
 }
 
@@ -164,7 +168,7 @@ function registerFacts(route: Route, engine: Engine): void {
       oneOf(MEMORY_ENTRY_SCOPES, query, 'scope'),
     ];
     if (kind === null || scope === null) return [];
-    return memory.facts({
+    return listFacts(engine, {
       userId: user,
       agentId: query.get('agent') || undefined,
       projectId: query.get('project') || undefined,

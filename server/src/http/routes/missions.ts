@@ -1,5 +1,6 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { stopMission } from '#services/missions/decide.ts';
 import { missionView } from '#services/missions/index.ts';
 import type { Route } from '../router.ts';
 
@@ -15,6 +16,6 @@ export function register(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/missions/:id/stop', ({ params, user }) =>
-    missionView(missions.stopMission(params.id, user)),
+    missionView(stopMission(engine, params.id, user)),
   );
 }

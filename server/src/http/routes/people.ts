@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { User } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { inviteUser, removeUser } from '#engine/agents/people.ts';
 import type { Engine } from '#engine/index.ts';
 import { validUserName } from '#services/people/names.ts';
 import { readUserProfile, userName } from '#services/people/profile.ts';
@@ -52,7 +53,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     ownerOnly(user);
     const name = validUserName(store, field(body, 'name'));
     if (!name) throw new HttpError(400, 'Wie heißt der Mensch, den du einlädst?');
-    const id = engine.inviteUser(name);
+    const id = inviteUser(engine, name);
     return { user: listed(engine, id), code: await invitation(id, req, body) };
   });
 
@@ -70,7 +71,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
 
   route('DELETE', '/api/users/:id', ({ params, user }) => {
     ownerOnly(user);
-    engine.removeUser(params.id);
+    removeUser(engine, params.id);
     return { ok: true };
   });
 }

@@ -2,10 +2,17 @@ import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly } from '#base/mode.ts';
 import { unixLines } from '#db/text-files.ts';
+import { archiveProject } from '#engine/chats/archive-project.ts';
+import { startProject } from '#engine/chats/project-chats.ts';
 import type { Engine } from '#engine/index.ts';
+import { ownsDevice } from '#engine/place/ownership.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
+import { listDeviceFolder } from '#services/projects/create/device-folder.ts';
+import { descendants } from '#services/projects/lookup.ts';
+import { projectDetails } from '#services/projects/page.ts';
 import { META_FILES } from '#services/projects/paths.ts';
 import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
+import { withLiveCost } from '#services/tasks/status.ts';
 import { ownerOnly } from '../access/index.ts';
 import {
   assertTextFits,
@@ -85,12 +92,12 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
     const deviceId = text(body, 'deviceId');
     if (!deviceId) throw new HttpError(400, 'deviceId fehlt');
     mustOwnDevice(engine, deviceId, user);
-    return projects.listFolder(deviceId, textOrNull(body, 'path'));
+    return listDeviceFolder(projects, deviceId, textOrNull(body, 'path'));
   });
 
   route('GET', '/api/projects/folder-devices', ({ user }) => {
     const mac = projects.macFolderPossible();
-    const nodes = engine.computer?.nodeListFor((deviceId) => engine.ownsDevice(deviceId, user)) ?? [];
+    const nodes = engine.computer?.nodeListFor((deviceId) => ownsDevice(engine, deviceId, user)) ?? [];
     return {
       local: { name: mac ? 'Dieser Mac' : 'Server', mac },
       devices: nodes
@@ -110,19 +117,19 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
 
 /** Throws unless the device is this person's own. For everybody else, also for the owner, it does not exist. */
 function mustOwnDevice(engine: Engine, deviceId: string, user: string): void {
-  if (!engine.ownsDevice(deviceId, user)) throw new HttpError(409, DEVICE_AWAY);
+  if (!ownsDevice(engine, deviceId, user)) throw new HttpError(409, DEVICE_AWAY);
 }
 
 function registerProject(route: Route, engine: Engine): void {
-  const { store, projects, tasks, mirror } = engine;
+  const { store, projects, mirror } = engine;
 
   route('GET', '/api/projects/:id', async ({ params, user }) => {
-    const details = await projects.details(params.id);
-    const tree = projects.descendants(params.id).map(({ id }) => id);
+    const details = await projectDetails(projects, params.id);
+    const tree = descendants(projects, params.id).map(({ id }) => id);
     return {
       ...details,
       chats: store.chatsInProject([params.id], user),
-      tasks: store.tasksInProject(tree, user, TASKS_MAX).map((task) => tasks.withLiveCost(task)),
+      tasks: store.tasksInProject(tree, user, TASKS_MAX).map((task) => withLiveCost(engine, task)),
     };
   });
 
@@ -138,7 +145,7 @@ function registerProject(route: Route, engine: Engine): void {
     return projects.writeFile(params.id, file, content);
   });
 
-  route('POST', '/api/projects/:id/archive', ({ params }) => engine.archiveProject(params.id));
+  route('POST', '/api/projects/:id/archive', ({ params }) => archiveProject(engine, params.id));
 
   route('POST', '/api/projects/:id/sync', async ({ params, body }) => {
     const { id, location, deviceId } = projects.mustProject(params.id);
@@ -193,7 +200,7 @@ function registerChats(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/projects/:id/chat', ({ params, body, user }) =>
-    engine.startProject(params.id, user, {
+    startProject(engine, params.id, user, {
       agentId: text(body, 'agentId'),
       text: text(body, 'text', MESSAGE_MAX),
       attachments: field(body, 'attachments'),

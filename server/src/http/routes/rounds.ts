@@ -1,4 +1,12 @@
 import type { Engine } from '#engine/index.ts';
+import { addMember, addPerson, removeMember, removePerson, setMuted } from '#services/rounds/members.ts';
+import {
+  continueWithoutMe,
+  dismissRoundQuestion,
+  pauseRound,
+  resumeRound,
+} from '#services/rounds/pass/controls.ts';
+import { openDm, updateRound } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -16,39 +24,39 @@ export function register(route: Route, engine: Engine): void {
     groups.create(picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
   );
 
-  route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
+  route('POST', '/api/dms', ({ body, user }) => openDm(engine, user, field(body, 'userId')));
 
   // Settings of the round, which only its creator can change.
 
   route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.update(params.id, picked(body, ...ROUND_FIELDS, 'limits'));
+    return updateRound(engine, params.id, picked(body, ...ROUND_FIELDS, 'limits'));
   });
 
   route('POST', '/api/groups/:id/members', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.addMember(params.id, text(body, 'agentId'));
+    return addMember(engine, params.id, text(body, 'agentId'));
   });
 
   route('PATCH', '/api/groups/:id/members/:agentId', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.setMuted(params.id, params.agentId, isTrue(body, 'muted'));
+    return setMuted(engine, params.id, params.agentId, isTrue(body, 'muted'));
   });
 
   route('DELETE', '/api/groups/:id/members/:agentId', ({ params, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.removeMember(params.id, params.agentId);
+    return removeMember(engine, params.id, params.agentId);
   });
 
   route('POST', '/api/groups/:id/people', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.addPerson(params.id, text(body, 'userId'));
+    return addPerson(engine, params.id, text(body, 'userId'));
   });
 
   route('DELETE', '/api/groups/:id/people/:userId', ({ params, user }) => {
     const leaves = params.userId === user;
     if (!leaves) roundOwnerOnly(engine, params.id, user);
-    const round = groups.removePerson(params.id, params.userId);
+    const round = removePerson(engine, params.id, params.userId);
     // A person who has left can't see the round any more.
     return leaves ? { ok: true } : round;
   });
@@ -57,16 +65,18 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
     const action = choice(body, 'action', RESUME_ACTIONS) ?? 'continue';
-    return groups.resume(params.id, action, user);
+    return resumeRound(engine, params.id, action, user);
   });
 
   route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) =>
-    groups.continueWithoutMe(params.id, user),
+    continueWithoutMe(engine, params.id, user),
   );
 
-  route('POST', '/api/groups/:id/dismiss', ({ params, user }) => groups.dismiss(params.id, user));
+  route('POST', '/api/groups/:id/dismiss', ({ params, user }) =>
+    dismissRoundQuestion(engine, params.id, user),
+  );
 
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
 
-  route('POST', '/api/groups/:id/pause', ({ params, user }) => groups.pause(params.id, user));
+  route('POST', '/api/groups/:id/pause', ({ params, user }) => pauseRound(engine, params.id, user));
 }

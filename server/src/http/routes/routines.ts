@@ -2,7 +2,11 @@ import type { AcceptedCall } from '@norv/shared/api/routines';
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { cancelCommitment } from '#engine/wake/wake.ts';
+import { artifactSchedulesFor } from '#services/live/rules/schedules.ts';
 import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
+import { generateWebhook } from '#services/routines/webhook.ts';
+import { routineWithInfo } from '#services/routines/with-info.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { webhookInfo } from '../public/webhooks.ts';
@@ -22,12 +26,14 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('GET', '/api/agents/:id/routines', ({ params, user }) => visible(user, params.id));
 
   route('GET', '/api/agents/:id/artifact-schedules', ({ params, user }) =>
-    rules.schedulesFor(params.id, user),
+    artifactSchedulesFor(rules, params.id, user),
   );
 
   route('PATCH', '/api/routines/:id', ({ params, body }) => routines.change(params.id, fields(body)));
 
-  route('DELETE', '/api/routines/:id', ({ params }) => routines.withInfo(routines.end(params.id, 'human')));
+  route('DELETE', '/api/routines/:id', ({ params }) =>
+    routineWithInfo(routines.engine, routines.end(params.id, 'human'), routines.engine.now()),
+  );
 
   route('GET', '/api/routines/:id/events', ({ params }) => routines.events(params.id));
 
@@ -36,7 +42,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('GET', '/api/routines/:id/webhook', ({ params, req }) => webhookInfo(http, params.id, req));
 
   route('POST', '/api/routines/:id/webhook', ({ params, req }) => {
-    routines.generateWebhook(params.id);
+    generateWebhook(routines.engine, params.id);
     store.audit('human', 'routine.webhook_new', params.id);
     return webhookInfo(http, params.id, req);
   });
@@ -45,7 +51,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     tryWebhook(engine, params.id, textOrNull(body, 'content', TEST_CONTENT)),
   );
 
-  route('POST', '/api/commitments/:id/cancel', ({ params }) => engine.cancelCommitment(params.id));
+  route('POST', '/api/commitments/:id/cancel', ({ params }) => cancelCommitment(engine, params.id));
 
   route('GET', '/api/agents/:id/heartbeat', ({ params, user }) => {
     const agent = store.agent(params.id);

@@ -5,6 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { grantOf, ownGrant, perUserGrant } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
 import { readCeoApprovals } from '#services/approval/ceo/index.ts';
+import { listConnectionTools } from '#services/apps/connections/records.ts';
 import { approvalLog } from '../approval-log.ts';
 import { picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -69,8 +70,7 @@ function ruleOverview({ store, apps }: Engine, user: string): RuleOverview {
     toolRules: !owner
       ? []
       : apps.connections(user).flatMap((connection) =>
-          apps
-            .tools(connection.id)
+          listConnectionTools(apps, connection.id)
             .filter(({ rule }) => rule !== 'default')
             .map(({ title, name, rule }) => ({ connection: connection.name, tool: title || name, rule })),
         ),

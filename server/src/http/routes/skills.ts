@@ -1,6 +1,19 @@
 import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
+import { agentSkills, assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
+import {
+  createSkill,
+  deleteSkill,
+  restoreSkill,
+  saveSkill,
+  setSkillShared,
+  skillDetails,
+  skillLibrary,
+  skillVersion,
+} from '#services/skills/library.ts';
+import { installSkill, skillCatalog } from '#services/skills/sources/catalog.ts';
 import { ownerOnly } from '../access/index.ts';
 import { field, isTrue, picked, text, textList, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -29,19 +42,19 @@ function registerLibrary(route: Route, engine: Engine): void {
   const { skills, skillsSh } = engine;
 
   route('GET', '/api/skills', ({ user }) => ({
-    library: skills.library(user),
-    catalog: skills.catalog(user),
+    library: skillLibrary(skills, user),
+    catalog: skillCatalog(skills, user),
   }));
 
   route('POST', '/api/skills', ({ body, user }) =>
-    skills.create({ skillMd: text(body, 'skillMd', SKILL_FILE), ...picked(body, 'slug') }, user),
+    createSkill(skills, { skillMd: text(body, 'skillMd', SKILL_FILE), ...picked(body, 'slug') }, user),
   );
 
   route('GET', '/api/skills/search', ({ query, user }) =>
-    skillsSh.search(query.get('q') ?? '', skills.library(user)),
+    skillsSh.search(query.get('q') ?? '', skillLibrary(skills, user)),
   );
 
-  route('POST', '/api/skills/catalog/:slug', ({ params, user }) => skills.install(params.slug, user));
+  route('POST', '/api/skills/catalog/:slug', ({ params, user }) => installSkill(skills, params.slug, user));
 }
 
 function registerImports(route: Route, engine: Engine): void {
@@ -75,21 +88,21 @@ function registerImports(route: Route, engine: Engine): void {
 function registerSkill(route: Route, engine: Engine): void {
   const { skills } = engine;
 
-  route('GET', '/api/skills/:id', ({ params }) => skills.detail(params.id));
+  route('GET', '/api/skills/:id', ({ params }) => skillDetails(skills, params.id));
 
-  route('GET', '/api/skills/:id/versions/:vid', ({ params }) => skills.version(params.id, params.vid));
+  route('GET', '/api/skills/:id/versions/:vid', ({ params }) => skillVersion(skills, params.id, params.vid));
 
   route('PUT', '/api/skills/:id', ({ params, body }) =>
-    skills.save(params.id, picked(body, 'skillMd', 'files', 'note', 'revision')),
+    saveSkill(skills, params.id, picked(body, 'skillMd', 'files', 'note', 'revision')),
   );
 
   route('PUT', '/api/skills/:id/shared', ({ params, body, user }) => {
     ownerOnly(user);
-    return skills.setShared(params.id, isTrue(body, 'shared'), user);
+    return setSkillShared(skills, params.id, isTrue(body, 'shared'), user);
   });
 
   route('POST', '/api/skills/:id/restore', ({ params, body }) =>
-    skills.restore(params.id, text(body, 'versionId')),
+    restoreSkill(skills, params.id, text(body, 'versionId')),
   );
 
   route('POST', '/api/skills/:id/check-update', ({ params }) => skills.checkUpdate(params.id));
@@ -97,7 +110,7 @@ function registerSkill(route: Route, engine: Engine): void {
   route('POST', '/api/skills/:id/update', ({ params }) => skills.update(params.id));
 
   route('DELETE', '/api/skills/:id', ({ params }) => {
-    skills.delete(params.id);
+    deleteSkill(skills, params.id);
     return { ok: true };
   });
 }
@@ -111,7 +124,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
     apps.mustManage(params.vid, user);
     mustExist(engine, params.id);
     const scope = ACCESS_SCOPES.find((known) => known === field(body, 'scope')) ?? null;
-    apps.setAgent(params.id, params.vid, scope);
+    setAgentConnection(apps, params.id, params.vid, scope);
     requests.sync(params.id, params.vid);
     return agentTools(engine, params.id, user);
   });
@@ -119,9 +132,9 @@ function registerAgentTools(route: Route, engine: Engine): void {
   route('PUT', '/api/agents/:id/skills/:sid', ({ params, body, user }) => {
     mustExist(engine, params.id);
     const active = isTrue(body, 'active');
-    const allowed = skills.assignAllowed(params.sid, user, active ? params.id : undefined);
+    const allowed = assignAllowed(skills, params.sid, user, active ? params.id : undefined);
     if (allowed !== 'ok') throw new HttpError(...REFUSALS[allowed]);
-    skills.setAgent(params.id, params.sid, active, textOrNull(body, 'versionId'));
+    setAgentSkill(skills, params.id, params.sid, active, textOrNull(body, 'versionId'));
     return agentTools(engine, params.id, user);
   });
 }
@@ -131,7 +144,7 @@ function agentTools(engine: Engine, agentId: string, user: string): AgentTools {
   mustExist(engine, agentId);
   return {
     connections: engine.apps.agentConnections(agentId, user),
-    skills: engine.skills.agentSkills(agentId, user),
+    skills: agentSkills(engine.skills, agentId, user),
   };
 }
 

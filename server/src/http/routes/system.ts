@@ -42,7 +42,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     snapshots.add(req, user, { compact: query.get('compact') === '1' }),
   );
 
-  route('GET', '/api/update', () => updateInfo(engine.cfg.dataDir));
+  route('GET', '/api/update', () => updateInfo(engine.daemonOptions.dataDir));
 
   route('GET', '/api/data/summary', ({ req }) => dataSummary(http, http.accessOf(req)));
 
@@ -55,7 +55,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
 /** A summary of the stored data, and whether this caller may import the data of another installation. */
 function dataSummary({ engine }: HttpContext, access: Access | null): DataSummary {
-  const { dataDir } = engine.cfg;
+  const { dataDir } = engine.daemonOptions;
   const counts = usageCounts(engine.store.db);
   return {
     version: VERSION,

@@ -3,6 +3,8 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
+import { addTaskMessage } from '#services/tasks/create.ts';
+import { withLiveCost } from '#services/tasks/status.ts';
 import { SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
@@ -13,13 +15,13 @@ const NO_TASK = 'Auftrag nicht gefunden';
 export function register(route: Route, engine: Engine): void {
   const { store, tasks } = engine;
 
-  route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => tasks.withLiveCost(task)));
+  route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => withLiveCost(engine, task)));
 
   route('GET', '/api/tasks/:id', ({ params }) => {
     const task = store.task(params.id);
     if (!task) throw new HttpError(404, NO_TASK);
     return {
-      task: tasks.withLiveCost(task),
+      task: withLiveCost(engine, task),
       messages: store.messagesForTask(task.id).map((message) => store.withAddressees(message)),
       steps: store.steps(task.id),
     };
@@ -35,7 +37,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
     requireOpenTask(params.id);
-    return tasks.message(params.id, text(body, 'text', MESSAGE_MAX), user);
+    return addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user);
   });
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => {
@@ -52,7 +54,7 @@ export function register(route: Route, engine: Engine): void {
     const task = store.updateTask(params.id, title ? { title } : {});
     if (!task) throw new HttpError(404, NO_TASK);
     tasks.emitTask(task.id);
-    return tasks.withLiveCost(task);
+    return withLiveCost(engine, task);
   });
 
   route('GET', '/api/tasks/:id/screens', ({ params }) => store.screens({ taskId: params.id }));

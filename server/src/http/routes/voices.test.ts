@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { Agent } from '@norv/shared/records/agent';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('an attachment can be removed with its file until it has been sent', async () => {
@@ -24,7 +25,7 @@ test('an attachment can be removed with its file until it has been sent', async 
   expect([existsSync(draft.path), existsSync(sent.path)]).toEqual([false, true]);
   expect((await owner.api('GET', `/api/attachments/${draft.id}/meta`)).status).toBe(404);
   expect((await owner.api('GET', `/api/attachments/${sent.id}/meta`)).body).toMatchObject({ name: 'a.txt' });
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 test('new voices are proposed in the background, and a failure does not matter', async () => {

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { resumeAfterCards } from '#services/chat-tools/late.ts';
 import { agentWithTasks, MAIL, SEND } from '#services/tasks/check/testing.ts';
 import { workingChat } from '../chat-tools/testing.ts';
 import { approvalTool } from './approval-tool.ts';
@@ -76,7 +77,7 @@ test('in a task, the answer of the call or the next one tells what was changed, 
   const send = async (input: unknown) =>
     (await check(SEND, input)).behavior === 'allow' ? 'sent' : 'denied';
   const { own, other, harness } = tools(send, (tool) => run.news.watch(tool));
-  const waiting = () => store.readHeartbeat(`task:budget-prompts:${id}`)?.value ?? '';
+  const waiting = () => store.readSetting(`task:budget-prompts:${id}`)?.value ?? '';
 
   const sent = own(MAIL);
   decide(await card(), { input: edited });
@@ -103,7 +104,7 @@ test('in a chat, the next turn tells it if no other answer did, and no turn star
   engine.tasks.decideApproval(message.id, decision, { kind: 'human', userId: OWNER_ID });
   await ran;
   expect(engine.chatRun.untoldCards(chat.id)).toMatchObject({ text: laterNote, needsTurn: false });
-  engine.chatRun.resumeAfterCards();
+  resumeAfterCards(engine);
   await new Promise(setImmediate);
   expect(prompts).toEqual([]);
   expect(await other()).toBe(`${laterNote}\n\nGefunden.`);

@@ -9,19 +9,8 @@
  * the owner included, and a round sees only the shared ones. Access values are stored in the vault and leave it only
  * towards the connection's server (`pool/target.ts`). A refused request changes neither the row nor the vault.
  */
-import type { ConnectionCheck, DetectedSignIn, ListingCounts } from '@norv/shared/api/apps';
-import type {
-  AccessScope,
-  AgentTools,
-  CatalogApp,
-  Connection,
-  ConnectionEnvVar,
-  ConnectionHealth,
-  McpImportEntry,
-  OAuthDeviceCheck,
-  OAuthStartResult,
-  Tool,
-} from '@norv/shared/records/apps';
+import type { ListingCounts } from '@norv/shared/api/apps';
+import type { AgentTools, CatalogApp, Connection, ConnectionHealth } from '@norv/shared/records/apps';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -33,31 +22,16 @@ import type { Classification } from '#services/approval/policy/record.ts';
 import type { Vault } from '#services/vault/index.ts';
 import { scrubHead } from './access-values.ts';
 import { catalogForUi } from './catalog/view.ts';
-import type { McpTokenSource, McpTool } from './client/index.ts';
+import type { McpTokenSource } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
 import { createConnection, type NewConnection } from './connections/create.ts';
-import { detectSignIn } from './connections/detect.ts';
-import { changeEnv, claudeEntries, envOf } from './connections/local.ts';
-import {
-  connectionViewFor,
-  inlineSecrets,
-  listConnectionTools,
-  toConnection,
-  toConnections,
-} from './connections/records.ts';
-import { removeConnection, removeUserConnections } from './connections/removal.ts';
+import { inlineSecrets, toConnection, toConnections } from './connections/records.ts';
+import { removeUserConnections } from './connections/removal.ts';
 import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
-import {
-  oauthCallback,
-  oauthDeviceCheck,
-  oauthStart,
-  reportSignInRequired,
-  setOauthClient,
-  signOutOauth,
-} from './connections/sign-in.ts';
+import { oauthCallback, reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
-import { agentAppsText, agentConnections, setAgentConnection } from './gateway/enablements.ts';
+import { agentAppsText, agentConnections } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
 import {
   callSource,
@@ -69,9 +43,7 @@ import {
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
 import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
 import { ClientPool } from './pool/index.ts';
-import { changeTool, type ToolChange } from './tools/change.ts';
-import { checkConnection, resolveAccount } from './tools/check.ts';
-import { syncCatalog } from './tools/listing.ts';
+import { resolveAccount } from './tools/check.ts';
 
 export type { NewConnection } from './connections/create.ts';
 
@@ -122,7 +94,7 @@ export class Apps {
       },
     );
     this.#precaution = setInterval(() => {
-      this.provision().catch((error) => console.error('[norvd] Anmeldungen prüfen', error));
+      provisionSignIns(this).catch((error) => console.error('[norvd] Anmeldungen prüfen', error));
     }, PRECAUTION_INTERVAL_MS).unref();
     repairAtStart(this);
   }
@@ -180,14 +152,6 @@ export class Apps {
     return connection;
   }
 
-  viewFor(connection: Connection, userId: string): Connection {
-    return connectionViewFor(connection, userId);
-  }
-
-  tools(connectionId: string): Tool[] {
-    return listConnectionTools(this, connectionId);
-  }
-
   // Making, changing and removing. Call `mustManage` before `change` and `remove`.
 
   create(values: NewConnection, by = OWNER_ID): Connection {
@@ -202,59 +166,16 @@ export class Apps {
     return toConnection(this, setShared(this, connectionId, shared, by));
   }
 
-  async remove(connectionId: string): Promise<void> {
-    removeConnection(this, connectionId, 'human');
-  }
-
   /** Deletes a member's connections and secrets before the promise is returned, then revokes their sign-ins. */
   removeUserConnections(userId: string): Promise<void> {
     return removeUserConnections(this, userId);
   }
 
-  // Own local servers.
-
-  envOf(connectionId: string, by: string): ConnectionEnvVar[] {
-    return envOf(this, connectionId, by);
-  }
-
-  changeEnv(connectionId: string, env: unknown, by: string): ConnectionEnvVar[] {
-    return changeEnv(this, connectionId, env, by);
-  }
-
-  claudeEntries(text: string, resolved: unknown, userId: string): McpImportEntry[] {
-    return claudeEntries(this, text, resolved, userId);
-  }
-
   // Signing in. Call `mustManage` before each method that takes a connection.
-
-  detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<DetectedSignIn> {
-    return detectSignIn(this, url, ownerFetch, by);
-  }
-
-  /**
-   * `base` is the origin of the interface in the browser, and `person` who signs in. A failure is also stored as the
-   * connection's health.
-   */
-  oauthStart(
-    connectionId: string,
-    base: string,
-    options: { desktop?: boolean; person?: string } = {},
-  ): Promise<OAuthStartResult> {
-    return oauthStart(this, connectionId, base, options);
-  }
-
-  /** Asks the provider once whether the device code was confirmed. The record is null until it is. */
-  oauthDeviceCheck(connectionId: string): Promise<OAuthDeviceCheck & { connection: Connection | null }> {
-    return oauthDeviceCheck(this, connectionId);
-  }
 
   /** Completes a sign-in when the browser returns from the provider. */
   oauthCallback(query: OAuthReturn): Promise<Connection> {
     return oauthCallback(this, query);
-  }
-
-  signOutOauth(connectionId: string): Promise<Connection> {
-    return signOutOauth(this, connectionId);
   }
 
   /** Sets or removes the own OAuth app, which applies from the next sign-in. */
@@ -265,10 +186,6 @@ export class Apps {
   /** The source of a signed-in connection's access tokens. */
   tokenSource(connectionId: string): McpTokenSource {
     return { token: (renew) => this.oauth.accessToken(connectionId, renew) };
-  }
-
-  provision(nowMs = Date.now()): Promise<void> {
-    return provisionSignIns(this, nowMs);
   }
 
   // Health and tools.
@@ -284,32 +201,12 @@ export class Apps {
     return scrubHead(text, inlineSecrets(this.rows.find(connectionId)), max);
   }
 
-  /** Connects to the server and reads its tools anew. A failure is stored as the connection's health, not thrown. */
-  check(connectionId: string): Promise<ConnectionCheck> {
-    return checkConnection(this, connectionId);
-  }
-
-  /** Updates a connection's tool records from a listing, in one transaction. */
-  syncCatalog(connectionId: string, tools: readonly McpTool[]): ListingCounts {
-    return syncCatalog(this, connectionId, tools);
-  }
-
   /** Reads and stores the signed-in account of a connection on a built-in server. Never rejects. */
   resolveAccount(connectionId: string): Promise<void> {
     return resolveAccount(this, connectionId);
   }
 
-  /** Sets a tool's rule, effect or status, if `by` manages its connection. */
-  changeTool(toolId: string, change: ToolChange, by = OWNER_ID): Tool {
-    return changeTool(this, toolId, change, by);
-  }
-
   // Agents and runs. A `tool` is a gateway name without its prefix `mcp__apps__`.
-
-  /** Sets the agent's scope for a connection. Null removes the connection from the agent. */
-  setAgent(agentId: string, connectionId: string, scope: AccessScope | null): void {
-    setAgentConnection(this, agentId, connectionId, scope);
-  }
 
   /** The agent's scope and its number of visible tools, for each connection that the person sees. */
   agentConnections(agentId: string, userId = OWNER_ID): AgentTools['connections'] {

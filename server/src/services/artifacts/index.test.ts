@@ -13,6 +13,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { setMembers } from '#services/live/members.ts';
+import { sharedFolder } from './files.ts';
+import { removeArtifact, renameArtifact } from './manage.ts';
 import { MARKDOWN_TOO_COMPLEX, MarkdownPages } from './markdown/index.ts';
 import { markdownAsPage } from './markdown/testing.ts';
 import { detectKind } from './save-rules.ts';
@@ -103,7 +106,7 @@ it('lets a colleague revise the version that it has read, and stores the result 
   const { artifact } = await save({}, { chatId: test.ada.chat.id, taskId });
   const input = { artifactId: artifact.id, title: undefined, content: html('2') };
   await expect(saveAsBen(input)).rejects.toMatchObject({ status: 404 });
-  test.engine.live.setMembers(artifact.id, { add: [ben.agent.id], remove: [] }, 'human');
+  setMembers(test.engine.live, artifact.id, { add: [ben.agent.id], remove: [] }, 'human');
   await expect(saveAsBen(input)).rejects.toMatchObject({
     status: 409,
     message:
@@ -111,7 +114,7 @@ it('lets a colleague revise the version that it has read, and stores the result 
   });
   await expect(saveAsBen({ ...input, live: true })).rejects.toMatchObject({ status: 403 });
   expect((await saveAsBen({ ...input, baseVersion: 1 })).artifact).toMatchObject({ version: 2, taskId });
-  expect(artifacts.read(artifact.id).path).toBe(join(artifacts.sharedFolder(artifact.id), 'v2.html'));
+  expect(artifacts.read(artifact.id).path).toBe(join(sharedFolder(test.engine, artifact.id), 'v2.html'));
   expect(cards(ben.chat.id)).toMatchObject([{ version: 2, title: 'Plan' }]);
   await expect(save({ ...input, baseVersion: 1 })).rejects.toMatchObject({
     message: expect.stringContaining('ist inzwischen v2 von Ben — du baust auf v1 auf.'),
@@ -170,13 +173,13 @@ it('stores no version without its card', async () => {
 });
 
 it('renames and deletes an artifact together with its cards', async () => {
-  const { artifacts, save, cards, eventsOf } = scene();
+  const { engine, artifacts, save, cards, eventsOf } = scene();
   const { artifact } = await save({});
   const path = artifacts.read(artifact.id).path;
-  expect(artifacts.rename(artifact.id, ` Neuer  ${'x'.repeat(200)}`).title).toHaveLength(120);
-  expect(() => artifacts.rename(artifact.id, ' ')).toThrow('Titel fehlt');
-  expect(artifacts.rename(artifact.id, 'Alt')).toMatchObject({ version: 1, updated: artifact.updated });
-  artifacts.remove(artifact.id);
+  expect(renameArtifact(engine, artifact.id, ` Neuer  ${'x'.repeat(200)}`).title).toHaveLength(120);
+  expect(() => renameArtifact(engine, artifact.id, ' ')).toThrow('Titel fehlt');
+  expect(renameArtifact(engine, artifact.id, 'Alt')).toMatchObject({ version: 1, updated: artifact.updated });
+  removeArtifact(engine, artifact.id);
   expect(cards()).toMatchObject([{ title: 'Alt', deleted: true }]);
   expect(eventsOf('artifact.removed')).toMatchObject([{ artifactId: artifact.id }]);
   expect(() => artifacts.read(artifact.id)).toThrow('Artefakt nicht gefunden');
@@ -185,14 +188,14 @@ it('renames and deletes an artifact together with its cards', async () => {
 });
 
 it('moves all readable versions out of the work folder, and can still save new ones there', async () => {
-  const { artifacts, save, work } = scene();
+  const { engine, artifacts, save, work } = scene();
   const { id } = (await save({})).artifact;
   await save({ content: html('2') });
   await save({ content: html('3') });
   rmSync(artifacts.read(id, 2).path);
   for (const _ of [1, 2]) artifacts.moveToShared(id);
   rmSync(work, { recursive: true });
-  const shared = artifacts.sharedFolder(id);
+  const shared = sharedFolder(engine, id);
   expect(artifacts.read(id, 1)).toMatchObject({ path: join(shared, 'v1.html'), content: html('1') });
   expect(artifacts.read(id, 3).content).toBe(html('3'));
   await save({ content: html('4') });

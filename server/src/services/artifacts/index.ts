@@ -17,10 +17,8 @@
  * - Only `markdown-worker.ts` may import the Markdown parser.
  */
 
-import type { Done } from '@norv/shared/api/answers';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import * as files from './files.ts';
 import * as manage from './manage.ts';
 import { MarkdownPages } from './markdown/index.ts';
 import * as result from './result.ts';
@@ -51,32 +49,12 @@ export class Artifacts {
     return manage.readArtifact(this.#engine, artifactId, version);
   }
 
-  rename(artifactId: string, title: string): Artifact {
-    return manage.renameArtifact(this.#engine, artifactId, title);
-  }
-
-  remove(artifactId: string): Done {
-    return manage.removeArtifact(this.#engine, artifactId);
-  }
-
   /**
    * Copies all versions out of the creator's work folder, before that is archived. A version whose file cannot be read
    * keeps its path.
    */
   moveToShared(artifactId: string): void {
     manage.moveToShared(this.#engine, artifactId);
-  }
-
-  folder(agentId: string, location: ArtifactLocation, artifactId: string): string {
-    return files.artifactFolder(this.#engine, agentId, location, artifactId);
-  }
-
-  sharedFolder(artifactId: string): string {
-    return files.sharedFolder(this.#engine, artifactId);
-  }
-
-  readAgentFile(agentId: string, path: string, folder: string): string | null {
-    return files.readAgentFile(this.#engine, agentId, path, folder);
   }
 
   /** The tool `artifact` for a chat run or a task run. */

@@ -7,7 +7,7 @@ import type { AppSourceChanges } from '#services/live/index.ts';
 
 export type ArtifactsEngine = Pick<
   Engine,
-  'store' | 'cfg' | 'config' | 'tasks' | 'live' | 'memory' | 'workKey' | 'emit' | 'emitMessage'
+  'store' | 'daemonOptions' | 'config' | 'tasks' | 'live' | 'memory' | 'workKey' | 'emit' | 'emitMessage'
 >;
 
 /** The largest content of one version in bytes, and the largest file that is read from an agent's folder. */

@@ -18,5 +18,5 @@ it('books what a killed run has cost in the month in which it ran', () => {
   bookInterruptedRuns(engine);
   expect(store.monthSpentEur()).toBe(0);
   vi.setSystemTime('2031-01-31T22:59:30Z');
-  expect(store.monthSpentEur()).toBeCloseTo(engine.cfg.usdEur, 10);
+  expect(store.monthSpentEur()).toBeCloseTo(engine.daemonOptions.usdEur, 10);
 });

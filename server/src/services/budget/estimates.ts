@@ -25,30 +25,30 @@ export function estimatedUsage(usd: number, model: string): RunUsage {
 
 /** Replaces the run's estimate. Does nothing during a storage outage. */
 export function storeEstimate({ store }: Pick<Engine, 'store'>, runId: string, estimate: Estimate): void {
-  skipDuringOutage(() => store.writeHeartbeat(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
+  skipDuringOutage(() => store.writeSetting(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
 }
 
 /** The stored estimate of a run in US dollars; 0 without one. */
 export function storedEstimate({ store }: Pick<Engine, 'store'>, runId: string): number {
-  const { usd } = fields(parseJson(store.readHeartbeat(ESTIMATE_KEY + runId)?.value));
+  const { usd } = fields(parseJson(store.readSetting(ESTIMATE_KEY + runId)?.value));
   return typeof usd === 'number' ? Math.max(0, usd) : 0;
 }
 
 /** Books the estimates of the runs that a stop of the daemon interrupted. Call before any run starts. */
-export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'>): void {
+export function bookInterruptedRuns({ store, daemonOptions }: Pick<Engine, 'store' | 'daemonOptions'>): void {
   for (const key of store.heartbeatKeys(ESTIMATE_KEY)) {
     const runId = key.slice(ESTIMATE_KEY.length);
-    const entry = store.readHeartbeat(key);
+    const entry = store.readSetting(key);
     const { agentId, model, sessionRef, usd } = fields(parseJson(entry?.value));
     attempt('Kosten eines unterbrochenen Laufs buchen', () =>
       store.transaction(() => {
-        store.deleteHeartbeat(key);
+        store.deleteSetting(key);
         if (typeof usd !== 'number' || usd <= 0) return;
         store.bookCosts({
           ...estimatedUsage(usd, displayText(model)),
           runId,
           agentId: displayText(agentId),
-          eur: usd * cfg.usdEur,
+          eur: usd * daemonOptions.usdEur,
           sessionRef: displayText(sessionRef) || null,
           // The daemon may start again in another month.
           time: entry?.time,

@@ -34,7 +34,7 @@ describe("the migration of the agents' old budgets", () => {
   ])('%s', (_case, stored, budgets, { notify, ...settings }) => {
     const store = testStore();
     const text = typeof stored === 'string' ? stored : JSON.stringify(stored);
-    if (stored) store.writeHeartbeat('budget:settings', text);
+    if (stored) store.writeSetting('budget:settings', text);
     for (const monthlyBudgetEur of budgets) testAgent(store, { monthlyBudgetEur });
     expect(readBudgetSettings(store)).toEqual(settings);
     expect(migrateBudgetSettings(store)).toEqual({ settings, notify });
@@ -67,7 +67,7 @@ it('returns what is left this month, and infinity if the limit is off', () => {
   const { store } = spending(4);
   updateBudgetSettings(store, { monthlyEur: 3 });
   expect(norvRemainingEur(store)).toBe(-1);
-  store.writeHeartbeat('budget:settings', '{"monthlyEur":250000}');
+  store.writeSetting('budget:settings', '{"monthlyEur":250000}');
   expect(norvRemainingEur(store)).toBe(99_996);
   updateBudgetSettings(store, { enabled: false });
   expect(norvRemainingEur(store)).toBe(Number.POSITIVE_INFINITY);
@@ -84,7 +84,7 @@ describe('a change of the limit', () => {
   ])('%j is stored', (body, settings) => {
     const { store } = spending();
     expect(updateBudgetSettings(store, body)).toEqual(settings);
-    expect(JSON.parse(store.readHeartbeat('budget:settings')?.value ?? '')).toEqual(settings);
+    expect(JSON.parse(store.readSetting('budget:settings')?.value ?? '')).toEqual(settings);
   });
 
   it.each([
@@ -131,7 +131,7 @@ describe('the owner is warned', () => {
     updateBudgetSettings(store, { enabled: false });
     expect(level()).toBeNull();
     updateBudgetSettings(store, { enabled: true });
-    store.writeHeartbeat(`budget:warned:${monthKey()}`, '{');
+    store.writeSetting(`budget:warned:${monthKey()}`, '{');
     expect(level()).toBe(100);
   });
 });

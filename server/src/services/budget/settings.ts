@@ -58,8 +58,8 @@ export function updateBudgetSettings(store: Store, body: Unchecked<BudgetSetting
     settings.monthlyEur = monthlyEur;
   }
   store.transaction(() => {
-    store.writeHeartbeat(KEY, JSON.stringify(settings));
-    if (settings.monthlyEur > before.monthlyEur) store.writeHeartbeat(warnedKey(), '[]');
+    store.writeSetting(KEY, JSON.stringify(settings));
+    if (settings.monthlyEur > before.monthlyEur) store.writeSetting(warnedKey(), '[]');
     store.audit('human', 'budget.settings', null, settings);
   });
   return settings;
@@ -90,7 +90,7 @@ export function migrateBudgetSettings(store: Store): { settings: BudgetSettings;
   const settings = { enabled: stored?.enabled !== false, monthlyEur };
   const agents = store.agents().length;
   store.transaction(() => {
-    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    store.writeSetting(KEY, JSON.stringify(settings));
     store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
   });
   return { settings, notify: stored !== null || agents > 0 };
@@ -118,7 +118,7 @@ export function crossedWarning(store: Store, now = new Date()): BudgetWarning | 
   );
   const level = reached.at(-1);
   if (level === undefined) return null;
-  store.writeHeartbeat(key, JSON.stringify([...warned, ...reached]));
+  store.writeSetting(key, JSON.stringify([...warned, ...reached]));
   return { level, spentEur, limitEur };
 }
 
@@ -128,7 +128,7 @@ function warnedKey(at?: Date): string {
 }
 
 function warnedLevels(store: Store, key: string): number[] {
-  const levels = parseJson(store.readHeartbeat(key)?.value);
+  const levels = parseJson(store.readSetting(key)?.value);
   return Array.isArray(levels) ? levels.filter((level) => typeof level === 'number') : [];
 }
 
@@ -145,7 +145,7 @@ interface StoredSettings {
 }
 
 function storedSettings(store: Store): StoredSettings | null {
-  const stored = parseJson(store.readHeartbeat(KEY)?.value);
+  const stored = parseJson(store.readSetting(KEY)?.value);
   return isRecord(stored) ? stored : null;
 }
 

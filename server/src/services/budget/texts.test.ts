@@ -2,6 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { scripted } from '#engine/turn/testing.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -24,7 +25,7 @@ test('only the owner learns what everybody spent together, and how to sign in to
   const messages = `/api/chats/${store.chatForAgent(agent.id, mia.id)?.id}/messages`;
   for (const text of ['Hallo', 'Geht es weiter?']) {
     await mia.api('POST', messages, { text });
-    await engine.idle();
+    await whenIdle(engine);
   }
   await socket.next<{ type: string; message: Message }>(
     ({ type, message }) => type === 'message.new' && message.author === 'system',

@@ -34,14 +34,14 @@ export class CallDraft {
     skipDuringOutage(() => {
       const record: CallRecord = { ...recordOf(this.#call), transcript: lines };
       const json = engine.store.maskedJson(record, engine.store.maskUser({ chatId: chat.id }));
-      engine.store.writeHeartbeat(this.#key, json);
+      engine.store.writeSetting(this.#key, json);
       this.#savedChars = chars;
     });
   }
 
   /** Call in the transaction that stores the call. */
   remove(): void {
-    this.#call.engine.store.deleteHeartbeat(this.#key);
+    this.#call.engine.store.deleteSetting(this.#key);
   }
 }
 
@@ -50,8 +50,8 @@ export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>
   for (const key of store.heartbeatKeys(PREFIX)) {
     attempt('Abgebrochenen Anruf speichern', () => {
       const message = store.transaction(() => {
-        const record = parseJson(store.readHeartbeat(key)?.value);
-        store.deleteHeartbeat(key);
+        const record = parseJson(store.readSetting(key)?.value);
+        store.deleteSetting(key);
         return isRecord(record) ? storeCall(store, record as unknown as CallRecord) : null;
       });
       const chat = message && store.chat(message.chatId);

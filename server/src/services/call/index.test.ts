@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { callServer } from './testing.ts';
 
 it('answers spoken questions and leaves one message with its record', async () => {
@@ -26,7 +28,7 @@ it('answers spoken questions and leaves one message with its record', async () =
   phone.send({ type: 'hang-up' });
   const { messageId } = await phone.next('end');
   expect(await phone.closed).toBe(1000);
-  await engine.idle();
+  await whenIdle(engine);
 
   const message = engine.store.message(messageId ?? '');
   expect(message?.text).toMatch(/^Anruf · 0:0\d\nNutzer: Wie spät ist es\?\nAda: Verstanden: „Wie spät/);
@@ -42,7 +44,7 @@ it('answers spoken questions and leaves one message with its record', async () =
   const audit = engine.store.db.prepare("SELECT action FROM audit WHERE action LIKE 'call.%'").pluck().all();
   expect(audit).toEqual(['call.start', 'call.end']);
   engine.sendMessage(chat.id, 'Noch da?');
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.messages(chat.id).at(-1)?.text).toContain('Noch da?');
 });
 
@@ -66,10 +68,10 @@ it('stores nothing of a call in which the person never spoke, or whose chat is g
   await deleted.next('ready');
   deleted.say('Hallo?');
   await deleted.next('turn-end', ({ turn }) => turn === 1);
-  engine.deleteChat(chat.id);
+  deleteChat(engine, chat.id);
   expect(await deleted.next('end')).toMatchObject({ messageId: null });
   expect(deleted.all('hint').at(-1)?.message).toBe('Anruf beendet — der Chat wurde gelöscht.');
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.db.prepare('SELECT count(*) FROM calls').pluck().get()).toBe(0);
 });
 
@@ -85,7 +87,7 @@ it('stores a call as soon as the disk has space, and frees the chat at once', as
   });
   phone.send({ type: 'hang-up' });
   expect(await phone.next('end')).toMatchObject({ messageId: null });
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.messages(chat.id)).toEqual([]);
   await vi.waitFor(() => expect(engine.store.messages(chat.id)).toHaveLength(1));
   expect(engine.store.messages(chat.id)[0]?.costEur).toBeGreaterThan(0);
@@ -98,7 +100,7 @@ it('frees the chat when the call fails to start, and when another device takes i
   });
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(await call().closed).toBe(1011);
-  await engine.idle();
+  await whenIdle(engine);
 
   const first = call();
   await first.next('ready');
@@ -111,7 +113,7 @@ it('frees the chat when the call fails to start, and when another device takes i
   expect(engine.callWakeCalls.has(chat.id)).toBe(true);
   expect(engine.store.messages(chat.id).map(({ card }) => card?.type)).toEqual(['call']);
   second.close();
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.callWakeCalls.size).toBe(0);
 });
 

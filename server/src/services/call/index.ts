@@ -75,7 +75,7 @@ export type CallServices = Pick<
   | 'bus'
   | 'callEngine'
   | 'callWakeCalls'
-  | 'cfg'
+  | 'daemonOptions'
   | 'emitMessage'
   | 'lastWords'
   | 'memory'
@@ -205,7 +205,7 @@ export class CallSession implements RunningCall {
     this.chat = chat;
     this.kind = kind;
     this.person = engine.store.chatOwner(chat.id) ?? OWNER_ID;
-    this.thinkPauseMs = engine.cfg.callThinkPauseMs ?? THINK_PAUSE_MS;
+    this.thinkPauseMs = engine.daemonOptions.callThinkPauseMs ?? THINK_PAUSE_MS;
     this.#startedAt = engine.now();
     this.detection = new Detection(engine.speech, (text) => this.showPartial(text), {
       language: () => this.#language(),

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { expect, it } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { restoreCalls } from './draft.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
@@ -37,7 +38,7 @@ async function calling({
   const afterwards = async () => {
     await phone.closed;
     await expect.poll(() => engine.runningCalls.size).toBe(0);
-    await engine.idle();
+    await whenIdle(engine);
     return messages();
   };
   return { ...server, phone, done, messages, hasBegun, afterwards };
@@ -85,7 +86,7 @@ it('shows an answer that goes on while it is written, and the stop button ends i
   expect(messages()).toEqual([`call: Anruf\nNutzer: ${ORDER}`, 'agent: ']);
   expect(engine.store.messages(chat.id).at(-1)?.status).toBe('streaming');
   expect(engine.stop(chat.id)).toBe(true);
-  await engine.idle();
+  await whenIdle(engine);
   expect(engine.store.messages(chat.id).at(-1)?.status).toBe('cancelled');
   expect(done).toEqual([]);
 });

@@ -40,7 +40,7 @@ export class LastWords {
 
   /** Lets the next start report the words as lost if the daemon ends before `forget` is called. */
   noteWaiting(): void {
-    this.#call.engine.store.writeHeartbeat(this.#key, this.#call.chat.id);
+    this.#call.engine.store.writeSetting(this.#key, this.#call.chat.id);
   }
 
   /** `isCutOff`: the line broke before the end of the utterance. */
@@ -97,7 +97,7 @@ export class LastWords {
 
   /** Call when nothing is left to do for these words. */
   forget(): void {
-    this.#call.engine.store.deleteHeartbeat(this.#key);
+    this.#call.engine.store.deleteSetting(this.#key);
   }
 }
 
@@ -106,8 +106,8 @@ export function reportLostWords(store: Store): void {
   for (const key of store.heartbeatKeys(WAITING)) {
     attempt('Verlorene letzte Worte', () =>
       store.transaction(() => {
-        const chatId = store.readHeartbeat(key)?.value ?? '';
-        store.deleteHeartbeat(key);
+        const chatId = store.readSetting(key)?.value ?? '';
+        store.deleteSetting(key);
         if (!store.chat(chatId) || store.chatDeleted(chatId)) return;
         const text = notUnderstood(
           'Norvd wurde gleich danach beendet. Sag oder schreib es bitte noch einmal.',

@@ -51,7 +51,7 @@ export function recordOf(call: CallSession, continued: Turn | null = null): Call
     turnNr,
     runIds: call.engineTurns.flatMap((turn) => (turn === continued?.callTurn ? [] : (turn.runId ?? []))),
     voice: voice && `${voice.provider}/${voice.voice}`,
-    estimatedCostEur: speechUsd(call) * engine.cfg.usdEur,
+    estimatedCostEur: speechUsd(call) * engine.daemonOptions.usdEur,
     recalled: [...call.recalled.values()],
   };
 }

@@ -27,7 +27,7 @@ export async function callServer(options: CallTestOptions = {}) {
   runtime.toolUseIds = toolUseIds;
   const server = await startWithPeople({
     runtime,
-    cfg: {
+    daemonOptions: {
       callThinkPauseMs: thinkPauseMs,
       openAi: { url: speech.url, ...(!withoutSpeech && { key: 'sk-test' }) },
     },

@@ -1,6 +1,8 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
+import { newCeoChat } from '#engine/chats/ceo-chats.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { setUpCeo } from '#start/background-jobs.ts';
 import { ensureCeo } from './index.ts';
@@ -54,7 +56,7 @@ test('if the CEO cannot be created at start-up, that is logged, and the next con
   setUpCeo(engine);
   expect(warn.mock.calls).toEqual([[expect.stringContaining('Platte voll')]]);
   expect(store.norvChat(null, OWNER_ID)).toMatchObject({ agentId: null, title: 'Norvd' });
-  expect(engine.newCeoChat(OWNER_ID)).toMatchObject({ agentId: CEO_ID });
+  expect(newCeoChat(engine, OWNER_ID)).toMatchObject({ agentId: CEO_ID });
 });
 
 test('the reception answers while the CEO is archived, and the CEO answers again when its folder is back', () => {
@@ -66,7 +68,7 @@ test('the reception answers while the CEO is archived, and the CEO answers again
   expect(warn).toHaveBeenCalledOnce();
   expect(store.norvChat(null, OWNER_ID)).toMatchObject({ agentId: null, title: 'Norvd' });
 
-  const mia = engine.inviteUser('Mia');
+  const mia = inviteUser(engine, 'Mia');
   config.sync();
   ensureCeo(engine);
   for (const person of [OWNER_ID, mia]) expect(store.norvChat(CEO_ID, person)?.title).toBe('CEO');

@@ -38,11 +38,11 @@ function announce(
   if (!chat || chat.archived) return;
 
   const key = `task-news:${messageId}`;
-  if (store.readHeartbeat(key)) return;
+  if (store.readSetting(key)) return;
   // Store the key and the message together. If only the key were stored before a crash, the notice would never be
   // posted.
   store.transaction(() => {
-    store.writeHeartbeat(key, '1');
+    store.writeSetting(key, '1');
     const message = store.addMessage({
       chatId: chat.id,
       author: 'agent',

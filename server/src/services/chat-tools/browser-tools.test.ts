@@ -73,7 +73,7 @@ test('asks a person to take over the screen, and reports what they did', async (
 });
 
 test('pauses the turn if the screen is not returned, and starts a new turn when it is', async () => {
-  const { engine, agent, chat, call, gate, prompts, card } = withBrowser({ cfg: { waitMs: 1 } });
+  const { engine, agent, chat, call, gate, prompts, card } = withBrowser({ daemonOptions: { waitMs: 1 } });
   expect(await call('request_takeover', { reason: 'Captcha' })).toBe(TAKEOVER_PAUSE);
   expect(await call('announce', {})).toBe(PAUSE);
   expect(gate.timedOut).toBe(true);

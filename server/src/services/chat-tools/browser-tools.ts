@@ -78,7 +78,7 @@ async function login(
   signal: AbortSignal,
 ): Promise<string> {
   if (!gate.browser) return NO_BROWSER;
-  const { store, computer, webLogins, cfg } = engine;
+  const { store, computer, webLogins, daemonOptions } = engine;
   const agent = store.agent(gate.agentId);
   if (!agent) return GONE;
   const blocked =
@@ -91,7 +91,7 @@ async function login(
 
   const waitForControl: LoginCall['waitForControl'] = async () => {
     if (!computer || !personHasScreen()) return 'ok';
-    const control = await computer.waitOnControl(gate.key, signal, cfg.waitMs);
+    const control = await computer.waitOnControl(gate.key, signal, daemonOptions.waitMs);
     if (control === 'timeout') pause(gate);
     return control;
   };

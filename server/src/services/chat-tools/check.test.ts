@@ -4,6 +4,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
 import { PAUSE } from './gate.ts';
+import { resumeAfterCards } from './late.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 
 const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
@@ -124,7 +125,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('pauses its turn if nobody decides, and runs once in the turn after the decision', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, gate, check, prompts } = chat;
     const paused = { behavior: 'deny', message: PAUSE };
     expect(await check(SEND, MAIL)).toEqual(paused);
@@ -146,7 +147,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('stays open at the cost limit if only a new turn could run it', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     const remaining = vi.spyOn(chat.engine, 'norvRemaining').mockReturnValue(0);
     expect(() => decide(chat, { decision: 'approve' })).toThrow(/^Die Kostengrenze ist erreicht/);
@@ -157,7 +158,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('stays open without quota, with the reason', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     const { engine, prompts } = chat;
     const obstacle = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
@@ -176,7 +177,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('keeps its card if a later turn asks again, and the new call waits on it', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 50 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 50 } });
     await chat.check(SEND, MAIL);
     chat.nextTurn();
     const again = chat.check(SEND, MAIL);
@@ -187,7 +188,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('tells decisions in one turn, and in none if the approvals were used before it', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, prompts } = chat;
     const mails = ['Eins', 'Zwei'].map((subject) => ({ ...MAIL, subject }));
     const approveBoth = async () => {
@@ -215,7 +216,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('runs with the edits from its card if it is repeated in the turn after the decision', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     const input = { ...MAIL, to: ['chef@firma.de'] };
     decide(chat, { decision: 'approve', input });
@@ -226,7 +227,7 @@ describe('a call that needs an approval', () => {
   });
 
   it('a late decision reaches the agent once, even if the daemon is stopped before its turn', async () => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, prompts } = chat;
     await chat.check(SEND, MAIL);
     const { enqueue } = engine;
@@ -234,7 +235,7 @@ describe('a call that needs an approval', () => {
     decide(chat, { decision: 'reject', rationale: 'zu früh' });
     engine.enqueue = enqueue;
     for (let start = 0; start < 2; start += 1) {
-      engine.chatRun.resumeAfterCards();
+      resumeAfterCards(engine);
       await engine.queues.idle();
     }
     expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: .* Begründung: zu früh/)]);
@@ -250,7 +251,7 @@ describe('a call that needs an approval', () => {
       },
     ],
   ])('a late approval does not cover %s', async (_what, again) => {
-    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     decide(chat, { decision: 'approve' });
     chat.nextTurn();
@@ -282,7 +283,7 @@ describe('a call that needs an approval', () => {
   });
 
   it.each([60_000, 1])('runs with secrets that its card hides (wait of %i ms)', async (waitMs) => {
-    const chat = mailer({}, { cfg: { waitMs } });
+    const chat = mailer({}, { daemonOptions: { waitMs } });
     const { store } = chat.engine;
     testVault(store, { usr_owner: 'geheim-4711' });
     const signature = 'ab'.repeat(32);
@@ -361,7 +362,7 @@ describe('without a card', () => {
     async (where, writes) => {
       const test = workingChat();
       const { engine, agent } = test;
-      const path = where.location === 'external' ? join(engine.cfg.dataDir, 'own') : 'a';
+      const path = where.location === 'external' ? join(engine.daemonOptions.dataDir, 'own') : 'a';
       const project = testProject(engine.store, 'prj_a', { ...where, path });
       const folder = engine.projects.folder(engine.projects.mustProject(project));
       const gate = engine.chatRun.gate(
@@ -421,7 +422,7 @@ describe("a turn that has read the person's Mac folders", () => {
     ['Bash', { command: 'python3 summe.py rechnungen.csv' }, null],
     [SEND, MAIL, ONCE],
   ])('asks before %s %o reaches the net, and offers %o', async (tool, input, grant) => {
-    const chat = reader({}, { cfg: { waitMs: 1 } });
+    const chat = reader({}, { daemonOptions: { waitMs: 1 } });
     expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
     const read = await chat.check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
     expect(read).toMatchObject({ behavior: 'allow' });

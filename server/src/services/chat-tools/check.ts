@@ -142,10 +142,10 @@ async function chatBrowserObstacle(
   gate: ChatGate,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const { computer, cfg } = engine;
+  const { computer, daemonOptions } = engine;
   if (!gate.browser || !computer) return null;
   return browserObstacle(engine, gate.key, async () => {
-    const control = await computer.waitOnControl(gate.key, signal, cfg.waitMs);
+    const control = await computer.waitOnControl(gate.key, signal, daemonOptions.waitMs);
     if (control === 'timeout') pause(gate);
     return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
   });
@@ -345,7 +345,7 @@ function postCard(
     const values = { runId: gate.turn, taskId: null, tool, input, effect, chatId };
     const approvalId = open?.card.approvalId ?? store.createApproval({ ...values, agentId: agent.id });
     if (open) store.renewApproval(approvalId, values);
-    if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
+    if (preset?.files) store.writeSetting(approvalFilesKey(approvalId), JSON.stringify(preset.files));
     const card: CardOf<'approval'> = {
       type: 'approval',
       approvalId,

@@ -21,7 +21,7 @@ export type ChatToolsEngine = Pick<
   Engine,
   | 'approvalRules'
   | 'apps'
-  | 'cfg'
+  | 'daemonOptions'
   | 'chatAgent'
   | 'chatAppsPrincipal'
   | 'chatObstacle'

@@ -83,7 +83,7 @@ test("reading the Mac's folders affects only the same turn", () => {
 });
 
 test('an app call sends the files that its card showed, even if it was approved late', async () => {
-  const chat = workingChat({}, { cfg: { waitMs: 1 } });
+  const chat = workingChat({}, { daemonOptions: { waitMs: 1 } });
   const { engine, gate, card, nextTurn } = chat;
   let context: GatewayContext | undefined;
   let ask: GatewayCheck = () => expect.fail();

@@ -209,9 +209,4 @@ export class ChatTools {
   resumePostponed(): void {
     late.resumePostponed(this.#engine);
   }
-
-  /** Call once, when the server listens. Queues the turns after cards that a stop of the daemon prevented. */
-  resumeAfterCards(): void {
-    late.resumeAfterCards(this.#engine);
-  }
 }

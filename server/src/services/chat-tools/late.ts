@@ -47,20 +47,21 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
 
 /** Stores a note about a changed call for the chat's next turn. */
 export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
-  skipDuringOutage(() => store.writeHeartbeat(CHANGE_KEY + messageId, note));
+  skipDuringOutage(() => store.writeSetting(CHANGE_KEY + messageId, note));
 }
 
 export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
   const { store } = engine;
   let isStored = false;
   skipDuringOutage(() => {
-    store.writeHeartbeat(PROMPT_KEY + id, prompt);
+    store.writeSetting(PROMPT_KEY + id, prompt);
     isStored = true;
   });
   // The turn itself brings a prompt that could not be stored.
   store.afterCommit(() => queueTurn(engine, chatId, { unstored: isStored ? '' : prompt }));
 }
 
+/** Call once, when the server listens. Queues the turns after cards that a stop of the daemon prevented. */
 export function resumeAfterCards(engine: ChatToolsEngine): void {
   const { store } = engine;
   const ids = store.heartbeatKeys(PROMPT_KEY).map((key) => key.slice(PROMPT_KEY.length));
@@ -85,7 +86,7 @@ export function untoldCards(
   const read = (prefix: string) =>
     store.heartbeatKeys(prefix).flatMap((key) => {
       const messageId = key.slice(prefix.length);
-      const entry = store.message(messageId)?.chatId === chatId ? store.readHeartbeat(key) : null;
+      const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
       return entry?.value ? [{ messageId, time: entry.time, prompt: entry.value }] : [];
     });
   const decisions = read(PROMPT_KEY);
@@ -101,8 +102,8 @@ export function untoldCards(
 export function forgetCards({ store }: Pick<Engine, 'store'>, messageIds: readonly string[]): void {
   skipDuringOutage(() => {
     for (const id of messageIds) {
-      store.deleteHeartbeat(PROMPT_KEY + id);
-      store.deleteHeartbeat(CHANGE_KEY + id);
+      store.deleteSetting(PROMPT_KEY + id);
+      store.deleteSetting(CHANGE_KEY + id);
     }
   });
 }

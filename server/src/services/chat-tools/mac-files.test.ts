@@ -26,7 +26,7 @@ function withMac(answer: () => MacFilesAnswer) {
   computer.nodes.push(mac as NodeConnection);
   const chat = workingChat({}, { with: { computer } });
   const { engine, agent, gate } = chat;
-  const { dataDir } = engine.cfg;
+  const { dataDir } = engine.daemonOptions;
   engine.tasks.mountRoot = () => dataDir;
   engine.tasks.writeIn = (_agent, folder, name, data) => writeAtAnchor(join(folder, name), dataDir, data);
   const tool = engine.chatRun.workTools(agent, gate).find(({ name }) => name === 'mac_files');
@@ -82,8 +82,8 @@ test('copies a file into the chat folder and nowhere else', async () => {
   }
 
   path = 'Falle/Mai.pdf';
-  mkdirSync(join(engine.cfg.dataDir, 'fremd'));
-  symlinkSync(join(engine.cfg.dataDir, 'fremd'), join(gate.folder, 'Mac-Dokumente/Falle'));
+  mkdirSync(join(engine.daemonOptions.dataDir, 'fremd'));
+  symlinkSync(join(engine.daemonOptions.dataDir, 'fremd'), join(gate.folder, 'Mac-Dokumente/Falle'));
   expect(await fetchIt()).toMatch(/^Kopie in den Chat-Ordner fehlgeschlagen/);
 });
 

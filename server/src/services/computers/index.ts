@@ -25,13 +25,22 @@ import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { clipboardContent, clipboardStamp, clipboardText, windowClass } from './control/clipboard.ts';
+import { handBackComputer, takeOverComputer, waitOnControl } from './control/takeover.ts';
 import type { ClipboardContent, Pasted, PasteKind } from './control/types.ts';
 import { CONTAINER_HOST } from './host-gateway.ts';
 import { infoKey, isOutsideKey } from './keys.ts';
+import { holdComputer } from './manager/idle.ts';
+import { imagePresent } from './manager/image.ts';
 import { ComputerManager } from './manager/index.ts';
 import { syncedFolders } from './manager/mounts.ts';
+import { removeComputer, resetComputerFiles, resetComputerProfile, stopComputer } from './manager/stop.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
-import { oneTimeOnNode } from './run/one-time.ts';
+import { computerExecution } from './run/execution.ts';
+import { oneTimeExecution, oneTimeOnNode, oneTimeProcess, stdioTarget } from './run/one-time.ts';
+import { browserReady } from './screens/browser.ts';
+import { screenSnapshot, screenshot } from './screens/pictures.ts';
+import { sharesRead } from './visible-folders.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
 export type Computers = Omit<ComputerDispatcher, 'local'> & {
@@ -113,7 +122,7 @@ export class ComputerDispatcher {
 
   /** Whether the image exists. Never builds it. */
   imagePresent(): Promise<boolean> {
-    return this.local.imagePresent();
+    return imagePresent(this.local);
   }
 
   // Placement and life cycle
@@ -130,7 +139,7 @@ export class ComputerDispatcher {
 
   /** Prevents the idle stop until the returned function is called. */
   use(key: string): () => void {
-    return this.#holder(key).use(key);
+    return holdComputer(this.#holder(key), key);
   }
 
   /** Pins the computer to this machine until the returned function is called. Null if it is busy on a node. */
@@ -140,7 +149,7 @@ export class ComputerDispatcher {
     // Pin before the stop, so that a run that starts meanwhile does not join the ending container.
     this.#assignments.set(key, LOCAL);
     this.#addPins(key, 1);
-    await node?.manager.stop(key).catch(() => {});
+    if (node) await stopComputer(node.manager, key).catch(() => {});
     let released = false;
     return () => {
       if (!released) this.#addPins(key, -1);
@@ -149,38 +158,38 @@ export class ComputerDispatcher {
   }
 
   async stop(key: string): Promise<void> {
-    await this.#holder(key).stop(key);
+    await stopComputer(this.#holder(key), key);
     this.#assignments.delete(key);
   }
 
   /** Removes the container and ends a start that is under way. The volumes stay while their person or round exists. */
   async remove(key: string): Promise<void> {
-    await this.local.remove(key);
-    const onNodes = [...this.#nodes.values()].map(({ manager }) => manager.remove(key));
+    await removeComputer(this.local, key);
+    const onNodes = [...this.#nodes.values()].map(({ manager }) => removeComputer(manager, key));
     await Promise.allSettled(onNodes);
     this.#assignments.delete(key);
   }
 
   /** Deletes the browser profile with its logins. */
   resetProfile(key: string): Promise<void> {
-    return this.#holder(key).resetProfile(key);
+    return resetComputerProfile(this.#holder(key), key);
   }
 
   /** Empties downloads and desktop. */
   resetFiles(key: string): Promise<void> {
-    return this.#holder(key).resetFiles(key);
+    return resetComputerFiles(this.#holder(key), key);
   }
 
   /** Whether the computer can read its colleagues' work folders. */
   sharesRead(key: string): boolean {
-    return this.#holder(key).sharesRead(key);
+    return sharesRead(this.#holder(key), key);
   }
 
   // Running commands
 
   /** The place for a run inside the key's container. */
   execution(key: string, login: Record<string, string>, options?: { forwardedLogin?: boolean }): Execution {
-    return this.#holder(key).execution(key, login, options);
+    return computerExecution(this.#holder(key), key, login, options);
   }
 
   /**
@@ -205,30 +214,30 @@ export class ComputerDispatcher {
 
   /** Describes an MCP server that the daemon's client starts inside the key's container. */
   stdioTarget(key: string, command: string, args: string[], cwd: string): StdioTarget {
-    return this.#holder(key).stdioTarget(key, command, args, cwd);
+    return stdioTarget(this.#holder(key), key, command, args, cwd);
   }
 
   /** Runs a command in a fresh container with the logins of Codex and Grok. `cancel` ends the container itself. */
   oneTime(command: string[]): Promise<RuntimeProcess> {
-    return this.local.oneTime(command);
+    return oneTimeProcess(this.local, command);
   }
 
   /** Like `oneTime`, but on a node. Returns the output, or null if the node is away or has no image yet. */
   async oneTimeOnNode(deviceId: string, command: string[]): Promise<string | null> {
     const manager = this.#nodes.get(deviceId)?.manager;
-    return manager && (await manager.imagePresent()) ? await oneTimeOnNode(manager, command) : null;
+    return manager && (await imagePresent(manager)) ? await oneTimeOnNode(manager, command) : null;
   }
 
   /** The place for a helper run: a fresh container for each start, which mounts only this folder. */
   oneTimeExecution(folder: string, login: Record<string, string>): Execution {
-    return this.local.oneTimeExecution(folder, login);
+    return oneTimeExecution(this.local, folder, login);
   }
 
   // Screen and browser
 
   /** Opens the browser if it is closed, and tells whether it answers. */
   browserReady(key: string): Promise<boolean> {
-    return this.#holder(key).browserReady(key);
+    return browserReady(this.#holder(key), key);
   }
 
   /** The address of the browser's remote control. */
@@ -252,33 +261,33 @@ export class ComputerDispatcher {
 
   /** A JPEG of the screen, framed around a text if the browser shows it. */
   snapshot(key: string, spot?: { text?: string }): Promise<Buffer | null> {
-    return this.#holder(key).snapshot(key, spot);
+    return screenSnapshot(this.#holder(key), key, spot);
   }
 
   /** A JPEG of the visible browser page. */
   screenshot(key: string): Promise<Buffer | null> {
-    return this.#holder(key).screenshot(key);
+    return screenshot(this.#holder(key), key);
   }
 
   // Takeover. The clipboard and window operations work only while a person has control.
 
   /** Gives control of mouse and keyboard to a person. */
   apply(key: string, userId: string | null = null): Computer {
-    return this.#holder(key).apply(key, userId);
+    return takeOverComputer(this.#holder(key), key, userId);
   }
 
   handBack(key: string): Computer {
-    return this.#holder(key).handBack(key);
+    return handBackComputer(this.#holder(key), key);
   }
 
   /** Waits until the agent has control. */
   waitOnControl(key: string, signal: AbortSignal, ms: number): Promise<ControlWait> {
-    return this.#holder(key).waitOnControl(key, signal, ms);
+    return waitOnControl(this.#holder(key), key, signal, ms);
   }
 
   /** Reads the clipboard, or sets it to `text`. */
   clipboard(key: string, text?: string): Promise<string> {
-    return this.#holder(key).clipboard(key, text);
+    return clipboardText(this.#holder(key), key, text);
   }
 
   paste(key: string, kind: PasteKind, name: string, content: Readable, size: number): Promise<Pasted> {
@@ -286,17 +295,17 @@ export class ComputerDispatcher {
   }
 
   clipboardContent(key: string): Promise<ClipboardContent> {
-    return this.#holder(key).clipboardContent(key);
+    return clipboardContent(this.#holder(key), key);
   }
 
   /** A checksum that changes whenever the clipboard does. */
   clipboardStamp(key: string): Promise<string> {
-    return this.#holder(key).clipboardStamp(key);
+    return clipboardStamp(this.#holder(key), key);
   }
 
   /** The class of the active window; empty without one. */
   windowClass(key: string): Promise<string> {
-    return this.#holder(key).windowClass(key);
+    return windowClass(this.#holder(key), key);
   }
 
   // Nodes

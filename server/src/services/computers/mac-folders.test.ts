@@ -22,8 +22,8 @@ function testStore() {
   return {
     entries,
     audits,
-    readHeartbeat: (key: string) => (entries.has(key) ? { value: entries.get(key) ?? null, time: '' } : null),
-    writeHeartbeat: (key: string, value: string | null = null) => void entries.set(key, value),
+    readSetting: (key: string) => (entries.has(key) ? { value: entries.get(key) ?? null, time: '' } : null),
+    writeSetting: (key: string, value: string | null = null) => void entries.set(key, value),
     audit: (...entry: unknown[]) => void audits.push(entry),
   };
 }

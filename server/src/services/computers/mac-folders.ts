@@ -50,11 +50,11 @@ export interface MacFoldersEnv {
 
 /** The part of the store that reading needs. */
 interface KeyReader {
-  readHeartbeat(key: string): { value: string | null } | null;
+  readSetting(key: string): { value: string | null } | null;
 }
 
 interface KeyWriter {
-  writeHeartbeat(key: string, value: string): void;
+  writeSetting(key: string, value: string): void;
   audit(actor: string, action: string, object: string | null, data: object): void;
 }
 
@@ -85,7 +85,7 @@ function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
 
 /** The owner's setting for the folder. On unless it was turned off. */
 export function macFolderEnabled(store: KeyReader, id: MacFolderId): boolean {
-  return fields(parseJson(store.readHeartbeat(switchKey(id))?.value)).enabled !== false;
+  return fields(parseJson(store.readSetting(switchKey(id))?.value)).enabled !== false;
 }
 
 /**
@@ -167,7 +167,7 @@ export function updateMacFolder(
   const { enabled } = change;
   const id = folderById(change.id).id;
   if (typeof enabled !== 'boolean') throw new HttpError(400, 'enabled muss ein Wahrheitswert sein');
-  store.writeHeartbeat(switchKey(id), JSON.stringify({ enabled }));
+  store.writeSetting(switchKey(id), JSON.stringify({ enabled }));
   if (id === 'downloads') store.audit('human', 'settings.mac-downloads', null, { enabled });
   else store.audit('human', 'settings.mac-folder', null, { id, enabled });
   return enabled;

@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { takeOverComputer } from './control/takeover.ts';
 import { MountSourceError } from './errors.ts';
 import { readyManager } from './manager/testing.ts';
 import type { ComputerConfig } from './manager/types.ts';
@@ -54,7 +55,7 @@ test('a container is removed if a part became a link while Docker mounted it', a
 test('a new repository in a mounted folder renews the container even while a person has control', async () => {
   const { manager, docker, put, facts } = await scene(['a.txt'], ['.git']);
   await manager.ensure('ada.usr_mia');
-  manager.apply('ada.usr_mia', 'usr_mia');
+  takeOverComputer(manager, 'ada.usr_mia', 'usr_mia');
   const first = docker.container('norv-ada.usr_mia');
   put('b.txt');
   await manager.ensure('ada.usr_mia');

@@ -12,7 +12,7 @@ import { agentIdOf } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
 import type { Configuration } from './index.ts';
-import { AGENTS, ARCHIVE } from './layout.ts';
+import { AGENTS, ARCHIVE, outsideRoot } from './layout.ts';
 import { moveEntry } from './work-migration.ts';
 
 /*
@@ -47,10 +47,10 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
     }
   }
   const isOwn = (name: string) => name === agent.id || name.startsWith(`${agent.id}.`);
-  for (const name of namesIn(config.outsideRoot()).filter(isOwn)) {
+  for (const name of namesIn(outsideRoot(config.root)).filter(isOwn)) {
     const holder = name.slice(agent.id.length + 1).replace(/^round-/, '');
     if (isOfOthers(config, agent, holder)) continue;
-    move(config, join(config.outsideRoot(), name), join(archive, 'outside', name));
+    move(config, join(outsideRoot(config.root), name), join(archive, 'outside', name));
   }
   // These folders hold only run tokens, which are not worth keeping.
   removeMatching(config, join(root, 'private'), isOwn);

@@ -9,6 +9,7 @@ import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/tex
 import { assertNotOwner } from '#services/people/names.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
+import { commitChange } from './commits.ts';
 import { assertMemberMay } from './fields.ts';
 import type { Configuration } from './index.ts';
 import {
@@ -54,7 +55,7 @@ export function writeFile(
   const reportChanges = watchFacts(config, { scope: 'agent', agent });
   if (file === 'AGENT.md') writeAgentMd(config, agent, unixLines(text), options);
   else writeMemory(config, agent, unixLines(text));
-  const commit = config.commit(author, `${agent.name}: ${file} bearbeitet`, agentId);
+  const commit = commitChange(config, author, `${agent.name}: ${file} bearbeitet`, agentId);
   if (file === 'MEMORY.md') reportChanges();
   return { agent: mustAgent(config, agentId), commit };
 }
@@ -75,7 +76,7 @@ export function writeNorvFile(
   writeText(join(config.root, file), normalized.endsWith('\n') ? normalized : `${normalized}\n`);
   const message =
     file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';
-  const commit = config.commit(author, message);
+  const commit = commitChange(config, author, message);
   if (file === 'MEMORY.md' && !keepsFacts) reportChanges();
   return commit;
 }
@@ -102,7 +103,7 @@ export function setVoice(
   const change = voiceChange(config, agentId, patch);
   if (!change) return { commit: null };
   writeText(change.path, change.text);
-  return { commit: config.commit(author, `${change.name}: Stimme geändert`, agentId) };
+  return { commit: commitChange(config, author, `${change.name}: Stimme geändert`, agentId) };
 }
 
 /**
@@ -139,7 +140,7 @@ export async function setVoices(
 
   const names = written.slice(0, 4).map(({ name }) => name);
   const more = written.length > names.length ? ' …' : '';
-  const commit = config.commit(author, `Stimmen geändert: ${names.join(', ')}${more}`);
+  const commit = commitChange(config, author, `Stimmen geändert: ${names.join(', ')}${more}`);
   // Emit no chat events: chats do not show voices, and many agents and people would make thousands of them.
   for (const { agentId } of written) {
     const agent = engine.store.agent(agentId);

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { isOwner, isUserId } from '@norv/shared/team/people';
 import { type RemoveResult, removeInside } from '#base/safe-fs/index.ts';
 import type { Configuration } from './index.ts';
-import { personRoot } from './layout.ts';
+import { outsideRoot, personRoot } from './layout.ts';
 
 /*
  * Removes folders in which containers wrote, after the containers have been removed. A container may have left links
@@ -16,7 +16,7 @@ export function removeUserFolders(config: Configuration, userId: string): void {
   const { root } = config;
   remove(config, personRoot(root, userId), join(root, 'members'));
   removeMatching(config, join(root, 'private'), ofComputers(userId));
-  removeMatching(config, config.outsideRoot(), ofComputers(userId));
+  removeMatching(config, outsideRoot(config.root), ofComputers(userId));
 }
 
 export function removeRoundPrivate(config: Configuration, chatId: string): void {

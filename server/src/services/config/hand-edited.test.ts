@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { parseAgentMd } from './agent-file.ts';
+import { agentFiles } from './editing.ts';
 import { testFolders } from './testing.ts';
 
 function quietFolders() {
@@ -62,7 +63,7 @@ it('files in Windows-1252 are never rewritten', () => {
   });
   for (const change of [
     () => config.change(ada.id, { level: 'L2' }, 'human'),
-    () => config.writeFile(ada.id, 'AGENT.md', config.files(ada.id, OWNER_ID).agentMd, 'human'),
+    () => config.writeFile(ada.id, 'AGENT.md', agentFiles(config, ada.id, OWNER_ID).agentMd, 'human'),
     () => config.writeNorvFile('NORV.md', 'Neu', 'human'),
     () => config.forget('agent', ada, 'Mag Tee', 'human', 'Vergessen'),
     () => config.remember('agent', ada, 'Neu', 'human', 'Gemerkt'),

@@ -18,7 +18,7 @@ export class HeaderCache {
 
   constructor(store: Store) {
     this.#store = store;
-    const stored = parseJson(store.readHeartbeat(KEY)?.value);
+    const stored = parseJson(store.readSetting(KEY)?.value);
     const fields = isRecord(stored) && stored.version === VERSION ? stored.fields : null;
     this.#before = new Map(isRecord(fields) ? Object.entries(fields) : []);
   }
@@ -35,7 +35,7 @@ export class HeaderCache {
     const same =
       this.#now.size === this.#before.size && [...this.#now.keys()].every((text) => this.#before.has(text));
     if (same) return;
-    this.#store.writeHeartbeat(
+    this.#store.writeSetting(
       KEY,
       JSON.stringify({ version: VERSION, fields: Object.fromEntries(this.#now) }),
     );

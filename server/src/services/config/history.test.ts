@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { commitDiff, configHistory, resetToCommit } from './history.ts';
 import type { Configuration } from './index.ts';
 import { testFolders } from './testing.ts';
 
@@ -10,19 +11,21 @@ describe('a folder name that is reused for another agent', () => {
     const [mia, ben] = [store.addUser('Mia'), store.addUser('Ben')];
     const first = agent('Steuer', { visibility: 'private' }, mia);
     config.remember('agent', first, 'Mia hat Schulden', 'human', 'Gemerkt');
-    const secrets = config.history(first.id);
+    const secrets = configHistory(config, first.id);
     config.change(first.id, { name: 'Finanzen' }, 'human');
 
     const second = agent('Steuer', { visibility: 'private' }, ben);
     config.remember('agent', second, 'Mag Tee', 'human', 'Gemerkt');
-    const entries = config.history(second.id);
+    const entries = configHistory(config, second.id);
     expect(entries.map(({ message }) => message)).toEqual(['Gemerkt', 'Steuer angelegt']);
-    expect(entries.map(({ hash }) => config.diff(second.id, hash).diff).join('\n')).not.toContain('Schulden');
-    const departure = config.history(first.id)[0];
+    expect(entries.map(({ hash }) => commitDiff(config, second.id, hash).diff).join('\n')).not.toContain(
+      'Schulden',
+    );
+    const departure = configHistory(config, first.id)[0];
     for (const { hash } of [...secrets, departure!]) {
-      expect(() => config.diff(second.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
+      expect(() => commitDiff(config, second.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
     }
-    expect(() => config.reset(second.id, secrets[0]!.hash)).toThrow(
+    expect(() => resetToCommit(config, second.id, secrets[0]!.hash)).toThrow(
       'Dieser Stand gehört zu einem anderen Agenten.',
     );
   });
@@ -34,8 +37,10 @@ describe('a folder name that is reused for another agent', () => {
     renameSync(path('agents/ben'), path('agents/ada'));
     renameSync(path('agents/x'), path('agents/ben'));
     config.sync();
-    for (const { id } of [ada, ben]) expect(config.history(id)).toHaveLength(2);
-    const patches = config.history(ben.id).map(({ hash }) => config.diff(ben.id, hash.slice(0, 7)).diff);
+    for (const { id } of [ada, ben]) expect(configHistory(config, id)).toHaveLength(2);
+    const patches = configHistory(config, ben.id).map(
+      ({ hash }) => commitDiff(config, ben.id, hash.slice(0, 7)).diff,
+    );
     expect(patches).toEqual(['', expect.stringContaining(`+id: ${ben.id}`)]);
     expect(patches.join()).not.toContain('Geheim');
   });
@@ -52,7 +57,7 @@ describe('an earlier state', () => {
     config.change(ada.id, { level: 'L0', connectors: [] }, 'human');
     const rights = { name: 'Bea', slug: 'bea', level: 'L0', connectors: [], configError: null };
     const voice = config.voice(ada.id);
-    const states = config.history(ada.id).reverse();
+    const states = configHistory(config, ada.id).reverse();
     expect(states.map(({ message }) => message)).toEqual(
       [
         ...['Ada angelegt', 'Ada: Rolle, Stellenbeschreibung, Konnektoren geändert', 'Gemerkt'],
@@ -68,10 +73,10 @@ describe('an earlier state', () => {
       // Every other time, the file is broken, and going back repairs it.
       if (at % 2 === 1 && texts[at])
         edit('agents/bea/AGENT.md', (text) => text.replace('level:', 'level: ['));
-      const { memory: facts } = config.diff(ada.id, hash);
+      const { memory: facts } = commitDiff(config, ada.id, hash);
       expect(facts !== undefined, hash).toBe(texts[at] === null);
       try {
-        config.reset(ada.id, hash);
+        resetToCommit(config, ada.id, hash);
       } catch (error) {
         expect(error).toMatchObject({ message: 'Die Texte sind schon auf diesem Stand.' });
       }
@@ -90,12 +95,12 @@ describe('an earlier state', () => {
   ])('%s first commits what was just written with another program', (_, replace) => {
     const { config, edit, agent } = testFolders({ git: true });
     const ada = agent('Ada');
-    const [first] = config.history(ada.id);
+    const [first] = configHistory(config, ada.id);
     edit('agents/ada/MEMORY.md', (text) => `${text}- Von Hand\n`);
     replace(config, ada.id, first!.hash);
-    const [, byHand] = config.history(ada.id);
+    const [, byHand] = configHistory(config, ada.id);
     expect(byHand?.author).toBe('Editor');
-    expect(config.diff(ada.id, byHand!.hash).diff).toContain('+- Von Hand');
+    expect(commitDiff(config, ada.id, byHand!.hash).diff).toContain('+- Von Hand');
   });
 
   it('of the shared files is restored from their own history', () => {
@@ -103,13 +108,13 @@ describe('an earlier state', () => {
     agent('Ada');
     const before = config.writeNorvFile('NORV.md', 'Duzt alle', 'human');
     config.writeNorvFile('NORV.md', 'Siezt alle', 'human');
-    expect(config.history(null).map(({ message }) => message)).toEqual([
+    expect(configHistory(config, null).map(({ message }) => message)).toEqual([
       'Anweisungen für alle bearbeitet',
       'Anweisungen für alle bearbeitet',
       'Norvd-Konfiguration',
     ]);
-    expect(config.diff(null, before ?? '').diff).toContain('+Duzt alle');
-    config.reset(null, before ?? '');
+    expect(commitDiff(config, null, before ?? '').diff).toContain('+Duzt alle');
+    resetToCommit(config, null, before ?? '');
     expect(read('NORV.md')).toBe('Duzt alle\n');
   });
 
@@ -119,8 +124,8 @@ describe('an earlier state', () => {
   ])('named %s is refused', (hash, status, message) => {
     const { config, agent } = testFolders({ git: true });
     const ada = agent('Ada');
-    expect(() => config.reset(ada.id, hash)).toThrow(expect.objectContaining({ status, message }));
-    expect(() => config.diff(ada.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
+    expect(() => resetToCommit(config, ada.id, hash)).toThrow(expect.objectContaining({ status, message }));
+    expect(() => commitDiff(config, ada.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
   });
 });
 
@@ -128,7 +133,7 @@ it('keeps a version of a change whose author and message hold a NUL', () => {
   const { config, agent } = testFolders({ git: true });
   const ada = agent('Ada');
   config.remember('agent', ada, 'Mag Tee', 'A\0da', 'Merkt\0sich');
-  expect(config.history(ada.id)[0]).toMatchObject({ author: 'A da', message: 'Merkt sich' });
+  expect(configHistory(config, ada.id)[0]).toMatchObject({ author: 'A da', message: 'Merkt sich' });
 });
 
 it('names only its own files in the message of a commit from an editor', () => {
@@ -139,8 +144,8 @@ it('names only its own files in the message of a commit from an editor', () => {
     edit(file, (text) => `${text}- Von Hand\n`);
   }
   config.sync();
-  expect(config.history(ada.id)[0]?.message).toBe('Im Editor geändert: agents/ada/MEMORY.md');
-  expect(config.history(null)[0]?.message).toBe('Im Editor geändert: NORV.md');
+  expect(configHistory(config, ada.id)[0]?.message).toBe('Im Editor geändert: agents/ada/MEMORY.md');
+  expect(configHistory(config, null)[0]?.message).toBe('Im Editor geändert: NORV.md');
 });
 
 describe('changes that git does not commit', () => {
@@ -158,7 +163,7 @@ describe('changes that git does not commit', () => {
     return {
       ...test,
       ada,
-      newest: () => test.config.history(ada.id)[0]?.hash ?? '',
+      newest: () => configHistory(test.config, ada.id)[0]?.hash ?? '',
       writeSkill(text: string) {
         mkdirSync(skill, { recursive: true });
         writeFileSync(`${skill}/SKILL.md`, text);
@@ -173,27 +178,27 @@ describe('changes that git does not commit', () => {
   it('in the repository of a new skill do not prevent other commits or resets', () => {
     const { config, agent, ada, newest, writeSkill, gitInSkill, read } = start();
     const ben = agent('Ben');
-    const [before] = config.history(ben.id);
+    const [before] = configHistory(config, ben.id);
     writeSkill('Neu');
     gitInSkill('init');
     const { commit } = config.change(ben.id, { role: 'Rät' }, 'human');
-    expect(config.diff(ben.id, commit ?? '').diff).toContain('+role: Rät');
-    expect(config.reset(ben.id, before?.hash ?? '').commit).not.toBeNull();
+    expect(commitDiff(config, ben.id, commit ?? '').diff).toContain('+role: Rät');
+    expect(resetToCommit(config, ben.id, before?.hash ?? '').commit).not.toBeNull();
     const hash = newest();
     config.change(ada.id, { role: 'Rät' }, 'human');
-    expect(config.reset(ada.id, hash).commit).not.toBeNull();
+    expect(resetToCommit(config, ada.id, hash).commit).not.toBeNull();
     expect(read('agents/ada/skills/mail/SKILL.md')).toBe('Neu');
   });
 
   it.each(['index.lock', 'index'])('are not overwritten by a reset when .git/%s is damaged', (name) => {
     const { config, path, read, edit, ada, newest } = start();
     const hash = newest();
-    const [shared] = config.history(null);
+    const [shared] = configHistory(config, null);
     writeFileSync(path('.git', name), 'kaputt');
     config.change(ada.id, { role: 'Rät' }, 'human');
     edit('NORV.md', () => 'Von Hand');
-    expect(() => config.reset(ada.id, hash)).toThrow(refused);
-    expect(() => config.reset(null, shared?.hash ?? '')).toThrow(refused);
+    expect(() => resetToCommit(config, ada.id, hash)).toThrow(refused);
+    expect(() => resetToCommit(config, null, shared?.hash ?? '')).toThrow(refused);
     expect(read('agents/ada/AGENT.md')).toContain('Rät');
     expect(read('NORV.md')).toBe('Von Hand');
   });

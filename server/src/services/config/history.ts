@@ -17,7 +17,7 @@ import {
   serializeAgentMd,
 } from './agent-file.ts';
 import { agentIdOf } from './agent-folders.ts';
-import { EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
+import { commitChange, EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { mustAgent } from './lifecycle.ts';
@@ -127,7 +127,7 @@ export function resetToCommit(
   const reportChanges = memory ? watchFacts(config, placeOf(agent)) : () => {};
   writeText(path, next);
   const name = agent?.name ?? 'Norvd';
-  const commit = config.commit(author, `${name}: zurück auf Stand ${entry.hash.slice(0, 7)}`, agentId);
+  const commit = commitChange(config, author, `${name}: zurück auf Stand ${entry.hash.slice(0, 7)}`, agentId);
   reportChanges();
   return { commit };
 }

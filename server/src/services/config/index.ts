@@ -7,9 +7,8 @@
  */
 
 import { isAbsolute, join, resolve } from 'node:path';
-import type { CommitDiff } from '@norv/shared/api/agent-files';
 import type { AgentWithChat } from '@norv/shared/api/agents';
-import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Git } from '#base/git/index.ts';
 import type { Engine } from '#engine/index.ts';
 import type { PromptContext } from '#prompts/context.ts';
@@ -20,18 +19,17 @@ import * as commits from './commits.ts';
 import * as editing from './editing.ts';
 import type { AgentChange } from './fields.ts';
 import * as folders from './folders.ts';
-import * as history from './history.ts';
 import * as layout from './layout.ts';
 import * as lifecycle from './lifecycle.ts';
 import * as memory from './memory-files.ts';
 import * as prompts from './prompt-context.ts';
 import { init } from './start.ts';
-import { commitOfflineEdits, sync } from './sync.ts';
+import { sync } from './sync.ts';
 import { Watcher } from './watch.ts';
 
 type ConfigEngine = Pick<
   Engine,
-  'cfg' | 'departments' | 'emit' | 'now' | 'projects' | 'store' | 'workspaceId'
+  'daemonOptions' | 'departments' | 'emit' | 'now' | 'projects' | 'store' | 'workspaceId'
 >;
 
 /**
@@ -52,7 +50,7 @@ export class Configuration {
   #git: Git | null | undefined;
 
   constructor(engine: ConfigEngine) {
-    const { dataDir } = engine.cfg;
+    const { dataDir } = engine.daemonOptions;
     // A relative path would depend on the folder in which the process was started.
     if (!isAbsolute(dataDir)) throw new Error(`Der Datenordner braucht einen absoluten Pfad: „${dataDir}“`);
     this.engine = engine;
@@ -68,10 +66,6 @@ export class Configuration {
    */
   init(): number {
     return init(this);
-  }
-
-  commitOfflineEdits(): Promise<void> {
-    return commitOfflineEdits(this);
   }
 
   /**
@@ -128,14 +122,6 @@ export class Configuration {
     return layout.keyReadRoot(this.root, key);
   }
 
-  workRoots(): string[] {
-    return layout.workRoots(this.root);
-  }
-
-  outsideRoot(): string {
-    return layout.outsideRoot(this.root);
-  }
-
   /**
    * The folder above a path that no container can replace, with the agent whose work it holds; null outside of work
    * folders. Access everything below this folder through `base/safe-fs/`.
@@ -146,10 +132,6 @@ export class Configuration {
 
   trashDir(): string {
     return layout.trashDir(this.root);
-  }
-
-  privateDir(key: string): string {
-    return layout.privateDir(this.root, key);
   }
 
   // Agents
@@ -219,10 +201,6 @@ export class Configuration {
 
   // Whole files
 
-  files(agentId: string, userId: string): AgentFiles {
-    return editing.agentFiles(this, agentId, userId);
-  }
-
   writeFile(
     agentId: string,
     file: 'AGENT.md' | 'MEMORY.md',
@@ -262,20 +240,6 @@ export class Configuration {
     author: string,
   ): Promise<{ commit: string | null }> {
     return editing.setVoices(this, patches, author);
-  }
-
-  // History; without an agent that of the shared files
-
-  history(agentId: string | null, n = 50): HistoryEntry[] {
-    return history.configHistory(this, agentId, n);
-  }
-
-  diff(agentId: string | null, hash: string): CommitDiff {
-    return history.commitDiff(this, agentId, hash);
-  }
-
-  reset(agentId: string | null, hash: string, author = 'human'): { commit: string | null } {
-    return history.resetToCommit(this, agentId, hash, author);
   }
 
   // Memory
@@ -336,10 +300,6 @@ export class Configuration {
   /** The same, together with the agent's own memory. */
   promptContext(agent: Agent, principal: string): PromptContext {
     return prompts.promptContext(this, agent, principal);
-  }
-
-  commit(author: string, message: string, agentId: string | null = null): string | null {
-    return commits.commitChange(this, author, message, agentId);
   }
 
   /** Commits one file of the data folder and nothing else. A failure is logged and returns null. */

@@ -12,6 +12,8 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testProject, testTask } from '#db/store/testing.ts';
+import { openTaskFile } from '#services/tasks/files.ts';
+import { configHistory } from './history.ts';
 import { testFolders } from './testing.ts';
 
 describe('a new agent', () => {
@@ -33,7 +35,7 @@ describe('a new agent', () => {
     expect(store.chatForAgent(ada.id, OWNER_ID)).toBeNull();
     expect(config.voice(ada.id)).toEqual({ provider: 'openai', voice: 'alloy' });
     expect(read('agents/aedae-co/MEMORY.md')).toContain('Gedächtnis von Ädä & Co.');
-    expect(config.history(ada.id)).toMatchObject([
+    expect(configHistory(config, ada.id)).toMatchObject([
       { author: 'Du', human: true, message: 'Ädä & Co. angelegt' },
     ]);
     expect(config.git?.changed()).toEqual([]);
@@ -215,7 +217,7 @@ describe('a deleted agent', () => {
     // The kill comes after the first of the two steps.
     renameSync(path('work', ada.id), join(place, 'work'));
     for (let run = 1; run <= 2; run++) config.archiveWork(ada, place);
-    closeSync(engine.tasks.openFile(inProject, `.norv/tasks/${inProject}/a.pdf`, OWNER_ID).fd);
+    closeSync(openTaskFile(engine, inProject, `.norv/tasks/${inProject}/a.pdf`, OWNER_ID).fd);
     expect(readdirSync(path('work', ada.id, 'tasks'))).toEqual([inProject]);
     expect(readdirSync(join(place, 'work/tasks'))).toEqual([own]);
   });

@@ -22,6 +22,7 @@ import {
   serializeAgentMd,
 } from './agent-file.ts';
 import type { VoiceConfig } from './agent-schema.ts';
+import { commitChange } from './commits.ts';
 import { type AgentChange, assertMemberMay, headerChange, labels } from './fields.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
@@ -91,7 +92,7 @@ export function create(
       endNewFolder(store, AGENTS, slug);
       return made;
     });
-    config.commit(createdBy, `${name} angelegt`, agent.id);
+    commitChange(config, createdBy, `${name} angelegt`, agent.id);
     return { agent: mustAgent(config, agent.id), chat };
   } catch (error) {
     if (!store.agents().some((agent) => agent.slug === slug))
@@ -148,7 +149,12 @@ export function change(
   config.engine.store.transaction(() => writeText(agentMd(config, agent), raw));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
   const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
-  const commit = config.commit(author, message ?? `${agent.name}: ${labels(fields)} geändert`, agent.id);
+  const commit = commitChange(
+    config,
+    author,
+    message ?? `${agent.name}: ${labels(fields)} geändert`,
+    agent.id,
+  );
   return { agent: mustAgent(config, agentId), commit };
 }
 

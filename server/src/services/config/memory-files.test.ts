@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { agentFiles } from './editing.ts';
 import { findFact } from './memory-files.ts';
 import { testFolders } from './testing.ts';
 
@@ -99,9 +100,9 @@ it('each run gets the memory of its person or round, without the hints for peopl
   expect(told(mia)).toEqual({ ...all, personMemory: own(mia), groupMemory: '' });
   expect(told(together)).toEqual({ ...all, personMemory: '', groupMemory: `- Von ${together}` });
 
-  store.writeHeartbeat('memory:split', 'pending');
+  store.writeSetting('memory:split', 'pending');
   const shared = [OWNER_ID, alone, mia, together].map((id) => told(id).norvMemory);
   expect(shared).toEqual(['- Firma in Kiel', '- Firma in Kiel', '', '']);
-  expect(config.files(ada.id, mia)).toMatchObject({ norvMemory: '', personMemory: `${own(mia)}\n` });
-  expect(config.files(ada.id, OWNER_ID).norvMemory).toContain('Firma in Kiel');
+  expect(agentFiles(config, ada.id, mia)).toMatchObject({ norvMemory: '', personMemory: `${own(mia)}\n` });
+  expect(agentFiles(config, ada.id, OWNER_ID).norvMemory).toContain('Firma in Kiel');
 });

@@ -6,7 +6,7 @@ import { singleLine, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
-import { announceMemory } from './commits.ts';
+import { announceMemory, commitChange } from './commits.ts';
 import type { Configuration } from './index.ts';
 
 /*
@@ -206,7 +206,7 @@ function write(
     announceMemory(config);
   } else {
     writeText(memoryPath(config, place), text);
-    commit = config.commit(author, message, place.scope === 'agent' ? place.agent?.id : null);
+    commit = commitChange(config, author, message, place.scope === 'agent' ? place.agent?.id : null);
   }
   reportChanges();
   return commit;

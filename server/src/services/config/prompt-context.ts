@@ -39,7 +39,7 @@ export function promptContext(config: Configuration, agent: Agent, principal: Pr
  * owner's runs see it.
  */
 export function seesSharedMemory({ engine: { store } }: Configuration, principal: Principal): boolean {
-  if (store.readHeartbeat(MEMORY_SPLIT_KEY)?.value !== 'pending') return true;
+  if (store.readSetting(MEMORY_SPLIT_KEY)?.value !== 'pending') return true;
   if (isUserId(principal)) return isOwner(principal);
   return isOwner(store.chatOwner(principal)) && !store.sharedRound(principal);
 }

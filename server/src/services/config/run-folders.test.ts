@@ -19,6 +19,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished } from 'vitest';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testProjects } from '#services/projects/testing.ts';
+import { openTaskFile } from '#services/tasks/files.ts';
 import { followKey } from '#services/tasks/folders.ts';
 import { moveRunFolders } from './run-folders.ts';
 
@@ -72,7 +73,7 @@ it('every run folder leaves its project for the work folder of its person or rou
     const home = join(projects.dataDir, ...(places[index] ?? []), agent.id, 'tasks', id);
     expect(engine.tasks.folder(agent.id, id)).toBe(home);
     for (const name of [`.norv/tasks/${id}/outputs/a.pdf`, 'outputs/a.pdf']) {
-      const opened = engine.tasks.openFile(id, name, OWNER_ID);
+      const opened = openTaskFile(engine, id, name, OWNER_ID);
       closeSync(opened.fd);
       expect(opened.path).toBe(join(home, 'outputs/a.pdf'));
     }

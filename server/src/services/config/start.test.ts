@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync, statSync, truncateSync, utimesSync, writ
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { interruptedFolders, noteNewFolder } from '#services/new-folders.ts';
+import { commitOfflineEdits } from './sync.ts';
 import { testFolders } from './testing.ts';
 
 afterEach(() => {
@@ -79,7 +80,7 @@ describe('versions', () => {
     const { config } = restarted();
     const removed = vi.fn();
     config.onFactsRemoved = removed;
-    await config.commitOfflineEdits();
+    await commitOfflineEdits(config);
     expect(config.git?.log(['.'], 1)).toMatchObject([
       { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md', 'agents/ada/MEMORY.md'] },
     ]);
@@ -119,7 +120,7 @@ describe('versions', () => {
     writeFileSync(path('.git/index.lock'), '');
     utimesSync(path('.git/index.lock'), 1e9, 1e9);
     const { config } = restarted();
-    await config.commitOfflineEdits();
+    await commitOfflineEdits(config);
     expect(config.git?.changed()).toEqual([]);
   });
 });

@@ -13,7 +13,7 @@ import { commitAll, DAEMON_MESSAGE } from './commits.ts';
 import { namesIn } from './folders.ts';
 import { HeaderCache } from './header-cache.ts';
 import type { Configuration } from './index.ts';
-import { AGENTS } from './layout.ts';
+import { AGENTS, workRoots } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
 
@@ -34,7 +34,8 @@ const TRASH_MAX_FOLDERS = 200_000;
  */
 export function init(config: Configuration): number {
   const { root } = config;
-  for (const folder of [join(root, AGENTS), ...config.workRoots()]) mkdirSync(folder, { recursive: true });
+  for (const folder of [join(root, AGENTS), ...workRoots(config.root)])
+    mkdirSync(folder, { recursive: true });
   attempt('Papierkorb nicht geleert', () => emptyTrash(config));
 
   attempt('.gitignore nicht geschrieben', () => {

@@ -27,6 +27,7 @@ export function testFolders(options: TestEngineOptions = {}) {
         person,
       ).agent,
     /** A new engine on the same data, as after a restart of the daemon. */
-    restarted: () => new Engine(engine.store, engine.runtime, engine.cfg, engine.workspaceId, engine.now),
+    restarted: () =>
+      new Engine(engine.store, engine.runtime, engine.daemonOptions, engine.workspaceId, engine.now),
   };
 }

@@ -18,7 +18,14 @@ import { SignIn } from './sign-in.ts';
 
 type HarnessEngine = Pick<
   Engine,
-  'cfg' | 'claudeLocation' | 'claudeLoginMissing' | 'computer' | 'emit' | 'harnessOrder' | 'now' | 'vault'
+  | 'daemonOptions'
+  | 'claudeLocation'
+  | 'claudeLoginMissing'
+  | 'computer'
+  | 'emit'
+  | 'harnessOrder'
+  | 'now'
+  | 'vault'
 >;
 
 /** The harnesses that run only in containers. All containers share one login for each. */
@@ -244,7 +251,7 @@ export class HarnessService {
       id: 'claude',
       installed: true,
       version: null,
-      login: token ? 'subscription' : engine.cfg.containerApiKey ? 'api-key' : null,
+      login: token ? 'subscription' : engine.daemonOptions.containerApiKey ? 'api-key' : null,
       ready: !missing,
       hint: missing
         ? 'Noch nicht angemeldet: `claude setup-token` im Terminal, Token hier hinterlegen.'

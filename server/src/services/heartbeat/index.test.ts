@@ -112,7 +112,7 @@ test('two reports without a reply suspend the check-ins until somebody writes', 
   const { store, agentId, setSchedule, wakeUps, info } = start();
   setSchedule('täglich 08:00');
   wakeUps('05 07:00');
-  store.writeHeartbeat(`unanswered:${agentId}`, '2');
+  store.writeSetting(`unanswered:${agentId}`, '2');
   expect(info('05 07:30')).toEqual({
     schedule: 'täglich 08:00',
     last: at('05 07:00').toISOString(),
@@ -120,7 +120,7 @@ test('two reports without a reply suspend the check-ins until somebody writes', 
     paused: true,
   });
   expect(wakeUps('05 08:00')).toEqual([0]);
-  store.writeHeartbeat(`unanswered:${agentId}`, '0');
+  store.writeSetting(`unanswered:${agentId}`, '0');
   expect(info('05 08:30')?.paused).toBe(false);
   expect(wakeUps('05 08:30', '06 08:00')).toEqual([0, 1]);
 });

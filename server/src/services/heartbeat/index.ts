@@ -109,12 +109,12 @@ export class Heartbeat {
   info(agent: Agent, now = this.#engine.now()): HeartbeatInfo {
     const { store } = this.#engine;
     const schedule = this.#schedules.parse(agent.heartbeat ?? '');
-    const last = store.readHeartbeat(`agent:${agent.id}`)?.time ?? null;
+    const last = store.readSetting(`agent:${agent.id}`)?.time ?? null;
     return {
       schedule: agent.heartbeat || 'off',
       last,
       next: schedule && nextHeartbeat(schedule, now, last),
-      paused: isPaused(store.readHeartbeat(`unanswered:${agent.id}`)),
+      paused: isPaused(store.readSetting(`unanswered:${agent.id}`)),
     };
   }
 
@@ -153,12 +153,12 @@ export class Heartbeat {
       const { id, chatId, card, created } = waitingCard;
       const waiting = card && waitingText(card);
       const key = `reminded:${id}`;
-      if (!waiting || store.readHeartbeat(key)) continue;
+      if (!waiting || store.readSetting(key)) continue;
       const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
       const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
       const message = store.transaction(() => {
-        store.writeHeartbeat(key, null, now.toISOString());
+        store.writeSetting(key, null, now.toISOString());
         // The line goes to the person who has to act, because it belongs to the same task.
         return store.addMessage({ chatId, author: 'system', taskId: taskOfCard(waitingCard), text });
       });
@@ -180,7 +180,7 @@ export class Heartbeat {
       if (!taken) continue;
       // Store the slot before checking obstacles. Otherwise an agent that cannot run would be due again every minute.
       const { slot, isDue } = taken;
-      store.writeHeartbeat(key, slot, time);
+      store.writeSetting(key, slot, time);
       if (!isDue) continue;
 
       const reason = this.#obstacle(agent, entries.get(`unanswered:${agent.id}`));

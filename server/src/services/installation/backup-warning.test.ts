@@ -11,11 +11,11 @@ const HOUR_MS = 3_600_000;
 
 test('the owner reads once per series of failures that there are no new backups', () => {
   const { engine, clock } = testEngine();
-  const { store, cfg } = engine;
+  const { store, daemonOptions } = engine;
   const chat = store.norvChat(null, OWNER_ID);
   const texts = () => store.messages(chat?.id ?? '').map(({ text }) => text);
   clock.now = new Date('2026-12-22T12:00:00Z');
-  const folder = backupsDir(cfg.dataDir);
+  const folder = backupsDir(daemonOptions.dataDir);
   mkdirSync(folder, { recursive: true });
   const backupOf = (name: string, ageHours: number) => {
     writeFileSync(join(folder, name), '');
@@ -26,7 +26,7 @@ test('the owner reads once per series of failures that there are no new backups'
   // Somebody who never makes backups isn't told to.
   backupOf('norv-2026-12-20T02-30-00.tar.gz', 57);
   look();
-  rememberFailure(cfg.dataDir, FAILURE, { reason: 'voll', noRoom: true });
+  rememberFailure(daemonOptions.dataDir, FAILURE, { reason: 'voll', noRoom: true });
   backupOf('norv-2026-12-21T02-30-00.tar.gz', 35);
   look();
   expect(texts()).toEqual([]);
@@ -40,7 +40,7 @@ test('the owner reads once per series of failures that there are no new backups'
     'Seit dem 21.12. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.';
   expect(texts()).toEqual([noRoom]);
 
-  forgetFailure(cfg.dataDir, FAILURE);
+  forgetFailure(daemonOptions.dataDir, FAILURE);
   writeFileSync(join(folder, FAILURE), JSON.stringify({ since: '2026-12-22T11:00:00Z', reason: 'tar' }));
   look();
   expect(texts()).toEqual([

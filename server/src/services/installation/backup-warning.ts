@@ -12,13 +12,13 @@ const WARNED_KEY = 'backup-warned';
  * backup has succeeded and new ones fail again.
  */
 export function warnOfMissingBackups(
-  engine: Pick<Engine, 'store' | 'cfg' | 'now' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>,
 ): void {
-  const { store, cfg } = engine;
-  const failure = readFailure(cfg.dataDir, 'backup-failure.json');
-  if (!failure || store.readHeartbeat(WARNED_KEY)?.value === failure.since) return;
+  const { store, daemonOptions } = engine;
+  const failure = readFailure(daemonOptions.dataDir, 'backup-failure.json');
+  if (!failure || store.readSetting(WARNED_KEY)?.value === failure.since) return;
   const now = engine.now().getTime();
-  const last = listBackups(backupsDir(cfg.dataDir), now)[0]?.time ?? Date.parse(failure.since);
+  const last = listBackups(backupsDir(daemonOptions.dataDir), now)[0]?.time ?? Date.parse(failure.since);
   if (now - last <= BACKUP_OVERDUE_MS) return;
 
   const { day, month } = berlin(last);
@@ -28,7 +28,7 @@ export function warnOfMissingBackups(
   const message = tx(store.db, () => {
     const chat = store.norvChat(null, OWNER_ID);
     if (!chat) return null;
-    store.writeHeartbeat(WARNED_KEY, failure.since);
+    store.writeSetting(WARNED_KEY, failure.since);
     return store.addMessage({ chatId: chat.id, author: 'system', text });
   });
   if (!message) return;

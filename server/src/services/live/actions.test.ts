@@ -1,7 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { needsConfirm } from './actions.ts';
 import { LiveArtifacts } from './index.ts';
+import { setMembers } from './members.ts';
 import { wakeScene } from './testing.ts';
 
 test('a page can start six actions per minute, even after a restart', () => {
@@ -40,12 +42,12 @@ test('an action needs a confirmation if another agent built the page or runs the
     actions: { eigene: { instruction: 'x' }, fremde: { instruction: 'x', agent: bo } },
   });
   const reasons = () =>
-    ['eigene', 'fremde', 'keine'].map((name) => live.needsConfirm(live.artifact('art_1'), name)?.reason);
+    ['eigene', 'fremde', 'keine'].map((name) => needsConfirm(live, live.artifact('art_1'), name)?.reason);
   expect(reasons()).toEqual([undefined, 'agent', undefined]);
   const version = { version: 2, title: 'Brett', change: null, path: '/2', bytes: 1, agentId: bo };
   store.newArtifactVersion('art_1', version);
   expect(reasons()).toEqual(['page', 'agent', undefined]);
-  live.setMembers('art_1', { add: [], remove: [bo] }, 'human');
+  setMembers(live, 'art_1', { add: [], remove: [bo] }, 'human');
   expect(reasons()).toEqual(['page', 'page', undefined]);
 });
 
@@ -59,7 +61,7 @@ test('an instruction goes to the chat in which the agent works on the page', () 
   };
   const options = { artifactId: 'art_1', userId: OWNER_ID, byNorvd: true };
   expect(() => live.instruct('art_1', 'Neu', 'Bo', OWNER_ID)).toThrow('Bo wirkt an „Brett“ nicht mit');
-  live.setMembers('art_1', { add: [bo], remove: [] }, 'human');
+  setMembers(live, 'art_1', { add: [bo], remove: [] }, 'human');
   live.instruct('art_1', ' Neu ', null, OWNER_ID);
   live.instruct('art_1', 'Neu', 'Bo', OWNER_ID);
   expect(sent).toEqual([

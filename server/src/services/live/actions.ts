@@ -7,7 +7,7 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
-import { isActive } from './members.ts';
+import { isActive, pageAuthor } from './members.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 
@@ -32,7 +32,7 @@ export function needsConfirm(live: LiveArtifacts, artifact: LiveArtifact, name: 
   if (action.confirm) return { agentId, reason: 'confirm' };
   if (agentId !== maintainer) return { agentId, reason: 'agent' };
   // If another agent built the page, its script could start the action without a click of the person.
-  return live.pageAuthor(artifact) === agentId ? null : { agentId, reason: 'page' };
+  return pageAuthor(live.engine.store, artifact) === agentId ? null : { agentId, reason: 'page' };
 }
 
 /** The page supplies only the action's name and arguments. The instruction always comes from the schema. */

@@ -21,14 +21,12 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
   LiveActivity,
-  LiveAppSourceState,
   LiveDataset,
   LiveHeldDataset,
   LiveOrigin,
   LiveSchema,
   LiveSummary,
   LiveTriggerState,
-  NorvSourceKind,
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
 import type { Principal } from '@norv/shared/team/people';
@@ -41,20 +39,19 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
-import { datasetHistory, readDataset, readDatasets } from './datasets/read.ts';
-import { appDatum } from './datasets/stored.ts';
-import { removeDataset, userWrite, type WriteOp, writeDataset } from './datasets/write.ts';
+import { readDataset, readDatasets } from './datasets/read.ts';
 import * as held from './held/index.ts';
 import { heldNames } from './held/stored.ts';
 import * as members from './members.ts';
+import { tickRedRules } from './rules/events.ts';
 import { ownEntry } from './schema.ts';
-import { approveSource } from './sources/approve.ts';
 import { AppFetches } from './sources/fetch.ts';
-import { InternalSources, norvValue, refreshNorvSource } from './sources/internal.ts';
+import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
-import { appAllOk, appReadable, appView, type SourceRow } from './sources/state.ts';
+import { appAllOk } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
 import * as summaries from './summary.ts';
+import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
@@ -62,11 +59,10 @@ import { promptText } from './texts/list.ts';
 import { readText } from './texts/read.ts';
 import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
-import { ruleChanged, setTriggerPaused } from './triggers/approval.ts';
+import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
 import { targetChatId, WakeUps } from './triggers/deliver.ts';
 import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
-import { removeTrigger } from './triggers/remove.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
 
@@ -201,14 +197,6 @@ export class LiveArtifacts {
     );
   }
 
-  setMembers(artifactId: string, change: members.MemberChange, by: string): ArtifactMember[] {
-    return members.setMembers(this, artifactId, change, by);
-  }
-
-  setMaintainer(artifactId: string, agent: string, by: string): ArtifactMember[] {
-    return members.setMaintainer(this, artifactId, agent, by);
-  }
-
   /** Returns the ten most recently changed live artifacts on which an agent works, optionally of one principal only. */
   artifactsOf(agentId: string, principal?: Principal): Artifact[] {
     const found: Artifact[] = [];
@@ -217,10 +205,6 @@ export class LiveArtifacts {
       if (found.length === 10) break;
     }
     return found;
-  }
-
-  pageAuthor(artifact: Artifact): string {
-    return members.pageAuthor(this.engine.store, artifact);
   }
 
   /** Transfers the artifacts of an agent that is about to be archived. `moveFiles` must save an artifact's files. */
@@ -251,15 +235,6 @@ export class LiveArtifacts {
     return liveSwitch.setLive(this, artifactId, on);
   }
 
-  setPinned(artifactId: string, pinned: boolean): Artifact {
-    return liveSwitch.setPinned(this, artifactId, pinned);
-  }
-
-  /** Stores a person's instructions for every run about this artifact. An empty text removes them. */
-  setInstructions(artifactId: string, text: string): Artifact {
-    return liveSwitch.setInstructions(this, artifactId, text);
-  }
-
   /** Whether the artifact is being set up. Writes during that time cause no triggers, wake-ups or notifications. */
   quietNow(artifactId: string): boolean {
     return this.#quiet.has(artifactId);
@@ -286,20 +261,6 @@ export class LiveArtifacts {
 
   // Data
 
-  /** Writes a dataset. All writers use this function. Returns the dataset with its whole value. */
-  write(artifactId: string, name: string, op: WriteOp, value: unknown, writer: LiveWriter): LiveDataset {
-    return writeDataset(this, artifactId, name, op, value, writer);
-  }
-
-  /** Writes a dataset for a person in the viewer or for the page's script. Only some datasets allow this. */
-  userWrite(artifactId: string, name: string, value: unknown, options: UserWriteOptions): LiveDataset {
-    return userWrite(this, artifactId, name, value, options);
-  }
-
-  remove(artifactId: string, name: string): void {
-    removeDataset(this, artifactId, name);
-  }
-
   /** Returns all datasets in the order of the schema. Empty if the artifact is not live. */
   datasets(artifactId: string): LiveDataset[] {
     const artifact = this.findLive(artifactId);
@@ -315,37 +276,15 @@ export class LiveArtifacts {
     return Object.fromEntries(this.datasets(artifactId).map(({ name, value }) => [name, value]));
   }
 
-  history(artifactId: string, name: string, limit?: number): HistoryRecord[] {
-    return datasetHistory(this, artifactId, name, limit);
-  }
-
-  /** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */
-  appDatum(artifactId: string, name: string): boolean {
-    return appDatum(this.engine.store, artifactId, name);
-  }
-
   /** Returns the entries of people that wait for a decision. Only people may read them. */
   heldDatasets(artifactId: string): LiveHeldDataset[] {
     return held.heldDatasets(this, this.artifact(artifactId));
-  }
-
-  decideHeld(
-    artifactId: string,
-    name: string,
-    decision: { accept: boolean; updated: string },
-    userId: string,
-  ): LiveHeldDataset[] {
-    return held.decideHeld(this, artifactId, name, decision, userId);
   }
 
   /** Returns the sentence about held entries that the chat also shows. Empty if there are none. */
   heldText({ id, title, schema }: Artifact): string {
     const names = heldNames(this.engine.store, id, schema ?? null);
     return names.length > 0 ? held.heldText(title, names) : '';
-  }
-
-  summary(artifact: Artifact): LiveSummary {
-    return summaries.liveSummary(this, artifact);
   }
 
   /** Returns the summaries of all live artifacts, except those whose agents are all archived. */
@@ -357,12 +296,7 @@ export class LiveArtifacts {
   emitSummary(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
     if (!artifact?.live || !members.isActive(this.engine.store, this.maintainer(artifact))) return;
-    this.engine.emit({ type: 'artifact.summary', summary: this.summary(artifact) });
-  }
-
-  /** Returns a text that changes whenever readers of these datasets would see something new. Reads no values. */
-  stateKey(artifact: LiveArtifact, names: readonly string[]): string {
-    return summaries.stateKey(this, artifact, names);
+    this.engine.emit({ type: 'artifact.summary', summary: liveSummary(this, artifact) });
   }
 
   // Delivered pages
@@ -383,7 +317,7 @@ export class LiveArtifacts {
   tick(now: Date): void {
     attempt('Live-Artefakte: Zeitpläne', () => tickSchedules(this, now));
     attempt('Live-Artefakte: App-Quellen', () => this.tickAppSources(now));
-    attempt('Live-Artefakte: Regeln', () => this.engine.rules.tick());
+    attempt('Live-Artefakte: Regeln', () => tickRedRules(this.engine.rules));
   }
 
   /**
@@ -412,10 +346,6 @@ export class LiveArtifacts {
     options: { byAgent: boolean; extra?: string },
   ): void {
     this.pendingFirings.queue(artifactId, rule, { reason, ...options });
-  }
-
-  ruleChanged(artifactId: string, rule: string, state?: boolean | null): void {
-    ruleChanged(this, artifactId, rule, state);
   }
 
   /** Returns the last stored state of a rule's condition, or null if there is none. */
@@ -453,10 +383,6 @@ export class LiveArtifacts {
    */
   setTriggerPaused(artifactId: string, name: string, paused: boolean, rule?: string): LiveTriggerState[] {
     return setTriggerPaused(this, artifactId, name, paused, rule);
-  }
-
-  removeTrigger(artifactId: string, name: string): LiveTriggerState[] {
-    return removeTrigger(this, artifactId, name);
   }
 
   /** Counts a run that is about to start. Throws 429 if there were too many of this kind. */
@@ -535,10 +461,6 @@ export class LiveArtifacts {
 
   // Actions and instructions from people and pages
 
-  needsConfirm(artifact: LiveArtifact, name: string): actions.Confirmation | null {
-    return actions.needsConfirm(this, artifact, name);
-  }
-
   /** Starts an action of the page, or returns that the person has to confirm it. */
   action(
     artifactId: string,
@@ -581,10 +503,6 @@ export class LiveArtifacts {
     return sync.appSourceChanges(this.engine.store, artifactId, schema);
   }
 
-  appSourcesChanged(artifact: LiveArtifact, changes: AppSourceChanges): void {
-    sync.appSourcesChanged(this, artifact, changes);
-  }
-
   /** Returns null if the agent may save these app sources, else the refusal. */
   checkAppSources(agentId: string, chatId: string | null, schema: LiveSchema): string | null {
     return sync.checkAppSources(this, agentId, chatId, schema);
@@ -603,21 +521,9 @@ export class LiveArtifacts {
     return this.appFetches.refresh(artifactId, name, userId);
   }
 
-  approveSource(artifactId: string, name: string, hash: string, userId: string): Promise<LiveDataset | null> {
-    return approveSource(this, artifactId, name, hash, userId);
-  }
-
   /** Starts the app queries that are due. */
   tickAppSources(now: Date): void {
     this.appFetches.tick(now);
-  }
-
-  appView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
-    return appView(this, artifact, name, row);
-  }
-
-  appReadable(artifact: LiveArtifact, name: string, agentId: string | null): boolean {
-    return appReadable(this, artifact, name, agentId);
   }
 
   /** Whether all app sources of the page are confirmed and work. */
@@ -628,13 +534,5 @@ export class LiveArtifacts {
   /** Checks whether an event may have changed the daemon's own figures, and updates them later if so. */
   onEvent(event: ServerEvent): void {
     this.#internalSources.onEvent(event);
-  }
-
-  refreshNorvSource(artifactId: string, name: string, kind: NorvSourceKind): void {
-    refreshNorvSource(this, artifactId, name, kind);
-  }
-
-  norvValue(kind: NorvSourceKind, principal: Principal): unknown {
-    return norvValue(this.engine.store, kind, principal);
   }
 }

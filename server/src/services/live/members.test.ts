@@ -1,6 +1,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
+import { writeDataset } from './datasets/write.ts';
+import { setMaintainer, setMembers } from './members.ts';
 import { liveScene } from './testing.ts';
 
 test('changes members only if all given names are valid', () => {
@@ -12,7 +14,7 @@ test('changes members only if all given names are valid', () => {
   const change =
     (add: string[], remove: string[] = []) =>
     () =>
-      live.setMembers('art_1', { add, remove }, 'human');
+      setMembers(live, 'art_1', { add, remove }, 'human');
   expect(change(['Bo', 'Geheim'])).toThrow('Einen Agenten „Geheim“ gibt es nicht.');
   expect(change(['Bo'], ['Ada'])).toThrow('Den Pfleger kannst du nicht herausnehmen');
   expect(members()).toEqual([{ agentId: ada, role: 'maintainer', via: 'creator' }]);
@@ -21,12 +23,12 @@ test('changes members only if all given names are valid', () => {
     { agentId: ada, role: 'maintainer', via: 'creator' },
     { agentId: bo, role: 'contributor', via: 'invited' },
   ]);
-  expect(live.setMaintainer('art_1', bo, 'human')).toEqual([
+  expect(setMaintainer(live, 'art_1', bo, 'human')).toEqual([
     { agentId: bo, role: 'maintainer', via: 'assigned' },
     { agentId: ada, role: 'contributor', via: 'creator' },
   ]);
   const updates = eventsOf('artifact.updated').length;
-  live.setMaintainer('art_1', 'Bo', 'human');
+  setMaintainer(live, 'art_1', 'Bo', 'human');
   expect(eventsOf('artifact.updated')).toHaveLength(updates);
   // The artifact's creator cannot be removed completely and remains a contributor.
   expect(change([], ['Ada'])()).toHaveLength(2);
@@ -40,7 +42,7 @@ test('pages of an archived agent get another maintainer, and their files are mov
   const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
   const values = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Allein', path: '/2', bytes: 1 };
   store.createArtifact({ ...values, kind: 'markdown' });
-  live.setMembers('art_1', { add: [bo, cem], remove: [] }, 'human');
+  setMembers(live, 'art_1', { add: [bo, cem], remove: [] }, 'human');
   const warning = vi.spyOn(console, 'warn').mockReturnValue();
   const moved: string[] = [];
   live.agentArchived(ada, (artifactId) => {
@@ -72,7 +74,7 @@ test('a page without an agent refuses instructions until a person brings one in'
   const instruct = () => live.instruct('art_1', 'Neue Spalte', null, OWNER_ID);
   expect(instruct).toThrow('Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.');
   const bo = addAgent('Bo');
-  live.setMembers('art_1', { add: ['Bo'], remove: [] }, 'human');
+  setMembers(live, 'art_1', { add: ['Bo'], remove: [] }, 'human');
   expect(eventsOf('artifact.summary').at(-1)?.summary).toMatchObject({ agentId: bo, freshness: 'fresh' });
 });
 
@@ -101,6 +103,6 @@ test('a page can still be opened after its only agent was deleted', async () => 
   await engine.archiveAgent(ada);
   expect(engine.artifacts.read(artifact.id).content).toBe(input.content);
   expect([live.summaries(), store.artifact(artifact.id)?.live]).toEqual([[], true]);
-  live.write(artifact.id, 'a', 'set', 1, { origin: 'webhook', actor: null });
+  writeDataset(live, artifact.id, 'a', 'set', 1, { origin: 'webhook', actor: null });
   expect(eventsOf('artifact.data').at(-1)).not.toHaveProperty('summary');
 });

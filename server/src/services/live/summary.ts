@@ -97,6 +97,7 @@ export function freshnessByDataset(
   );
 }
 
+/** Returns a text that changes whenever readers of these datasets would see something new. Reads no values. */
 export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: readonly string[]): string {
   const now = live.engine.now();
   const states = readStates(live.engine.store, artifact.id).get(artifact.id);

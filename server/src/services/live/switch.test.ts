@@ -1,14 +1,20 @@
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { datasetHistory } from './datasets/read.ts';
+import { userWrite, writeDataset } from './datasets/write.ts';
+import { decideHeld } from './held/index.ts';
+import { setMembers } from './members.ts';
 import { normalizeSchema } from './schema.ts';
+import { liveSummary } from './summary.ts';
+import { setInstructions, setPinned } from './switch.ts';
 import { liveScene } from './testing.ts';
 
 test('data that people entered are kept but hidden while the schema does not contain their dataset', () => {
   const { live, store, write, eventsOf } = liveScene({
     datasets: { cards: { writable: 'user' }, total: {} },
   });
-  live.userWrite('art_1', 'cards', ['Miete'], { origin: 'page' });
+  userWrite(live, 'art_1', 'cards', ['Miete'], { origin: 'page' });
   write('total', 7);
 
   live.enable('art_1', normalizeSchema({ datasets: { other: {} } }));
@@ -17,14 +23,14 @@ test('data that people entered are kept but hidden while the schema does not con
     { name: 'total', dataset: null },
   ]);
   live.enable('art_1', normalizeSchema({ datasets: { third: {} } }));
-  expect([live.values('art_1'), live.history('art_1', 'cards')]).toEqual([{ third: null }, []]);
+  expect([live.values('art_1'), datasetHistory(live, 'art_1', 'cards')]).toEqual([{ third: null }, []]);
   expect(() => live.dataset('art_1', 'cards')).toThrow('gibt es nicht');
-  expect(live.summary(store.artifact('art_1')!)).toMatchObject({ freshness: 'empty', updated: null });
+  expect(liveSummary(live, store.artifact('art_1')!)).toMatchObject({ freshness: 'empty', updated: null });
 
   live.enable('art_1', normalizeSchema({ datasets: { cards: {}, total: {} } }));
   expect(live.values('art_1')).toEqual({ cards: ['Miete'], total: null });
-  expect(live.history('art_1', 'cards')).toMatchObject([{ value: ['Miete'] }]);
-  expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).rev).toBe(2);
+  expect(datasetHistory(live, 'art_1', 'cards')).toMatchObject([{ value: ['Miete'] }]);
+  expect(userWrite(live, 'art_1', 'cards', [], { origin: 'user' }).rev).toBe(2);
 });
 
 const mail = (tool: string): LiveSchema['datasets'][string] => ({ source: { kind: 'app', tool, input: {} } });
@@ -33,7 +39,8 @@ const mail = (tool: string): LiveSchema['datasets'][string] => ({ source: { kind
 function pageWithApps(apps: Record<string, string>) {
   const scene = liveScene({ datasets: { cards: { writable: 'user' } } });
   const { live, store } = scene;
-  const edit = (value: unknown) => live.userWrite('art_1', 'cards', value, { origin: 'page', gesture: true });
+  const edit = (value: unknown) =>
+    userWrite(live, 'art_1', 'cards', value, { origin: 'page', gesture: true });
   const tools = Object.entries(apps).map(([name, tool]) => [name, mail(tool)]);
   const schema: LiveSchema = { datasets: { ...Object.fromEntries(tools), cards: { writable: 'user' } } };
   vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
@@ -41,7 +48,7 @@ function pageWithApps(apps: Record<string, string>) {
   edit(CARDS.slice(0, 40));
   live.enable('art_1', schema);
   for (const name of Object.keys(apps)) {
-    live.write('art_1', name, 'set', 'geheim', { origin: 'app', actor: null });
+    writeDataset(live, 'art_1', name, 'set', 'geheim', { origin: 'app', actor: null });
   }
   edit(CARDS);
   const rows = () => store.db.prepare('SELECT name FROM artifact_data ORDER BY name').pluck().all();
@@ -80,7 +87,7 @@ test.each([
   const [held] = live.heldDatasets('art_1');
   expect(held?.value).toHaveLength(42);
   const decide = (updated: string) =>
-    live.decideHeld('art_1', 'cards', { accept: true, updated }, 'usr_owner');
+    decideHeld(live, 'art_1', 'cards', { accept: true, updated }, 'usr_owner');
   expect(() => decide('früher')).toThrow('inzwischen geändert');
   expect(decide(held!.updated)).toEqual([]);
   expect(live.values('art_1').cards).toHaveLength(42);
@@ -94,12 +101,12 @@ test.each([
 test('entries are held when their dataset gets a source, and can be kept when it goes', () => {
   const { live, schema, edit } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { ...schema.datasets, cards: mail('x') } });
-  live.write('art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
+  writeDataset(live, 'art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
   expect(live.heldDatasets('art_1')).toEqual([]);
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   const [held] = live.heldDatasets('art_1');
   expect(held?.value).toEqual(CARDS);
-  live.decideHeld('art_1', 'cards', { accept: true, updated: held!.updated }, 'usr_owner');
+  decideHeld(live, 'art_1', 'cards', { accept: true, updated: held!.updated }, 'usr_owner');
   expect(edit([]).value).toEqual([]);
 });
 
@@ -109,13 +116,13 @@ test.each([
 ] as const)('a list from a time without apps comes back when its %s source goes', (origin, dataset) => {
   const { live, store } = liveScene({ datasets: { cards: { writable: 'user' } } });
   vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
-  live.userWrite('art_1', 'cards', CARDS, { origin: 'user' });
+  userWrite(live, 'art_1', 'cards', CARDS, { origin: 'user' });
   live.enable('art_1', { datasets: { cards: dataset } });
-  live.write('art_1', 'cards', 'set', ['fremd'], { origin, actor: null });
+  writeDataset(live, 'art_1', 'cards', 'set', ['fremd'], { origin, actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(live.values('art_1').cards).toEqual(CARDS);
   expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
-  expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).value).toEqual([]);
+  expect(userWrite(live, 'art_1', 'cards', [], { origin: 'user' }).value).toEqual([]);
 });
 
 test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {
@@ -123,11 +130,11 @@ test('held entries wait while the schema leaves their dataset out, and can be de
   live.enable('art_1', { datasets: { other: {} } });
   expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
   live.enable('art_1', { datasets: { cards: { source: { kind: 'norv', what: 'tasks' } } } });
-  live.write('art_1', 'cards', 'set', [], { origin: 'norv', actor: null });
+  writeDataset(live, 'art_1', 'cards', 'set', [], { origin: 'norv', actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(store.messages(live.artifact('art_1').chatId)).toHaveLength(1);
   const [{ updated = '' } = {}] = live.heldDatasets('art_1');
-  live.decideHeld('art_1', 'cards', { accept: false, updated }, 'usr_owner');
+  decideHeld(live, 'art_1', 'cards', { accept: false, updated }, 'usr_owner');
   expect(rows()).toEqual(['cards']);
 });
 
@@ -137,7 +144,7 @@ test('a schema adds the agents that it names for the first time, but not those t
   const members = () => live.members(store.artifact('art_1')!).map(({ agentId }) => agentId);
   live.enable('art_1', { datasets: { a: { owner: bo } } });
   expect(members()).toEqual([ada, bo]);
-  live.setMembers('art_1', { add: [], remove: ['@bo'] }, 'human');
+  setMembers(live, 'art_1', { add: [], remove: ['@bo'] }, 'human');
   live.enable('art_1', {
     datasets: { a: { owner: bo } },
     actions: { go: { instruction: 'Los', agent: cem } },
@@ -161,9 +168,9 @@ test('new triggers start with the current state, and a new schedule does not cat
   live.enable('art_1', schema('täglich 07:00'));
   expect([live.ruleState('art_1', 'high'), live.ruleState('art_1', 'none')]).toEqual([true, false]);
   const names = ['same', 'moved', 'gone', '~u:mine', '~push:mine'];
-  for (const name of names) store.writeHeartbeat(triggerSlotKey('art_1', name));
+  for (const name of names) store.writeSetting(triggerSlotKey('art_1', name));
   // Ids contain "_", which must not work as a wildcard.
-  store.writeHeartbeat(triggerSlotKey('artX1', 'same'));
+  store.writeSetting(triggerSlotKey('artX1', 'same'));
   live.setRuleState('art_1', 'gone', true);
   live.setRuleState('art_1', '~u:mine', true);
   const slots = () => store.heartbeatKeys('trigger:').map((key) => key.slice('trigger:'.length));
@@ -184,7 +191,7 @@ test('setting up an artifact fires no triggers until its last event, and changes
   const quiet: [string, boolean][] = [];
   engine.bus.on('event', ({ type }) => quiet.push([type, live.quietNow('art_1')]));
   const sync = vi.spyOn(live, 'syncSources').mockImplementation(() => {
-    live.write('art_1', 'b', 'set', 1, { origin: 'norv', actor: null });
+    writeDataset(live, 'art_1', 'b', 'set', 1, { origin: 'norv', actor: null });
     return { added: [], changed: [], removed: [] };
   });
   live.enable('art_1', { datasets: { b: {} } });
@@ -194,7 +201,7 @@ test('setting up an artifact fires no triggers until its last event, and changes
     ['artifact.summary', true],
     ['artifact.trigger', true],
   ]);
-  expect([live.quietNow('art_1'), live.history('art_1', 'b')]).toEqual([false, []]);
+  expect([live.quietNow('art_1'), datasetHistory(live, 'art_1', 'b')]).toEqual([false, []]);
 
   sync.mockImplementation(() => {
     throw new Error('kaputt');
@@ -210,11 +217,11 @@ test('setting up an artifact fires no triggers until its last event, and changes
 test('a person can switch live off and on, pin the page and store instructions', () => {
   const { live, store, chat, ada } = liveScene();
   expect(() => live.setLive('art_1', true)).toThrow('war nie live');
-  expect(() => live.setPinned('art_1', true)).toThrow('„Brett“ ist kein Live-Artefakt.');
+  expect(() => setPinned(live, 'art_1', true)).toThrow('„Brett“ ist kein Live-Artefakt.');
   live.enable('art_1', { datasets: { a: { writable: 'user' } } });
-  live.userWrite('art_1', 'a', 1, { origin: 'user' });
-  expect(live.setPinned('art_1', true).pinned).toBe(true);
-  expect(live.setInstructions('art_1', ` ${'x'.repeat(5000)}`).instructions).toHaveLength(4000);
+  userWrite(live, 'art_1', 'a', 1, { origin: 'user' });
+  expect(setPinned(live, 'art_1', true).pinned).toBe(true);
+  expect(setInstructions(live, 'art_1', ` ${'x'.repeat(5000)}`).instructions).toHaveLength(4000);
   expect(live.setLive('art_1', false)).toMatchObject({ liveOff: true });
   expect([live.datasets('art_1'), live.summaries()]).toEqual([[], []]);
   expect(() => live.setLive('art_1', false)).toThrow('kein Live-Artefakt');

@@ -11,12 +11,14 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
-import { announceRemoval } from './datasets/write.ts';
+import { announceRemoval, removeDataset } from './datasets/write.ts';
 import { heldText, hold, release } from './held/index.ts';
 import { HELD_PREFIX, heldNames } from './held/stored.ts';
 import type { LiveArtifacts } from './index.ts';
+import { resetPush } from './rules/push.ts';
 import { appTools, ownEntry } from './schema.ts';
-import { postNote } from './sources/sync.ts';
+import { revokeAllLinks } from './share/links.ts';
+import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
@@ -56,7 +58,7 @@ export function enable(
         live.engine.emit({ type: 'artifact.updated', artifact });
         live.emitSummary(artifactId);
         live.emitTriggers(artifactId);
-        live.appSourcesChanged(artifact, changes);
+        appSourcesChanged(live, artifact, changes);
         if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
       });
       return artifact;
@@ -134,11 +136,11 @@ function fitData(
       hold(live, artifactId, name);
     } else if (app_bound === 1) {
       if (isListed && !lostTool && appBound(schema, name)) continue;
-      if (before?.source?.kind === 'app') live.remove(artifactId, name);
+      if (before?.source?.kind === 'app') removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
       if (before.writable === 'user') announceRemoval(live, artifactId, name);
-      else live.remove(artifactId, name);
+      else removeDataset(live, artifactId, name);
     }
   }
   for (const { name, app_bound, held } of storedRows(store, artifactId)) {
@@ -190,7 +192,7 @@ function scheduleOf(triggers: LiveSchema['triggers'], name: string): string | un
 function deleteSlots(store: Store, artifactId: string, which: (name: string) => boolean): void {
   const prefix = triggerSlotKey(artifactId, '');
   for (const key of store.heartbeatKeys(prefix)) {
-    if (which(key.slice(prefix.length))) store.deleteHeartbeat(key);
+    if (which(key.slice(prefix.length))) store.deleteSetting(key);
   }
 }
 
@@ -221,7 +223,7 @@ export function disable(live: LiveArtifacts, artifactId: string): Artifact {
   find(store, artifactId);
   return store.transaction(() => {
     deleteSlots(store, artifactId, (name) => !name.startsWith(PUSH_RULE_PREFIX));
-    share.revokeAll(artifactId);
+    revokeAllLinks(share, artifactId);
     const artifact = store.setArtifactLive(artifactId, null) ?? find(store, artifactId);
     live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
     return artifact;
@@ -242,7 +244,7 @@ export function setLive(live: LiveArtifacts, artifactId: string, on: boolean): A
   }
   live.artifact(artifactId);
   const artifact = disable(live, artifactId);
-  rules.resetPush(artifactId);
+  resetPush(rules, artifactId);
   store.audit('human', 'artifact.live_off', artifactId, {});
   return artifact;
 }
@@ -256,6 +258,7 @@ export function setPinned(live: LiveArtifacts, artifactId: string, pinned: boole
   return artifact;
 }
 
+/** Stores a person's instructions for every run about this artifact. An empty text removes them. */
 export function setInstructions(live: LiveArtifacts, artifactId: string, given: string): Artifact {
   const { store } = live.engine;
   live.artifact(artifactId);

@@ -6,6 +6,7 @@ import { testAgent } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { SaveInput } from '#services/artifacts/types.ts';
+import { userWrite, writeDataset } from './datasets/write.ts';
 import { normalizeSchema } from './schema.ts';
 
 /** Saves a live page with its file, in the name of an agent of the owner. Returns the artifact. */
@@ -37,7 +38,7 @@ export function liveScene(schema?: LiveSchema) {
     addAgent: (name: string) => testAgent(store, { name }).agent.id,
     /** Writes as Ada. */
     write: (name: string, value: unknown, op: 'set' | 'merge' | 'append' = 'set') =>
-      live.write('art_1', name, op, value, { origin: 'agent', actor: agent.id }),
+      writeDataset(live, 'art_1', name, op, value, { origin: 'agent', actor: agent.id }),
     passSeconds(seconds: number) {
       test.clock.now = new Date(test.clock.now.getTime() + seconds * 1000);
     },
@@ -61,7 +62,7 @@ export function wakeScene(schema: LiveSchema) {
     woken,
     busy,
     /** Writes as the person in the viewer. */
-    edit: (name: string, value: unknown) => scene.live.userWrite('art_1', name, value, { origin: 'user' }),
+    edit: (name: string, value: unknown) => userWrite(scene.live, 'art_1', name, value, { origin: 'user' }),
     pass(seconds: number) {
       for (let step = 0; step < seconds * 4; step++) {
         scene.passSeconds(0.25);

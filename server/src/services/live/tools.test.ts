@@ -122,5 +122,5 @@ test('members can ask each other, and other agents can ask only the maintainer',
   expect(woken).toHaveLength(6);
   edit('n', 1);
   live.allowTrigger('art_1');
-  expect(engine.store.readHeartbeat('live-user-wakes:art_1')).not.toBeNull();
+  expect(engine.store.readSetting('live-user-wakes:art_1')).not.toBeNull();
 });

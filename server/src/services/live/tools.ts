@@ -11,7 +11,9 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
+import { writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
+import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
 
 /** The run in which the tools are used. */
@@ -158,7 +160,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (op === 'set' && rev === undefined && hasEntriesOfPeople(live, artifact, name)) {
     return `Nicht gespeichert: „${name}“ füllen auch Menschen. Lies den Stand mit \`artifact\` und gib rev an.`;
   }
-  const { rev: newRev } = live.write(artifact.id, name, op, jsonOf(args.value), {
+  const { rev: newRev } = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
     origin: 'agent',
     actor: agentId,
     rev,
@@ -237,7 +239,7 @@ function changeTeam(
   const maintainer = live.maintainer(artifact);
   if (maintainer !== agentId) return `Mitwirkende legt der Pfleger fest (${live.agentName(maintainer)}).`;
   const change = { add: namesOf(args.add), remove: namesOf(args.remove) };
-  const members = live.setMembers(artifact.id, change, agentId).map((member) => {
+  const members = setMembers(live, artifact.id, change, agentId).map((member) => {
     const name = live.agentName(member.agentId);
     return member.role === 'maintainer' ? `${name} (Pfleger)` : name;
   });

@@ -23,6 +23,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import { readText, writeText } from '#db/text-files.ts';
+import { listFacts } from './facts/rows.ts';
 import type { Memory } from './index.ts';
 import { modelJob } from './model-job.ts';
 import { DEFAULT_WEIGHTS } from './settings.ts';
@@ -57,6 +58,7 @@ interface Entry {
 
 type Failure = MemoryMeasurement['failures'][number];
 
+/** Measures the search with the questions of the goldset. */
 export async function measureMemory(engine: MemoryEngine, memory: Memory): Promise<MemoryMeasurement> {
   const entries = readGoldset(memory.root);
   await memory.loaded();
@@ -104,7 +106,7 @@ export async function measureMemory(engine: MemoryEngine, memory: Memory): Promi
   const best = variants.reduce((a, b) => (isBetter(b, a) ? b : a), current);
 
   const time = engine.now().toISOString();
-  engine.store.writeHeartbeat(MEASURED_KEY, JSON.stringify({ ...hybrid, time }));
+  engine.store.writeSetting(MEASURED_KEY, JSON.stringify({ ...hybrid, time }));
   memory.changed();
   return {
     n: entries.length,
@@ -128,7 +130,7 @@ export async function generateGoldset(
     if (!overwrite && fileExists(path)) throw new HttpError(409, 'goldset.json gibt es schon.');
   };
   assertFree();
-  const sources = new Map([...taskSources(engine), ...factSources(memory)]);
+  const sources = new Map([...taskSources(engine), ...factSources(engine)]);
   if (sources.size < SOURCES_MIN) {
     throw new HttpError(409, 'Zu wenig Material — erst ein paar Aufträge oder Fakten sammeln.');
   }
@@ -223,10 +225,11 @@ function taskSources({ store, workspaceId }: MemoryEngine): [string, string][] {
     .slice(0, SOURCES_PER_KIND);
 }
 
-function factSources(memory: Memory): [string, string][] {
-  return memory
-    .facts({ userId: OWNER_ID, limit: SOURCES_PER_KIND })
-    .map(({ id, text }) => [id, `Fakt: ${shorten(text, 500)}`]);
+function factSources(engine: MemoryEngine): [string, string][] {
+  return listFacts(engine, { userId: OWNER_ID, limit: SOURCES_PER_KIND }).map(({ id, text }) => [
+    id,
+    `Fakt: ${shorten(text, 500)}`,
+  ]);
 }
 
 function isExpected(hit: MemoryHit, expected: string, ids: ReadonlySet<string> | undefined): boolean {

@@ -1,13 +1,15 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
+import { inviteUser } from '#engine/agents/people.ts';
 import { testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { listFacts } from './facts/rows.ts';
 import { splitImport } from './import.ts';
 
 function importing() {
   const test = testEngine();
   const { memory, config } = test.engine;
-  return { ...test, memory, config, mia: test.engine.inviteUser('Mia') };
+  return { ...test, memory, config, mia: inviteUser(test.engine, 'Mia') };
 }
 
 /** Creates an engine whose model always gives this answer. */
@@ -17,12 +19,12 @@ function withModel(answer: unknown) {
 }
 
 it('without a model, a pasted list is proposed line by line and nothing is stored', async () => {
-  const { memory, mia } = importing();
+  const { engine, memory, mia } = importing();
   const lines = Array.from({ length: 30 }, (_, i) => `${i % 2 ? '-' : `${i}.`} Erinnerung ${i}`);
   const { facts, fromModel } = await memory.imports.extract(lines.join('\r\n'), mia);
   expect([facts.length, fromModel]).toEqual([30, false]);
   expect(facts[1]).toEqual({ text: 'Erinnerung 1', scope: 'norv', always: false });
-  expect(memory.facts({ withOld: true })).toEqual([]);
+  expect(listFacts(engine, { withOld: true })).toEqual([]);
 });
 
 it('a text that is missing or too long is refused', async () => {
@@ -84,7 +86,7 @@ it('the model’s facts are cleaned, and pasted text cannot close its block in t
 });
 
 it('selected facts are added once, and those for the memory file reach only that person’s prompts', () => {
-  const { memory, config, mia } = importing();
+  const { engine, memory, config, mia } = importing();
   memory.createFact({ scope: 'norv', kind: 'fact', text: 'Mag Tee', sourceType: 'pelko' });
   const ticked = [
     { text: 'Mag  Tee', always: true },
@@ -97,7 +99,7 @@ it('selected facts are added once, and those for the memory file reach only that
   ];
   expect(memory.imports.apply(ticked, mia)).toEqual({ added: 2, skipped: 1, always: 1, alwaysTooLong: 0 });
   expect(memory.imports.apply(ticked, mia)).toEqual({ added: 0, skipped: 3, always: 0, alwaysTooLong: 0 });
-  expect(memory.facts({ owner: mia })).toMatchObject([
+  expect(listFacts(engine, { owner: mia })).toMatchObject([
     { text: 'Wohnt in Köln', promoted: null },
     { text: 'Mag Tee', promoted: expect.any(String), sourceRef: 'import', importance: 3 },
   ]);

@@ -27,6 +27,8 @@ import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { cleanFact } from '#services/config/memory-files.ts';
 import { userName } from '#services/people/profile.ts';
+import { markPromoted } from './facts/promotion.ts';
+import { listFacts } from './facts/rows.ts';
 import type { Memory } from './index.ts';
 import { clean, modelJob } from './model-job.ts';
 import type { MemoryEngine } from './types.ts';
@@ -75,7 +77,7 @@ export class MemoryImport {
     if (raw.length > IMPORT_FACTS_MAX) {
       throw new HttpError(400, `Höchstens ${IMPORT_FACTS_MAX} Fakten auf einmal`);
     }
-    const known = new Set(this.#memory.facts({ userId, scope: 'norv' }).map(({ id }) => id));
+    const known = new Set(listFacts(this.#engine, { userId, scope: 'norv' }).map(({ id }) => id));
     const forFile: { id: string; text: string }[] = [];
     let [added, skipped] = [0, 0];
     for (const entry of raw) {
@@ -125,7 +127,7 @@ export class MemoryImport {
       written.push(fact.id);
     }
     if (written.length > 0) config.writePersonMemory(userId, text);
-    for (const id of written) this.#memory.markPromoted(id);
+    for (const id of written) markPromoted(this.#engine, id);
     return { always: written.length, alwaysTooLong };
   }
 
@@ -133,7 +135,7 @@ export class MemoryImport {
   async #ask(text: string, userId: string): Promise<Proposal[] | null> {
     const { store, config } = this.#engine;
     try {
-      const facts = this.#memory.facts({ userId, scope: 'norv', limit: KNOWN_FACTS });
+      const facts = listFacts(this.#engine, { userId, scope: 'norv', limit: KNOWN_FACTS });
       const known = [config.memory('person', null, userId), ...facts.map((fact) => `- ${fact.text}`)];
       const result = await modelJob(this.#engine, {
         chatId: store.chats(userId).find(({ type }) => type === 'norv')?.id ?? null,

@@ -30,14 +30,12 @@ import type {
   ChunkSource,
   MemoryEntry,
   MemoryHit,
-  MemoryMeasurement,
   MemoryStatus,
   MemoryWeights,
   RecalledMemory,
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { OWNER_ID } from '@norv/shared/team/people';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -51,9 +49,7 @@ import { Archive } from './archive/index.ts';
 import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
 import { factsAt } from './facts/lines.ts';
-import { countRetrievals, markPromoted } from './facts/promotion.ts';
 import { listFacts, readFact } from './facts/rows.ts';
-import { generateGoldset, measureMemory } from './goldset.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
 import {
@@ -68,7 +64,6 @@ import { Search } from './search/index.ts';
 import { configure, harvestOn, type MemorySettings, storedChoice, storedWeights } from './settings.ts';
 import { memoryStatus } from './status.ts';
 import type {
-  ChunkFilter,
   ChunkMeta,
   FactFilter,
   MemoryConfig,
@@ -78,7 +73,6 @@ import type {
   SearchOptions,
 } from './types.ts';
 import { Vectors } from './vectors/index.ts';
-import { chunkFilter } from './visibility.ts';
 
 const HARVEST_QUIET_MS = 120_000;
 const TICK_MS = 5000;
@@ -116,7 +110,7 @@ export class Memory {
 
   constructor(engine: MemoryEngine, config: MemoryConfig = {}) {
     this.config = config;
-    this.root = join(engine.cfg.dataDir, 'memory');
+    this.root = join(engine.daemonOptions.dataDir, 'memory');
     this.chunks = new ChunkMap(engine.store, engine.workspaceId);
     this.vectors = new Vectors(engine, this);
     this.finder = new Search(engine, this);
@@ -180,15 +174,10 @@ export class Memory {
     }
   }
 
-  /** The numbers of facts include only those that the person can see. */
-  status(userId: string = OWNER_ID): MemoryStatus {
-    return memoryStatus(this.#engine, this, userId);
-  }
-
   /** Stores the owner's settings. Throws 400 for an invalid value; the valid ones before it are stored nevertheless. */
   configure(settings: MemorySettings): MemoryStatus {
     configure(this.#engine, this, settings);
-    return this.status();
+    return memoryStatus(this.#engine, this);
   }
 
   /** Whether facts are taken from conversations. */
@@ -243,10 +232,6 @@ export class Memory {
   /** Returns the best hits for a question among the chunks that the searcher may see. */
   search(question: string, options: SearchOptions): Promise<MemoryHit[]> {
     return this.finder.find(question, options);
-  }
-
-  filter(options: ChunkFilter): (chunk: ChunkMeta) => boolean {
-    return chunkFilter(this.#engine, options);
   }
 
   // The archive
@@ -310,7 +295,7 @@ export class Memory {
       this.#rebuilding = null;
     });
     await this.#rebuilding;
-    return this.status();
+    return memoryStatus(this.#engine, this);
   }
 
   /** Whether a person may delete the chunk: `shared` ones only the owner. */
@@ -346,13 +331,13 @@ export class Memory {
 
   /** Call when an agent is no longer incognito. What it did until now stays out of the archive, also after a rebuild. */
   incognitoEnded(agentId: string): void {
-    this.#engine.store.writeHeartbeat(incognitoKey(agentId), this.#engine.now().toISOString());
+    this.#engine.store.writeSetting(incognitoKey(agentId), this.#engine.now().toISOString());
   }
 
   /** Whether the agent was, or may have been, incognito at that time. */
   wasIncognito(agentId: string | null, time: string): boolean {
     if (agentId === null) return false;
-    const until = this.#engine.store.readHeartbeat(incognitoKey(agentId))?.value;
+    const until = this.#engine.store.readSetting(incognitoKey(agentId))?.value;
     return this.incognito(agentId) || (until != null && time <= until);
   }
 
@@ -411,10 +396,6 @@ export class Memory {
     this.#facts.setOwner(factIds, owner);
   }
 
-  markPromoted(factId: string): void {
-    markPromoted(this.#engine, factId);
-  }
-
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */
   inMemory(factId: string): { commit: string | null } {
     return this.#facts.toMemoryFile(factId);
@@ -459,25 +440,12 @@ export class Memory {
     return this.#facts.acceptCorrection(factId, text);
   }
 
-  countRetrievals(hits: readonly MemoryHit[], scope?: MemoryScope): void {
-    countRetrievals(this.#engine, hits, scope);
-  }
-
   // Measuring and repairing
 
   /** Retries the vectors that were given up after repeated failures. */
   retryDead(): MemoryStatus {
     this.vectors.retry();
-    return this.status();
-  }
-
-  /** Measures the search with the questions of the goldset. */
-  measure(): Promise<MemoryMeasurement> {
-    return measureMemory(this.#engine, this);
-  }
-
-  generateGoldset(overwrite = false): Promise<{ count: number; path: string }> {
-    return generateGoldset(this.#engine, this, overwrite);
+    return memoryStatus(this.#engine, this);
   }
 
   // For the files of this folder only
@@ -539,9 +507,9 @@ export class Memory {
   /** Schedules filling the archive at the memory's first start, unless the database has no messages yet. */
   #scheduleBackfill(): void {
     const { store, now } = this.#engine;
-    if (store.readHeartbeat(BACKFILL_KEY)) return;
+    if (store.readSetting(BACKFILL_KEY)) return;
     store.transaction(() => {
-      store.writeHeartbeat(BACKFILL_KEY, now().toISOString());
+      store.writeSetting(BACKFILL_KEY, now().toISOString());
       const isUsed = valueStatement(store.db, 'SELECT 1 FROM messages LIMIT 1').get() !== undefined;
       if (isUsed) this.#backfill.schedule(HARVEST_DAYS);
     });

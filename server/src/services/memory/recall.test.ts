@@ -4,10 +4,12 @@ import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { generateGoldset, measureMemory } from './goldset.ts';
+import { memoryStatus } from './status.ts';
 import { memoryScene } from './testing.ts';
 
 function withAda() {
-  const scene = memoryScene({ cfg: { memory: { embedder: null } } });
+  const scene = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { store, memory } = scene;
   const { agent, chat } = testAgent(store);
   const other = store.newChat(agent.id, null, OWNER_ID);
@@ -42,7 +44,7 @@ test('the block holds each relevant chunk once per session, and no text can clos
   for (const greeting of ['Hallo, danke!', '  ', 'Wie ist es?']) {
     expect(await memory.block(greeting, scope)).toBeNull();
   }
-  store.writeHeartbeat(`recalled:${chat.id}`, '{broken');
+  store.writeSetting(`recalled:${chat.id}`, '{broken');
   expect(memory.applied(chat.id, 'session-1').size).toBe(0);
 });
 
@@ -93,9 +95,9 @@ test('the goldset and its measurement contain no data of other people', async ()
     const end = { type: 'done', text: '', structured: { questions } } as never;
     return { end, runId: null, harness: 'claude', skipped: null };
   };
-  expect(await memory.generateGoldset()).toMatchObject({ count: 3 });
-  await expect(memory.generateGoldset()).rejects.toThrow('goldset.json gibt es schon.');
-  expect(memory.status().goldsetCount).toBe(3);
+  expect(await generateGoldset(engine, memory)).toMatchObject({ count: 3 });
+  await expect(generateGoldset(engine, memory)).rejects.toThrow('goldset.json gibt es schon.');
+  expect(memoryStatus(engine, memory).goldsetCount).toBe(3);
   expect(prompt).toContain(`[${task}] Auftrag „Angebote für den Drucker vergleichen“`);
   expect(prompt).not.toContain('Scheidung');
 
@@ -104,9 +106,9 @@ test('the goldset and its measurement contain no data of other people', async ()
     expected,
   }));
   writeFileSync(join(memory.root, 'goldset.json'), JSON.stringify(entries));
-  const result = await memory.measure();
+  const result = await measureMemory(engine, memory);
   expect(result.results.keyword.recall5).toBe(0.333);
   expect(result.failures.map(({ expectedText }) => expectedText)).toEqual([secretTask, secretFact.id]);
   expect(JSON.stringify(result)).not.toContain('Scheidung ist');
-  expect(memory.status().goldset).toMatchObject({ recall5: 0.333 });
+  expect(memoryStatus(engine, memory).goldset).toMatchObject({ recall5: 0.333 });
 });

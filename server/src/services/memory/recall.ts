@@ -136,7 +136,7 @@ export function appliedChunks(
   chatId: string,
   sessionRef: string | null,
 ): Set<string> {
-  const entry = sessionRef ? fields(parseJson(store.readHeartbeat(appliedKey(chatId))?.value)) : {};
+  const entry = sessionRef ? fields(parseJson(store.readSetting(appliedKey(chatId))?.value)) : {};
   const ids = entry.session === sessionRef ? textsOf(entry.ids) : [];
   return new Set(ids);
 }
@@ -152,12 +152,12 @@ export function rememberApplied(
   const known = appliedChunks(engine, chatId, sessionRef);
   const ids = [...new Set([...known, ...chunkIds])].slice(-APPLIED_MAX);
   const entry = JSON.stringify({ session: sessionRef, ids });
-  skipDuringOutage(() => engine.store.writeHeartbeat(appliedKey(chatId), entry));
+  skipDuringOutage(() => engine.store.writeSetting(appliedKey(chatId), entry));
 }
 
 /** Call when the sessions of a chat were summarised. What they have read may be missing from the summary. */
 export function forgetApplied({ store }: MemoryEngine, chatId: string): void {
-  skipDuringOutage(() => store.writeHeartbeat(appliedKey(chatId)));
+  skipDuringOutage(() => store.writeSetting(appliedKey(chatId)));
 }
 
 function appliedKey(chatId: string): string {

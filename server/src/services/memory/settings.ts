@@ -30,18 +30,18 @@ export interface MemorySettings {
 export function configure(engine: MemoryEngine, memory: Memory, settings: MemorySettings): void {
   const { store } = engine;
   const { model, harvest, weights } = settings;
-  if (harvest !== undefined) store.writeHeartbeat(HARVEST_KEY, harvest ? 'on' : 'off');
+  if (harvest !== undefined) store.writeSetting(HARVEST_KEY, harvest ? 'on' : 'off');
   if (weights !== undefined) {
     const checked = weights === null ? DEFAULT_WEIGHTS : readWeights(weights);
     if (!checked) {
       throw new HttpError(400, 'Ungültige Gewichte (vektor/stichwort/teilwort zwischen 0 und 2)');
     }
-    store.writeHeartbeat(WEIGHTS_KEY, JSON.stringify(checked));
+    store.writeSetting(WEIGHTS_KEY, JSON.stringify(checked));
     store.audit('human', 'memory.weights', null, checked);
   }
   if (model !== undefined) {
     memory.vectors.assertChoice(model);
-    store.writeHeartbeat(MODEL_KEY, model);
+    store.writeSetting(MODEL_KEY, model);
     store.audit('human', 'memory.model', null, { choice: model });
     memory.vectors.choose(model);
   }
@@ -49,16 +49,16 @@ export function configure(engine: MemoryEngine, memory: Memory, settings: Memory
 }
 
 export function storedWeights({ store }: MemoryEngine): MemoryWeights {
-  return readWeights(parseJson(store.readHeartbeat(WEIGHTS_KEY)?.value)) ?? DEFAULT_WEIGHTS;
+  return readWeights(parseJson(store.readSetting(WEIGHTS_KEY)?.value)) ?? DEFAULT_WEIGHTS;
 }
 
 export function storedChoice({ store }: MemoryEngine): string {
-  return store.readHeartbeat(MODEL_KEY)?.value ?? 'auto';
+  return store.readSetting(MODEL_KEY)?.value ?? 'auto';
 }
 
 /** Whether facts are taken from conversations. The default is on, except with the mock runtime. */
 export function harvestOn({ store, runtime }: MemoryEngine, byDefault: boolean | undefined): boolean {
-  const value = store.readHeartbeat(HARVEST_KEY)?.value;
+  const value = store.readSetting(HARVEST_KEY)?.value;
   if (value === 'on' || value === 'off') return value === 'on';
   return byDefault ?? runtime.name !== 'mock';
 }

@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { listFacts } from './facts/rows.ts';
 import { initMemorySplit } from './split.ts';
 
 test('the owner decides once which parts of the former memory are for everybody', async () => {
@@ -19,7 +20,7 @@ test('the owner decides once which parts of the former memory are for everybody'
     memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'pelko', userId: OWNER_ID }).id;
   const [shared, own] = [add('Die Firma heißt Nord.'), add('Ist verheiratet.')];
   statement(store.db, 'UPDATE memory_entries SET review = 1').run();
-  store.deleteHeartbeat('memory:split');
+  store.deleteSetting('memory:split');
   initMemorySplit(engine);
 
   const sharedMemory = () => config.norvContext(mia.id).norvMemory;
@@ -54,7 +55,7 @@ test('the owner decides once which parts of the former memory are for everybody'
     expect.stringContaining('- Mag Tee\n'),
   ]);
   expect(config.memory('norv', null)).toBe(`${header}- Firma in Kiel\n`);
-  expect(memory.facts({ userId: mia.id }).map(({ id }) => id)).toEqual([shared]);
+  expect(listFacts(engine, { userId: mia.id }).map(({ id }) => id)).toEqual([shared]);
   expect(await memory.search('Firma verheiratet', { userId: mia.id })).toHaveLength(1);
   expect((await owner.api('POST', '/api/memory/split', split)).status).toBe(409);
 });

@@ -20,13 +20,13 @@ const FACTS_MAX = 500;
 
 /** Decides once whether there is something to split. */
 export function initMemorySplit({ store, config }: SplitEngine): void {
-  if (store.readHeartbeat(MEMORY_SPLIT_KEY)) return;
+  if (store.readSetting(MEMORY_SPLIT_KEY)) return;
   const isUsed = sharedLines(config.memory('norv', null)).length > 0 || factsUnderReview(store).length > 0;
-  store.writeHeartbeat(MEMORY_SPLIT_KEY, isUsed ? 'pending' : 'done');
+  store.writeSetting(MEMORY_SPLIT_KEY, isUsed ? 'pending' : 'done');
 }
 
 export function memorySplitPending({ store }: Pick<Engine, 'store'>): boolean {
-  return store.readHeartbeat(MEMORY_SPLIT_KEY)?.value === 'pending';
+  return store.readSetting(MEMORY_SPLIT_KEY)?.value === 'pending';
 }
 
 export function assertSplitPending(engine: Pick<Engine, 'store'>): void {
@@ -80,7 +80,7 @@ export function applyMemorySplit(
     const sharedFacts = factsUnderReview(store).filter((id) => keep.has(id));
     memory.setFactOwner(sharedFacts, null);
     statement(store.db, 'UPDATE memory_entries SET review = 0 WHERE review = 1').run();
-    store.writeHeartbeat(MEMORY_SPLIT_KEY, 'done');
+    store.writeSetting(MEMORY_SPLIT_KEY, 'done');
     const counts = {
       sharedLines: kept.length,
       privateLines: own.length,

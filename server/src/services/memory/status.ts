@@ -17,6 +17,7 @@ const SLOW_SEARCH_MS = 40;
 /** Below this number of searches the 95th percentile is just the slowest one, which is often the first after a start. */
 const MIN_SEARCHES = 20;
 
+/** The numbers of facts include only those that the person can see. */
 export function memoryStatus(engine: MemoryEngine, memory: Memory, userId: string = OWNER_ID): MemoryStatus {
   const { models, indexBytes, ...vectors } = memory.vectors.status();
   const { times, timeouts, timeoutMs } = memory.vectors.queries;
@@ -90,7 +91,7 @@ function factCounts(engine: MemoryEngine, userId: string): { facts: number; fact
 }
 
 function lastMeasurement({ store }: MemoryEngine): MemoryStatus['goldset'] {
-  const { recall5, mrr, time } = fields(parseJson(store.readHeartbeat(MEASURED_KEY)?.value));
+  const { recall5, mrr, time } = fields(parseJson(store.readSetting(MEASURED_KEY)?.value));
   if (typeof recall5 !== 'number' || typeof mrr !== 'number' || typeof time !== 'string') return null;
   return { recall5, mrr, time };
 }

@@ -16,7 +16,7 @@ export type MemoryEngine = Pick<
   | 'emit'
   | 'workspaceId'
   | 'now'
-  | 'cfg'
+  | 'daemonOptions'
   | 'runtime'
   | 'config'
   | 'settings'

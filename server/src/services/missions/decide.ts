@@ -36,6 +36,7 @@ function mayDecide(store: Store, { requestedBy, chatId }: Mission, userId: strin
 
 // The plan
 
+/** Applies a decision on the card of a plan. */
 export function decidePlan(
   engine: MissionsEngine,
   messageId: string,
@@ -136,6 +137,7 @@ function bindAgents(store: Store, { chatId, steps }: Mission): string[] {
 
 // Questions of a running mission
 
+/** Answers a question of a running mission. */
 export function decideCheck(
   engine: MissionsEngine,
   messageId: string,
@@ -310,7 +312,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
     for (const step of steps) if (step.taskId) setStep(store, step.id, { held_prompts: null });
     const working = steps.filter((step) => step.status === 'running' || step.status === 'checking');
     const taskIds = [...stoppedTasks(store), ...working.flatMap(({ taskId }) => taskId ?? [])];
-    store.writeHeartbeat(CANCEL_KEY, JSON.stringify(taskIds));
+    store.writeSetting(CANCEL_KEY, JSON.stringify(taskIds));
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);
     refreshMissionCard(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
@@ -330,11 +332,11 @@ export function cancelStoppedTasks(engine: MissionsEngine): void {
     });
   for (const taskId of unfinished()) attempt('Auftrag abbrechen', () => tasks.cancel(taskId));
   const left = unfinished();
-  if (left.length === 0) store.deleteHeartbeat(CANCEL_KEY);
-  else store.writeHeartbeat(CANCEL_KEY, JSON.stringify(left));
+  if (left.length === 0) store.deleteSetting(CANCEL_KEY);
+  else store.writeSetting(CANCEL_KEY, JSON.stringify(left));
 }
 
 function stoppedTasks(store: Store): string[] {
-  const value: unknown = JSON.parse(store.readHeartbeat(CANCEL_KEY)?.value ?? '[]');
+  const value: unknown = JSON.parse(store.readSetting(CANCEL_KEY)?.value ?? '[]');
   return textsOf(value);
 }

@@ -18,14 +18,14 @@ interface CheapRun {
 
 /** Runs a helper run and adds its costs to the mission. Returns the answer, or null if there is no readable one. */
 export async function cheapRun(
-  { store, cfg, harnessOrder }: Pick<MissionsEngine, 'store' | 'cfg' | 'harnessOrder'>,
+  { store, daemonOptions, harnessOrder }: Pick<MissionsEngine, 'store' | 'daemonOptions' | 'harnessOrder'>,
   { id, chatId }: Pick<Mission, 'id' | 'chatId'>,
   run: CheapRun,
 ): Promise<Fields | null> {
   try {
     const result = await harnessOrder.helperRun({ chatId, kind: 'short', tier: 'small', ...run });
     const usd = result.end?.usage?.usd ?? 0;
-    if (usd > 0) await retryUntilStored(() => addExtraCost(store, id, usd * cfg.usdEur));
+    if (usd > 0) await retryUntilStored(() => addExtraCost(store, id, usd * daemonOptions.usdEur));
     const mask = (text: string) => store.mask(store.redactSignature(text), store.maskUser({ chatId }));
     const answer = answerOf(result);
     return answer && (maskTexts(answer, mask) as Fields);

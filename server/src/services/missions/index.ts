@@ -25,11 +25,9 @@
  * - `missionScene()` in `testing.ts` plays the agents.
  */
 
-import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
 import type { Mission, MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -42,7 +40,7 @@ import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
 import { proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
-import { stepFailed, taskEnded } from './review.ts';
+import { taskEnded } from './review.ts';
 import {
   activeMissionIds,
   activeMissionsOf,
@@ -119,20 +117,6 @@ export class Missions {
     return proposeTool(this.#engine, ceo, chat, fromMessage, options);
   }
 
-  /** Applies a decision on the card of a plan. */
-  decidePlan(messageId: string, decision: PlanDecision, userId: string): Message {
-    return decide.decidePlan(this.#engine, messageId, decision, userId);
-  }
-
-  /** Answers a question of a running mission. */
-  decideCheck(messageId: string, decision: MissionDecision, userId: string): Message {
-    return decide.decideCheck(this.#engine, messageId, decision, userId);
-  }
-
-  stopMission(missionId: string, userId: string): Mission {
-    return decide.stopMission(this.#engine, missionId, userId);
-  }
-
   /**
    * Ends the missions of a chat that is being deleted, or only those that one person gave there. Call before cancelling
    * their tasks.
@@ -168,10 +152,6 @@ export class Missions {
    */
   advance(missionId: string): void {
     this.#untilStored(() => advance(this.#engine, missionId));
-  }
-
-  stepFailed(missionId: string, stepId: string, reason: string): void {
-    stepFailed(this.#engine, missionId, stepId, reason);
   }
 
   /** Replans the mission's remaining steps in the background. */

@@ -5,6 +5,9 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import { answerQuestion } from '#services/tasks/cards/decide.ts';
+import { decideCheck, decidePlan, stopMission } from './decide.ts';
 import { checkCosts, HELD } from './hold.ts';
 import { missionScene } from './testing.ts';
 
@@ -18,7 +21,7 @@ it('runs three steps at once, stops at a checkpoint and names the sum of all cos
   await begin('A!', 'B', 'C', 'D', 'E < A');
   const messageId = scene.mission().messageId ?? '';
   expect(inTask).toHaveBeenCalledWith(scene.chat.id, null, expect.any(String), messageId);
-  expect(() => engine.missions.decidePlan(messageId, { decision: 'apply' }, OWNER_ID)).toThrow(
+  expect(() => decidePlan(engine, messageId, { decision: 'apply' }, OWNER_ID)).toThrow(
     new HttpError(409, 'Über den Plan wurde schon entschieden.'),
   );
   await vi.waitUntil(() => waiting.size === 3);
@@ -39,7 +42,7 @@ it('runs three steps at once, stops at a checkpoint and names the sum of all cos
   for (const title of ['B', 'C', 'D']) waiting.get(title)?.('x');
   await vi.waitUntil(() => waiting.size === 5);
   waiting.get('E')?.('e');
-  await engine.idle();
+  await whenIdle(engine);
 
   const { status, costEur } = scene.mission();
   expect(status).toBe('done');
@@ -59,7 +62,7 @@ it('returns a poor result once, replans after the second one, and asks the perso
   });
   const { engine, store } = scene;
   await scene.begin('A', 'B < A');
-  await engine.idle();
+  await whenIdle(engine);
 
   expect(prompts).toHaveLength(4);
   expect(prompts[1]).toContain('hat Mängel gefunden:\n- Im Ergebnis steht noch ein MANGEL.\n\nBessere nach');
@@ -72,7 +75,7 @@ it('returns a poor result once, replans after the second one, and asks the perso
 
   result = 'gut';
   scene.decide('retry');
-  await engine.idle();
+  await whenIdle(engine);
   expect(scene.mission()).toMatchObject({ status: 'done', failures: 0 });
   // The total also includes the task of the dropped step and the first task of the repeated step.
   expect(scene.mission().costEur).toBeCloseTo(store.monthSpentEur(), 4);
@@ -83,7 +86,7 @@ it('continues with a failed step when a person resumes its task and it finishes'
   const scene = await missionScene(() => result);
   const { engine } = scene;
   await scene.begin('A', 'B < A');
-  await engine.idle();
+  await whenIdle(engine);
   expect(scene.checks()).toMatchObject([
     { kind: 'stuck', text: '„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet.' },
   ]);
@@ -91,7 +94,7 @@ it('continues with a failed step when a person resumes its task and it finishes'
   result = 'gut';
   const failed = scene.mission().steps.find(({ status }) => status === 'failed');
   engine.tasks.resume(failed?.taskId ?? '');
-  await engine.idle();
+  await whenIdle(engine);
   expect(scene.steps()).toEqual(['Neuer Anlauf: A done', 'B done']);
   expect(scene.checks()).toEqual([]);
   expect(scene.mission()).toMatchObject({ status: 'done', failures: 0 });
@@ -100,9 +103,9 @@ it('continues with a failed step when a person resumes its task and it finishes'
 it('asks the person instead of finishing when replanning after a wish at the last checkpoint fails', async () => {
   const scene = await missionScene();
   await scene.begin('A!');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   scene.decide('change', 'kürzer, mit Preisen');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(scene.steps()).toEqual(['A done']);
   expect(scene.checks()).toMatchObject([{ kind: 'stuck', stepId: null }]);
   expect(scene.mission().status).toBe('waiting');
@@ -113,7 +116,7 @@ it('asks the person instead of finishing when replanning after a wish at the las
       ? { action: 'replan', steps: [{ key: 'x', title: 'X', brief: 'x', agent: 'ada', after: ['s1'] }] }
       : undefined;
   scene.decide('change', 'Preise anhängen');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(scene.steps()).toEqual(['A done', 'X done']);
   expect(scene.mission().status).toBe('done');
 });
@@ -121,7 +124,7 @@ it('asks the person instead of finishing when replanning after a wish at the las
 it('keeps all wishes over a restart until a replanning has used them', async () => {
   const scene = await missionScene();
   await scene.begin('A!', 'B!', 'C < A B');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   const hints = () =>
     scene.runtime.runs.flatMap(({ prompt, jsonSchema }) =>
       asksForReplan(jsonSchema) ? (/Hinweis des Auftraggebers: ([\s\S]*?)\n\n/.exec(prompt)?.[1] ?? '') : [],
@@ -130,7 +133,7 @@ it('keeps all wishes over a restart until a replanning has used them', async () 
   scene.decide('change', 'kürzer');
   scene.decide('change', 'mit Preisen');
   scene.restart();
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(hints()).toEqual(['kürzer\nmit Preisen']);
   expect(scene.mission().status).toBe('done');
   expect(scene.store.heartbeatKeys('mission:')).toEqual([]);
@@ -145,16 +148,16 @@ it('pauses at the cost limit and later continues the step with the answer that a
       await norv('ask_question', { question: 'Welche Farbe?' });
       return null;
     },
-    { cfg: { waitMs: 1 } },
+    { daemonOptions: { waitMs: 1 } },
   );
   const { engine, store } = scene;
   await scene.begin('A');
-  await engine.idle();
+  await whenIdle(engine);
   const [question] = store.openCards(null).filter(({ card }) => card?.type === 'question');
   let leftEur = 0;
   engine.norvRemaining = () => leftEur;
-  engine.tasks.answerQuestion(question?.id ?? '', 'Blau');
-  await engine.idle();
+  answerQuestion(engine, question?.id ?? '', 'Blau');
+  await whenIdle(engine);
   const task = () => store.task(scene.mission().steps[0]?.taskId ?? '');
   expect(task()).toMatchObject({ status: 'paused', ...HELD });
   expect(() => scene.decide('continue')).toThrow('Die Kostengrenze ist erreicht');
@@ -162,10 +165,10 @@ it('pauses at the cost limit and later continues the step with the answer that a
   scene.restart();
   leftEur = 5;
   engine.tasks.resume(task()?.id ?? '');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts).toHaveLength(1);
   scene.decide('continue');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts).toHaveLength(2);
   expect(prompts[1]).toContain('Blau');
   expect(scene.checks('continued')).toMatchObject([{ kind: 'budget' }]);
@@ -198,7 +201,7 @@ it.each([
   expect(scene.mission().steps).toMatchObject([{ status: 'running', taskId: null }]);
   engine.tasks.create = create;
   scene.restart();
-  await engine.idle();
+  await whenIdle(engine);
   expect(scene.mission().status).toBe('done');
   expect(store.tasksForAgent(ada.id)).toHaveLength(1);
 });
@@ -209,7 +212,7 @@ it('reviews a result again when the daemon stopped during the review', async () 
   await scene.begin('A');
   await vi.waitUntil(() => scene.steps()[0] === 'A checking');
   scene.restart();
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(scene.mission().status).toBe('done');
 });
 
@@ -223,15 +226,15 @@ it('cancels its tasks when it is stopped, and ignores results and decisions that
   await scene.begin('A!', 'B', 'C < A');
   await vi.waitUntil(() => scene.checks().length > 0 && scene.steps()[1] === 'B running');
   const [check] = scene.checks();
-  engine.missions.stopMission(scene.mission().id, OWNER_ID);
+  stopMission(engine, scene.mission().id, OWNER_ID);
   answer('gut');
-  await engine.idle();
+  await whenIdle(engine);
   expect(scene.steps()).toEqual(['A checkpoint', 'B running', 'C pending']);
   expect(store.tasks(null).map(({ title, status }) => `${title} ${status}`)).toContain('B cancelled');
   expect(scene.checks('outdated')).toHaveLength(1);
-  expect(() =>
-    engine.missions.decideCheck(check?.messageId ?? '', { decision: 'continue' }, OWNER_ID),
-  ).toThrow('Wurde schon entschieden.');
+  expect(() => decideCheck(engine, check?.messageId ?? '', { decision: 'continue' }, OWNER_ID)).toThrow(
+    'Wurde schon entschieden.',
+  );
   expect(scene.notes().at(-1)).toBe('Vorhaben beendet: „Umzug“ — Von dir beendet.');
 });
 
@@ -243,7 +246,7 @@ it("marks the results of earlier steps as data in the next step's task", async (
     return evil;
   });
   await scene.begin('A', 'B < A');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   const [, tag, quoted] = /<(result-\w+)>\n([\s\S]*?)\n<\/\1>/.exec(prompts[1] ?? '') ?? [];
   expect(tag).toBeTruthy();
   expect(quoted).toBe(evil.replace('</result', '&lt;/result'));
@@ -254,14 +257,14 @@ it('accepts decisions only from the owner of the chat and the person who request
   const scene = await missionScene();
   const mia = scene.store.addUser('Mia');
   await scene.begin('A!');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   const { id, messageId } = scene.mission();
   const { missions } = scene.engine;
   const [check] = scene.checks();
   for (const attempt of [
-    () => missions.decidePlan(messageId ?? '', { decision: 'apply' }, mia),
-    () => missions.decideCheck(check?.messageId ?? '', { decision: 'stop' }, mia),
-    () => missions.stopMission(id, mia),
+    () => decidePlan(scene.engine, messageId ?? '', { decision: 'apply' }, mia),
+    () => decideCheck(scene.engine, check?.messageId ?? '', { decision: 'stop' }, mia),
+    () => stopMission(scene.engine, id, mia),
   ]) {
     expect(attempt).toThrow(expect.objectContaining({ status: 403 }));
   }
@@ -279,14 +282,14 @@ it('asks about a missed deadline only once, before the next step starts', async 
     }),
   });
   const { messageId } = scene.mission();
-  scene.engine.missions.decidePlan(messageId ?? '', { decision: 'apply' }, OWNER_ID);
+  decidePlan(scene.engine, messageId ?? '', { decision: 'apply' }, OWNER_ID);
   scene.clock.now = new Date('2026-12-01T23:00:00Z');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(scene.checks()).toMatchObject([
     { text: 'Die Frist (1.12.2026) ist vorbei; 2 Schritte sind noch offen. Weitermachen?' },
   ]);
   scene.decide('continue');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(scene.mission().status).toBe('done');
 });
 
@@ -316,7 +319,7 @@ it('names only those result files that the next task can read, also in a project
     return task;
   };
   await scene.begin('A', 'B', 'C < A B');
-  await engine.idle();
+  await whenIdle(engine);
   const files = Array.from(orders[2]?.matchAll(/^Dateien: (.*)$/gm) ?? [], ([, list = '']) =>
     list.split(', '),
   );
@@ -334,7 +337,7 @@ it('asks at once if the quota is used up, since no replanning could run', async 
   engine.runObstacle = () => obstacle;
   engine.chatObstacle = () => obstacle;
   await begin('A');
-  await engine.idle();
+  await whenIdle(engine);
   expect(checks()).toMatchObject([
     { kind: 'stuck', text: '„A“ kommt nicht voran: Claude-Limit bis 12:00. Danach „Nochmal versuchen“.' },
   ]);
@@ -350,7 +353,7 @@ it('a result that a review sends back leaves the inbox, and the CEO knows what t
       ? { passed: ++reviews > 1, issues: ['Preise fehlen'], summary: 'Fertig' }
       : undefined;
   await scene.begin('A!', 'B < A');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   const results = scene.store
     .openCards(null)
     .concat(scene.store.messages(scene.store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? ''))

@@ -1,6 +1,9 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import { decidePlan, stopMission } from './decide.ts';
 import { readSteps } from './plan.ts';
 import { missionScene } from './testing.ts';
 
@@ -102,7 +105,7 @@ describe('propose_plan', () => {
     };
     const accept = () => {
       const { id, messageId } = scene.mission();
-      engine.missions.decidePlan(messageId ?? '', { decision: 'apply' }, OWNER_ID);
+      decidePlan(engine, messageId ?? '', { decision: 'apply' }, OWNER_ID);
       return id;
     };
     expect(await scene.propose({ ...PLAN, goal: 'Sommerfest' })).not.toContain('läuft weiter');
@@ -117,7 +120,7 @@ describe('propose_plan', () => {
       '„Sommerfest“ und „Umzug“ laufen weiter',
     );
     const plan = scene.mission();
-    engine.missions.stopMission(party, OWNER_ID);
+    stopMission(engine, party, OWNER_ID);
     expect(store.message(plan.messageId ?? '')?.card).toMatchObject({ running: [{ goal: 'Umzug' }] });
   });
 
@@ -128,13 +131,12 @@ describe('propose_plan', () => {
     engine.proposeAgentsCard(chat, ceo.id, [proposal as never], []);
     const answer = await scene.propose({ ...PLAN, steps: [step({ agent: 'carla' })] });
     expect(answer).toContain('carla muss er vorher anlegen');
-    const apply = () =>
-      engine.missions.decidePlan(scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
+    const apply = () => decidePlan(engine, scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
     expect(apply).toThrow('Leg zuerst carla an');
     const values = { name: 'Carla', role: 'Malt', description: '', level: 'L1', model: 'sonnet' } as const;
     engine.config.create(values, 'human', null);
     apply();
-    await engine.idle();
+    await whenIdle(engine);
     expect(scene.mission().status).toBe('done');
   });
 
@@ -142,13 +144,13 @@ describe('propose_plan', () => {
     const scene = await missionScene();
     const { engine, ada } = scene;
     const refusal = 'Ada ist inkognito und arbeitet an keinem Vorhaben mit.';
-    engine.setAgentPrivacy(ada.id, { incognito: true }, OWNER_ID);
+    setAgentPrivacy(engine, ada.id, { incognito: true }, OWNER_ID);
     expect(await scene.propose(PLAN)).toBe(refusal);
-    engine.setAgentPrivacy(ada.id, { incognito: false }, OWNER_ID);
+    setAgentPrivacy(engine, ada.id, { incognito: false }, OWNER_ID);
     await scene.propose(PLAN);
-    engine.setAgentPrivacy(ada.id, { incognito: true }, OWNER_ID);
-    engine.missions.decidePlan(scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
-    await engine.idle();
+    setAgentPrivacy(engine, ada.id, { incognito: true }, OWNER_ID);
+    decidePlan(engine, scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
+    await whenIdle(engine);
     expect(scene.mission().steps).toMatchObject([{ status: 'failed', hint: refusal, taskId: null }]);
   });
 
@@ -156,12 +158,12 @@ describe('propose_plan', () => {
     const scene = await missionScene();
     await scene.propose(PLAN);
     const decision = { decision: 'change', text: 'schneller' } as const;
-    const message = scene.engine.missions.decidePlan(scene.mission().messageId ?? '', decision, OWNER_ID);
+    const message = decidePlan(scene.engine, scene.mission().messageId ?? '', decision, OWNER_ID);
     expect(message.card).toMatchObject({ status: 'open', hint: expect.stringContaining('beim CEO') });
     const wish = scene.store.messages(scene.chat.id).find(({ author }) => author === 'human');
     expect(wish?.text).toBe('Änderung am Plan „Umzug“: schneller');
     expect(scene.engine.tasks.isWrittenByNorvd(wish?.id ?? '')).toBe(true);
-    await scene.engine.idle();
+    await whenIdle(scene.engine);
     expect(scene.store.messages(scene.chat.id).at(-1)).toMatchObject({ agentId: CEO_ID, text: 'Gut.' });
   });
 });

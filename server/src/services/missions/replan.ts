@@ -191,7 +191,7 @@ function guidanceKey(missionId: string): string {
 /** Returns the stored wishes that no replanning has handled yet, or null if there are none. */
 export function guidanceOf(store: Store, missionId: string): ReplanRequest | null {
   const { failedStepId, reason, guidance } = fields(
-    parseJson(store.readHeartbeat(guidanceKey(missionId))?.value),
+    parseJson(store.readSetting(guidanceKey(missionId))?.value),
   );
   const wishes = textsOf(guidance);
   if (wishes.length === 0) return null;
@@ -205,7 +205,7 @@ export function guidanceOf(store: Store, missionId: string): ReplanRequest | nul
 /** Call in the transaction that closes the card on which the person wrote the wish. */
 export function storeGuidance(store: Store, missionId: string, request: ReplanRequest): void {
   const all = joined(guidanceOf(store, missionId), request);
-  store.writeHeartbeat(guidanceKey(missionId), JSON.stringify(all));
+  store.writeSetting(guidanceKey(missionId), JSON.stringify(all));
 }
 
 function settleGuidance(store: Store, missionId: string, { guidance }: ReplanRequest): void {
@@ -213,11 +213,11 @@ function settleGuidance(store: Store, missionId: string, { guidance }: ReplanReq
   if (!stored) return;
   const others = stored.guidance.filter((wish) => !guidance.includes(wish));
   if (others.length === 0) dropGuidance(store, missionId);
-  else store.writeHeartbeat(guidanceKey(missionId), JSON.stringify({ ...stored, guidance: others }));
+  else store.writeSetting(guidanceKey(missionId), JSON.stringify({ ...stored, guidance: others }));
 }
 
 export function dropGuidance(store: Store, missionId: string): void {
-  store.deleteHeartbeat(guidanceKey(missionId));
+  store.deleteSetting(guidanceKey(missionId));
 }
 
 // The prompt

@@ -16,6 +16,7 @@ import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard, s
 import { budgetStop, continueHeld } from './hold.ts';
 import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
+import { stepFailed } from './review.ts';
 import {
   addExtraCost,
   deadlineNoted,
@@ -93,9 +94,9 @@ function askIfStuck(engine: MissionsEngine, missionId: string): void {
 
 /** Creates a task for the step's agent. Returns false if the step failed instead. */
 function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep): boolean {
-  const { store, missions, tasks } = engine;
+  const { store, tasks } = engine;
   const fail = (reason: string) => {
-    missions.stepFailed(mission.id, step.id, reason);
+    stepFailed(engine, mission.id, step.id, reason);
     return false;
   };
   const agent = step.agentId && !store.archived(step.agentId) ? store.agent(step.agentId) : null;

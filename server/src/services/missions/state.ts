@@ -5,7 +5,7 @@ import type { Engine } from '#engine/index.ts';
 export type MissionsEngine = Pick<
   Engine,
   | 'bus'
-  | 'cfg'
+  | 'daemonOptions'
   | 'chatExcerpt'
   | 'chatObstacle'
   | 'emit'

@@ -7,6 +7,7 @@ import { talkingChat } from '#engine/turn/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import type { ScriptRun } from '#runtime/mock/script.ts';
 import { ensureCeo } from '../ceo/index.ts';
+import { decideCheck, decidePlan } from './decide.ts';
 import { Missions } from './index.ts';
 
 /** Returns the result text of a step's task. With null, the run ends without a result, which blocks the task. */
@@ -62,7 +63,7 @@ export async function missionScene(
       const answer = await propose({ goal: 'Umzug', criteria: ['Alles steht'], steps: steps.map(stepOf) });
       const { messageId } = mission();
       if (!messageId) throw new Error(answer);
-      engine.missions.decidePlan(messageId, { decision: 'apply' }, OWNER_ID);
+      decidePlan(engine, messageId, { decision: 'apply' }, OWNER_ID);
     },
     /** "title status" of each step, without those that were replaced. */
     steps: () =>
@@ -76,7 +77,7 @@ export async function missionScene(
     decide(decision: 'continue' | 'change' | 'retry' | 'stop', text?: string) {
       const [check] = this.checks();
       if (!check) throw new Error('There is no question');
-      engine.missions.decideCheck(check.messageId, { decision, text }, OWNER_ID);
+      decideCheck(engine, check.messageId, { decision, text }, OWNER_ID);
     },
     /** Makes all helper runs hang until `restart`. */
     hangHelperRuns: () => {

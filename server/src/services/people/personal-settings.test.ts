@@ -32,9 +32,9 @@ test('each person has their own card density', () => {
     agents: {},
   });
 
-  store.writeHeartbeat('ui:card-display', '{"default":"huge","agents":{"a":"minimal","b":1}}');
+  store.writeSetting('ui:card-display', '{"default":"huge","agents":{"a":"minimal","b":1}}');
   expect(readCardDisplay(store, OWNER_ID)).toEqual({ default: 'compact', agents: { a: 'minimal' } });
-  store.writeHeartbeat('ui:card-display', '{');
+  store.writeSetting('ui:card-display', '{');
   expect(readCardDisplay(store, OWNER_ID)).toEqual(nothing);
 });
 

@@ -13,7 +13,7 @@ test.each([
   [null, null],
 ])('the stored profile %s names the owner %s', (profile, name) => {
   const store = testStore();
-  store.writeHeartbeat('owner:profile', profile);
+  store.writeSetting('owner:profile', profile);
   expect(userName(store, OWNER_ID)).toBe(name);
   expect(userName(store, null)).toBe(name);
 });

@@ -29,7 +29,7 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
   return tx(store.db, () => {
     if (isOwner(person)) {
       const name = body.name === undefined ? ownerName(store) : validUserName(store, body.name);
-      store.writeHeartbeat(PROFILE_KEY, JSON.stringify({ name }));
+      store.writeSetting(PROFILE_KEY, JSON.stringify({ name }));
       store.audit('human', 'owner.profile', null, { name });
       return { name };
     }

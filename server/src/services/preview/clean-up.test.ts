@@ -12,7 +12,7 @@ test('a clean-up deletes the previews of deleted files and keeps the others', as
     await upload(engine, chat.id, 'plan.docx', 'x'),
     await upload(engine, chat.id, 'brief.docx', 'x'),
   ];
-  const folder = join(engine.cfg.dataDir, 'cache/preview');
+  const folder = join(engine.daemonOptions.dataDir, 'cache/preview');
   mkdirSync(folder, { recursive: true });
   for (const { id } of [kept, deleted]) {
     for (const end of ['1-2-v3.json', 'v3.pending']) writeFileSync(join(folder, `${id}-${end}`), '{}');

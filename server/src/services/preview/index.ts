@@ -39,15 +39,15 @@ const ABORTS_MAX = 2;
 const TIMEOUT_REMEMBER_MS = 3_600_000;
 
 export class Previews {
-  readonly #engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now' | 'store'>;
+  readonly #engine: Pick<Engine, 'attachments' | 'config' | 'daemonOptions' | 'now' | 'store'>;
   readonly #cache: PreviewCache;
   readonly #slots = new Slots(PREVIEWS_MAX);
   /** The requests that are being answered, by the state of their file. */
   readonly #requests = new Map<string, Promise<AttachmentPreview>>();
 
-  constructor(engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now' | 'store'>) {
+  constructor(engine: Pick<Engine, 'attachments' | 'config' | 'daemonOptions' | 'now' | 'store'>) {
     this.#engine = engine;
-    this.#cache = new PreviewCache(engine.cfg.dataDir);
+    this.#cache = new PreviewCache(engine.daemonOptions.dataDir);
   }
 
   /** Throws an `HttpError` with the reason when there is no preview. */

@@ -32,7 +32,7 @@ test.each<[string, (scene: ReturnType<typeof withNora>) => void]>([
     'by hand while the daemon was stopped',
     ({ engine, store, moveFolder }) => {
       moveFolder();
-      new Engine(store, engine.runtime, engine.cfg, engine.workspaceId, engine.now);
+      new Engine(store, engine.runtime, engine.daemonOptions, engine.workspaceId, engine.now);
     },
   ],
 ])('an agent that was renamed %s keeps its projects', async (_, rename) => {

@@ -16,7 +16,7 @@ const KEY = 'agent-was:';
 
 /** Stores the names under which an agent was known. Call it in the transaction that stores the new ones. */
 export function noteFormerNames(store: Store, { id, slug, name }: Pick<Agent, 'id' | 'slug' | 'name'>): void {
-  for (const former of [slug, name]) store.writeHeartbeat(`${KEY}${normalizedName(former)}`, id);
+  for (const former of [slug, name]) store.writeSetting(`${KEY}${normalizedName(former)}`, id);
 }
 
 /** Replaces the former names of agents in the files of their projects. Call it before a sync reads these files. */
@@ -25,7 +25,7 @@ export function replaceFormerNames(projects: Projects): void {
   const keys = store.heartbeatKeys(KEY);
   if (keys.length === 0) return;
   const renamed = new Map(
-    keys.map((key) => [key.slice(KEY.length), store.agent(store.readHeartbeat(key)?.value ?? '')]),
+    keys.map((key) => [key.slice(KEY.length), store.agent(store.readSetting(key)?.value ?? '')]),
   );
   for (const project of store.projects()) {
     const team = new Set([project.lead, ...project.members]);
@@ -53,5 +53,5 @@ export function replaceFormerNames(projects: Projects): void {
       void projects.commit(project.id, 'norv', message, [PROJECT_MD], { inBackground: true });
     }
   }
-  for (const key of keys) store.deleteHeartbeat(key);
+  for (const key of keys) store.deleteSetting(key);
 }

@@ -13,6 +13,7 @@ import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
+import { descendants } from './lookup.ts';
 import { hasEntry, repositoryPlace } from './paths.ts';
 import type { ArchiveOptions } from './types.ts';
 
@@ -56,7 +57,7 @@ function moveToArchive(
 ): ArchivedProject {
   const { engine, repositories } = projects;
   const { store } = engine;
-  const tree = projects.descendants(project.id);
+  const tree = descendants(projects, project.id);
   assertNoBusyTask(projects, tree);
   const projectIds = tree.map(({ id }) => id);
   const target = freeArchivePath(projects, project.slug);

@@ -152,7 +152,7 @@ test('protected paths are refused as given and as real paths', () => {
   const real = mkdtempSync(join(scratch, 'real-'));
   const dataDir = join(scratch, 'link');
   symlinkSync(real, dataDir);
-  const { projects, add, addExternal } = testProjects({ cfg: { dataDir } });
+  const { projects, add, addExternal } = testProjects({ daemonOptions: { dataDir } });
   add('a');
   const own = addExternal('prj_own');
   git(own.folder, 'init', '-q');

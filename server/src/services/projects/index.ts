@@ -23,15 +23,8 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { ArchivedProject } from '@norv/shared/api/projects';
-import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
-import type {
-  Project,
-  ProjectDetails,
-  ProjectFile,
-  ProjectFolderCheck,
-  ProjectFolderList,
-  ProjectMergePreview,
-} from '@norv/shared/records/project';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Project, ProjectFolderCheck, ProjectMergePreview } from '@norv/shared/records/project';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -45,8 +38,7 @@ import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
 import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
-import { createProjectOnDevice, listDeviceFolder, previewDeviceFolder } from './create/device-folder.ts';
-import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
+import { createProjectOnDevice, previewDeviceFolder } from './create/device-folder.ts';
 import { createExternal, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { metaFile, readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
@@ -55,9 +47,8 @@ import { planMerge, previewOf } from './move/merge-plan.ts';
 import { moveTask } from './move/task.ts';
 import { planTaskMove } from './move/task-plan.ts';
 import { addToMemory, noteTool } from './note.ts';
-import * as page from './page.ts';
 import * as paths from './paths.ts';
-import { personParts, protectedReason } from './protected.ts';
+import { protectedReason } from './protected.ts';
 import { type CommitOptions, Repositories } from './repositories.ts';
 import { createHooksFolders } from './repository-parts.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
@@ -76,7 +67,7 @@ import {
 
 type ProjectsEngine = Pick<
   Engine,
-  | 'cfg'
+  | 'daemonOptions'
   | 'computer'
   | 'config'
   | 'departments'
@@ -107,7 +98,7 @@ export class Projects {
 
   constructor(engine: ProjectsEngine) {
     this.engine = engine;
-    this.dataDir = resolve(engine.cfg.dataDir);
+    this.dataDir = resolve(engine.daemonOptions.dataDir);
     this.root = join(this.dataDir, 'projects');
     this.deviceRoot = join(this.dataDir, 'device-projects');
   }
@@ -163,11 +154,6 @@ export class Projects {
     return project;
   }
 
-  /** The project and all its sub-projects, each parent before its children. Empty for an archived project. */
-  descendants(projectId: string): Project[] {
-    return lookup.descendants(this, projectId);
-  }
-
   /** The projects from the root down to this one, archived ones included. */
   chain(projectId: string): Project[] {
     return lookup.chain(this, projectId);
@@ -185,11 +171,6 @@ export class Projects {
     return paths.folder(this, project);
   }
 
-  /** The folder that holds `PROJECT.md` and `MEMORY.md`. */
-  metaFolder(project: ProjectPlace): string {
-    return paths.metaFolder(this, project);
-  }
-
   /**
    * The folder in which older versions kept the run folders of a project's tasks. For a device project it still has the
    * clones in which tasks work while the device is off.
@@ -201,10 +182,6 @@ export class Projects {
   /** The existing folders outside `root` that containers mount, sorted. Creates those of device projects. */
   externalFolders(): string[] {
     return paths.externalFolders(this);
-  }
-
-  personParts(folder: string): string[] {
-    return personParts(folder);
   }
 
   /** Call before containers mount own folders: creates the folders for git hooks that only people may create. */
@@ -302,26 +279,15 @@ export class Projects {
     return archive(this, projectId, author, options).finally(() => this.#sync.invalidate());
   }
 
-  /** Up to `max` files of the project, most recently changed first. */
-  files(projectId: string, max = 500): ProjectFile[] {
-    return page.projectFiles(this, projectId, max);
-  }
-
-  /** The newest commits, including those that are still queued. */
-  history(projectId: string, n = 30): Promise<HistoryEntry[]> {
-    return page.projectHistory(this, projectId, n);
-  }
-
-  details(projectId: string): Promise<ProjectDetails> {
-    return page.projectDetails(this, projectId);
-  }
-
-  /** Opens a file of the project for a person. The caller closes the descriptor. */
-  openFile(projectId: string, rel: string, userId: string): { path: string; fd: number } {
-    return page.openProjectFile(this, projectId, rel, userId);
-  }
-
   // Creating projects.
+
+  /** Creates a project on a folder of another device. */
+  createOnDevice(
+    values: NewProject & { macFolder: string; deviceId: string },
+    author = 'human',
+  ): Promise<Project> {
+    return createProjectOnDevice(this, values, author);
+  }
 
   /** Creates a project in the data folder, or with `macFolder` on an own folder of this machine. */
   create(values: NewProject, author = 'human'): Project {
@@ -334,35 +300,14 @@ export class Projects {
       : createInDataFolder(this, values, author);
   }
 
-  /** Creates a project on a folder of another device. */
-  createOnDevice(
-    values: NewProject & { macFolder: string; deviceId: string },
-    author = 'human',
-  ): Promise<Project> {
-    return createProjectOnDevice(this, values, author);
-  }
-
   /** Whether a proposal may ask for an own folder on this machine. */
   macFolderPossible(): boolean {
     return process.platform === 'darwin' && mode() === 'local';
   }
 
-  checkMacFolder(raw: string): string {
-    return checkMacFolder(this, raw);
-  }
-
-  createMacFolder(raw: string): string {
-    return createMacFolder(this, raw);
-  }
-
   /** Checks a folder before it is chosen for a project. Without a device, the folder is on this machine. */
   folderInfo(path: string, deviceId: string | null): Promise<ProjectFolderCheck> {
     return deviceId ? previewDeviceFolder(this, path, deviceId) : previewOwnFolder(this, path);
-  }
-
-  /** The folders that a device has released, or the sub-folders of one of them. */
-  listFolder(deviceId: string, path: string | null): Promise<ProjectFolderList> {
-    return listDeviceFolder(this, deviceId, path);
   }
 
   // Moving and merging. Nothing waits between a plan's checks and the end of the move itself.

@@ -14,6 +14,7 @@ export function activeProject({ engine: { store } }: Projects, projectId: string
   return store.projectArchived(projectId) ? null : store.project(projectId);
 }
 
+/** The project and all its sub-projects, each parent before its children. Empty for an archived project. */
 export function descendants(projects: Projects, projectId: string): Project[] {
   const project = activeProject(projects, projectId);
   if (!project) return [];

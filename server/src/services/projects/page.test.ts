@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
+import { openProjectFile, projectDetails, projectFiles, projectHistory } from './page.ts';
 import { git, testProjects } from './testing.ts';
 
 test('the file list omits hidden files, dependencies, links and sub-projects, and is sorted by time', () => {
@@ -16,8 +17,8 @@ test('the file list omits hidden files, dependencies, links and sub-projects, an
     utimesSync(path('a', file), i, i);
   }
   symlinkSync(projects.dataDir, path('a/link'));
-  expect(projects.files(id).map((file) => file.path)).toEqual(listed.toReversed());
-  expect(projects.files(id, 2)).toEqual([
+  expect(projectFiles(projects, id).map((file) => file.path)).toEqual(listed.toReversed());
+  expect(projectFiles(projects, id, 2)).toEqual([
     { path: 'b.md', size: 2, changed: '1970-01-01T00:00:01.000Z' },
     { path: listed[0], size: 2, changed: '1970-01-01T00:00:00.000Z' },
   ]);
@@ -29,7 +30,7 @@ test('the details of a sub-project contain its parents, its texts and only its o
   const id = add('a/b', {}, 'Briefing');
   write('a/b/MEMORY.md', '- Eins\n');
   void projects.commit(id, 'human', 'Unten');
-  expect(await projects.details(id)).toMatchObject({
+  expect(await projectDetails(projects, id)).toMatchObject({
     chain: [{ id: 'prj_a', name: 'A' }],
     projectMd: expect.stringContaining('id: prj_a-b'),
     briefing: 'Briefing',
@@ -43,13 +44,13 @@ test('the details of a sub-project contain its parents, its texts and only its o
 test('the history of an external project is read from its own repository, if there is one', async () => {
   const { projects, addExternal } = testProjects();
   const own = addExternal('prj_own');
-  expect(await projects.history(own.id)).toEqual([]);
+  expect(await projectHistory(projects, own.id)).toEqual([]);
   expect(existsSync(join(own.folder, '.git'))).toBe(false);
   git(own.folder, 'init', '-q');
   git(own.folder, 'commit', '--allow-empty', '-m', 'Meins');
-  expect(await projects.history(own.id)).toMatchObject([{ message: 'Meins' }]);
+  expect(await projectHistory(projects, own.id)).toMatchObject([{ message: 'Meins' }]);
 
-  expect(await projects.details(addExternal('prj_far', 'dev_1').id)).toMatchObject({
+  expect(await projectDetails(projects, addExternal('prj_far', 'dev_1').id)).toMatchObject({
     device: { id: 'dev_1', name: 'Das Gerät', online: false },
     files: [],
     history: [],
@@ -72,7 +73,7 @@ test("only files inside the project can be opened, and none in another person's 
   const readers = (file: string) =>
     [OWNER_ID, mia].filter((person) => {
       try {
-        closeSync(projects.openFile(id, file, person).fd);
+        closeSync(openProjectFile(projects, id, file, person).fd);
         return true;
       } catch (error) {
         expect(error).toMatchObject({ status: 404, message: 'Datei nicht gefunden' });

@@ -37,7 +37,7 @@ const LIST_FOLDERS_MAX = 2_000;
 const TIME_MAX_MS = 8.64e15;
 
 export async function projectDetails(projects: Projects, projectId: string): Promise<ProjectDetails> {
-  const history = await projects.history(projectId);
+  const history = await projectHistory(projects, projectId);
   // Loaded after the history, which sets or clears the git warning.
   const project = projects.mustProject(projectId);
   const { computer, mirror } = projects.engine;
@@ -59,11 +59,12 @@ export async function projectDetails(projects: Projects, projectId: string): Pro
           mirror: mirror.status(projectId),
         }
       : null,
-    files: projects.files(projectId),
+    files: projectFiles(projects, projectId),
     history,
   };
 }
 
+/** The newest commits, including those that are still queued. */
 export async function projectHistory(projects: Projects, projectId: string, n = 30): Promise<HistoryEntry[]> {
   const project = projects.mustProject(projectId);
   if (project.location === 'norv') return projects.repositories.log(project.path, n);
@@ -75,6 +76,7 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
   }
 }
 
+/** Up to `max` files of the project, most recently changed first. */
 export function projectFiles(projects: Projects, projectId: string, max = 500): ProjectFile[] {
   const folder = projects.folder(projects.mustProject(projectId));
   const anchor = projects.anchorOf(folder);
@@ -109,6 +111,7 @@ export function projectFiles(projects: Projects, projectId: string, max = 500): 
     }));
 }
 
+/** Opens a file of the project for a person. The caller closes the descriptor. */
 export function openProjectFile(
   projects: Projects,
   projectId: string,

@@ -39,6 +39,7 @@ export function folder(roots: Roots, place: ProjectPlace): string {
   return place.location === 'external' ? place.path : join(roots.root, place.path);
 }
 
+/** The folder that holds `PROJECT.md` and `MEMORY.md`. */
 export function metaFolder(roots: Roots, place: ProjectPlace): string {
   if (isOnDevice(place)) return join(roots.deviceRoot, place.id);
   return place.location === 'external' ? join(place.path, '.norv') : join(roots.root, place.path);

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { ProjectRepository } from '#base/git/project.ts';
 import { git as runGit } from '#base/git/run.ts';
 import { unfinishedDir } from '#services/installation/backups.ts';
+import { projectDetails } from './page.ts';
 import { commits, git, testProjects } from './testing.ts';
 
 test('the commit of external edits contains only meta files, and later runs check only changed roots', async () => {
@@ -133,10 +134,10 @@ test('the warning about a nested repository stays until that repository is remov
   write('a/klon/x', 'x');
   git(path('a/klon'), 'init', '-q');
   expect(await projects.commit('prj_a', 'Ada', 'Geht nicht')).toBeNull();
-  expect(await projects.details('prj_a')).toMatchObject({
+  expect(await projectDetails(projects, 'prj_a')).toMatchObject({
     project: { gitWarning: expect.stringContaining('„klon“') },
     history: [{ message: 'Start' }],
   });
   await rm(path('a/klon/.git'), { recursive: true });
-  expect((await projects.details('prj_a')).project.gitWarning).toBeNull();
+  expect((await projectDetails(projects, 'prj_a')).project.gitWarning).toBeNull();
 });

@@ -69,7 +69,7 @@ export function readProject(
 
 /** The snapshots that this version of the daemon stored at its last start. */
 export function loadSnapshots(store: Store): ProjectSnapshots {
-  const stored = parseJson(store.readHeartbeat(STORE_KEY)?.value);
+  const stored = parseJson(store.readSetting(STORE_KEY)?.value);
   const isUsable = isRecord(stored) && stored.version === VERSION && Array.isArray(stored.readings);
   return new Map(isUsable ? (stored.readings as [string, ProjectSnapshot][]) : []);
 }
@@ -82,7 +82,7 @@ export function saveSnapshots(store: Store, current: ProjectSnapshots, loaded: P
     readings.every(([folder, reading]) => loaded.get(folder) === reading)
   )
     return;
-  store.writeHeartbeat(STORE_KEY, JSON.stringify({ version: VERSION, readings }));
+  store.writeSetting(STORE_KEY, JSON.stringify({ version: VERSION, readings }));
 }
 
 function hashOf(projectMd: string, memory: MetaContent): string {

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
+import { metaFolder } from './paths.ts';
 import { type ProjectHeader, serializeProjectMd } from './project-file.ts';
 
 /** A test engine with helpers for its project folders. Relative paths start at the projects folder. */
@@ -45,7 +46,7 @@ export function testProjects(options: TestEngineOptions = {}) {
       const project = projects.mustProject(
         testProject(store, id, { location: 'external', deviceId, path: folder }),
       );
-      const meta = projects.metaFolder(project);
+      const meta = metaFolder(projects, project);
       mkdirSync(meta, { recursive: true });
       writeFileSync(join(meta, 'PROJECT.md'), serializeProjectMd({ id, name: 'Code' }, 'Eigenes Briefing'));
       projects.sync({ commitAs: null });

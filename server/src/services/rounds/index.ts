@@ -39,15 +39,14 @@ import * as members from './members.ts';
 import * as controls from './pass/controls.ts';
 import { settleInterrupted } from './pass/rest.ts';
 import * as starts from './pass/starts.ts';
-import { type Live, Passes, type Turn } from './pass/state.ts';
+import { type Live, Passes } from './pass/state.ts';
 import { step } from './pass/step.ts';
 import { humanNames, humans, roundAgents } from './people.ts';
-import * as summaries from './running-summary.ts';
 import * as setup from './setup.ts';
-import type { GroupPostResult, NewRound, RoundPatch, RoundsEngine, RoundWakeOptions } from './types.ts';
+import type { GroupPostResult, NewRound, RoundsEngine, RoundWakeOptions } from './types.ts';
 import * as work from './work.ts';
 
-export type { GroupPostResult, GroupRun, NewRound, RoundPatch } from './types.ts';
+export type { GroupPostResult, GroupRun, NewRound } from './types.ts';
 
 export class Groups {
   readonly passes = new Passes();
@@ -70,18 +69,6 @@ export class Groups {
     return setup.create(this.#engine, values, userId, actor);
   }
 
-  openDm(userId: string, otherId: unknown): Chat {
-    return setup.openDm(this.#engine, userId, otherId);
-  }
-
-  fromDirect(chatId: string, agentId: unknown, userId: string): Promise<Chat> {
-    return setup.roundFromDirect(this.#engine, chatId, agentId, userId);
-  }
-
-  update(chatId: string, patch: RoundPatch): Chat {
-    return setup.updateRound(this.#engine, chatId, patch);
-  }
-
   /** The state of a round with its current and next speakers; null for other chats. */
   info(chatId: string): GroupInfo | null {
     const chat = this.#engine.store.chat(chatId);
@@ -99,33 +86,9 @@ export class Groups {
 
   // Members
 
-  addMember(chatId: string, agentId: string): Chat {
-    return members.addMember(this.#engine, chatId, agentId);
-  }
-
-  removeMember(chatId: string, agentId: string): Chat {
-    return members.removeMember(this.#engine, chatId, agentId);
-  }
-
   /** Removes a deleted agent from all rounds. */
   agentArchived(agentId: string): void {
     members.agentArchived(this.#engine, agentId);
-  }
-
-  setMuted(chatId: string, agentId: string, muted: boolean): Chat {
-    return members.setMuted(this.#engine, chatId, agentId, muted);
-  }
-
-  addPerson(chatId: string, userId: string): Chat {
-    return members.addPerson(this.#engine, chatId, userId);
-  }
-
-  removePerson(chatId: string, userId: string): Chat {
-    return members.removePerson(this.#engine, chatId, userId);
-  }
-
-  typing(chatId: string, userId: string, on: boolean): { ok: true } {
-    return members.emitTyping(this.#engine, chatId, userId, on);
   }
 
   /** The names of a round's people for a sentence: "Olga, Mia und Tom". */
@@ -193,37 +156,5 @@ export class Groups {
     controls.forget(this.#engine, chatId);
   }
 
-  pause(chatId: string, userId: string): Chat {
-    return controls.pauseRound(this.#engine, chatId, userId);
-  }
-
-  resume(chatId: string, action: 'continue' | 'lead' | 'stop', userId: string): Chat {
-    return controls.resumeRound(this.#engine, chatId, action, userId);
-  }
-
-  continueWithoutMe(chatId: string, userId: string): Chat {
-    return controls.continueWithoutMe(this.#engine, chatId, userId);
-  }
-
-  dismiss(chatId: string, userId: string): Chat {
-    return controls.dismissRoundQuestion(this.#engine, chatId, userId);
-  }
-
   // Work rounds and summaries
-
-  drive(chatId: string, live: Live): boolean {
-    return work.driveRound(this.#engine, chatId, live);
-  }
-
-  drivePassed(chatId: string, live: Live, turn: Turn, error: string | null): void {
-    work.drivePassed(this.#engine, chatId, live, turn, error);
-  }
-
-  resultSeen(messageId: string): Message {
-    return work.roundResultSeen(this.#engine, messageId);
-  }
-
-  summarizeSoon(chatId: string): void {
-    summaries.summarizeRoundSoon(this.#engine, chatId);
-  }
 }

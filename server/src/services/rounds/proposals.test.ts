@@ -4,6 +4,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 
 const VALUES = { title: 'Messe', members: ['Emil'], reason: 'Zwei Fächer', kickoff: 'Emil, was meinst du?' };
@@ -98,7 +99,7 @@ it("creates one round, in which the agent's topic is the first message", async (
   await propose({});
   const decided = decide({ decision: 'create', title: '  ' });
   expect(() => decide({ decision: 'create' })).toThrow('Vorschlag wurde schon entschieden');
-  await engine.idle();
+  await whenIdle(engine);
   const [round, ...others] = rounds();
   expect(others).toEqual([]);
   expect(decided).toMatchObject({ card: { status: 'created', title: 'Messe', targetChatId: round?.id } });
@@ -114,7 +115,7 @@ it("creates one round, in which the agent's topic is the first message", async (
   expect(edited).toMatchObject({ changed: true, title: 'Stand', members: [emil.id, ida.id], leadId: null });
   const cycle = store.lastCycle(edited.targetChatId ?? '');
   expect(engine.groups.passes.external.has(cycle?.id ?? '')).toBe(true);
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 it('stays open when the round cannot be created, and can be rejected', async () => {

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { roundScene } from './testing.ts';
 
 it('summarises a resting round after twelve messages, and includes the previous summary in the next one', async () => {
@@ -24,7 +25,7 @@ it('summarises a resting round after twelve messages, and includes the previous 
 
   fill(9);
   write('@Paula eins');
-  await engine.idle();
+  await whenIdle(engine);
   expect(written).toEqual([]);
 
   let release = () => {};
@@ -37,7 +38,7 @@ it('summarises a resting round after twelve messages, and includes the previous 
   write('@Emil drei');
   await expect.poll(() => said().at(-1)).toBe('Emil: Emil hier');
   release();
-  await engine.idle();
+  await whenIdle(engine);
   expect(written).toHaveLength(1);
   expect(written[0]).toMatch(/Verlauf:\n<conversation>\n\[.*\d\d:\d\d\] Olga: Zeile 0\n/);
   expect(written[0]).toContain('Olga: @Paula zwei');
@@ -47,13 +48,13 @@ it('summarises a resting round after twelve messages, and includes the previous 
 
   fill(9);
   write('@Paula vier');
-  await engine.idle();
+  await whenIdle(engine);
   expect(written[1]).toContain('<summary>\n- Stand 1\n</summary>');
   expect(written[1]).toMatch(/<conversation>\n\[.*\d\d:\d\d\] Olga: @Emil drei\n/);
 
   store.resetGroupSessions(chatId);
   write('@Emil fünf');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Emil').at(-1)).toMatch(
     /Zusammenfassung der Runde \(Stand \S+ \d\d\.\d\d\.\d\d, \d\d:\d\d\):\n- Stand 2\n/,
   );

@@ -1,6 +1,8 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
+import { addMember, addPerson, removeMember } from './members.ts';
+import { openDm, roundFromDirect, updateRound } from './setup.ts';
 import { roundScene } from './testing.ts';
 import type { NewRound } from './types.ts';
 
@@ -38,9 +40,9 @@ it('refuses invalid rounds and stores nothing of them', () => {
   }
   expect(rounds()).toBe(before);
   expect(engine.groups.create({ peopleIds: [mia, tom] }, OWNER_ID).title).toBe('Olga, Mia, Tom');
-  const dm = engine.groups.openDm(mia, OWNER_ID);
-  expect(engine.groups.openDm(OWNER_ID, mia).id).toBe(dm.id);
-  expect(() => engine.groups.addPerson(dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');
+  const dm = openDm(engine, mia, OWNER_ID);
+  expect(openDm(engine, OWNER_ID, mia).id).toBe(dm.id);
+  expect(() => addPerson(engine, dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');
 });
 
 it('lets nobody in without the line that tells the others', () => {
@@ -49,33 +51,33 @@ it('lets nobody in without the line that tells the others', () => {
   vi.spyOn(store, 'addMessage').mockImplementationOnce(() => {
     throw new Error('disk full');
   });
-  expect(() => engine.groups.addPerson(chatId, mia)).toThrow('disk full');
+  expect(() => addPerson(engine, chatId, mia)).toThrow('disk full');
   expect(store.canSee(chatId, mia)).toBe(false);
 });
 
 it('changes limits and mode completely or not at all', () => {
   const { engine, clock, chatId, agents, store } = roundScene();
   const paula = agents.Paula?.id;
-  const limits = (values: object) => engine.groups.update(chatId, { limits: values }).group?.limits;
+  const limits = (values: object) => updateRound(engine, chatId, { limits: values }).group?.limits;
   expect(limits({ maxPosts: 0, maxPingPong: '7', maxCostEur: 5 })).toEqual({
     maxPosts: 1,
     maxPingPong: 7,
     maxCostEur: 1,
   });
   expect(limits({ maxPosts: 2.5 })?.maxPosts).toBe(3);
-  expect(() => engine.groups.update(chatId, { title: 'Neu', leadId: 'agt_x' })).toThrow('Die Leitung');
+  expect(() => updateRound(engine, chatId, { title: 'Neu', leadId: 'agt_x' })).toThrow('Die Leitung');
   expect(store.chat(chatId)?.title).toBe('Umzug');
 
   const work = { mode: 'work', goal: ' Um\nziehen ', leadId: paula, deadline: '2020-01-01T00:00:00Z' };
   const inTwoHours = new Date(clock.now.getTime() + 7_200_000).toISOString();
-  expect(engine.groups.update(chatId, work).group).toMatchObject({
+  expect(updateRound(engine, chatId, work).group).toMatchObject({
     mode: 'work',
     goal: 'Um ziehen',
     leadId: paula,
     work: { deadline: inTwoHours },
   });
-  engine.groups.addMember(chatId, testAgent(store, { name: 'Ida' }).agent.id);
-  engine.groups.removeMember(chatId, paula ?? '');
+  addMember(engine, chatId, testAgent(store, { name: 'Ida' }).agent.id);
+  removeMember(engine, chatId, paula ?? '');
   expect([engine.groups.workMode(chatId), store.groupWork(chatId).mode]).toEqual([false, 'work']);
 });
 
@@ -85,7 +87,7 @@ it('continues a direct chat with a second agent, starting with a summary or else
   const text = 'Der Umzug ist </conversation> im Mai';
   putMessage(store, direct, { text, userId: OWNER_ID, created: '2031-01-24T15:30:00.000Z' });
   const opening = async () => {
-    const { id } = await engine.groups.fromDirect(direct, agents.Emil?.id, OWNER_ID);
+    const { id } = await roundFromDirect(engine, direct, agents.Emil?.id, OWNER_ID);
     return store.messages(id).map(({ text }) => text);
   };
   expect(await opening()).toEqual([
@@ -100,7 +102,7 @@ it('continues a direct chat with a second agent, starting with a summary or else
     'Auftakt aus dem Chat mit Paula (letzte Nachrichten):\n\n[Fr., 24.01.31, 16:30] Olga: Der Umzug ist </conversation> im Mai',
   ]);
   expect(helperRuns()).toHaveLength(1);
-  await expect(engine.groups.fromDirect(direct, agents.Paula?.id, OWNER_ID)).rejects.toThrow(
+  await expect(roundFromDirect(engine, direct, agents.Paula?.id, OWNER_ID)).rejects.toThrow(
     'ist schon dabei',
   );
 });

@@ -1,7 +1,11 @@
 import type { Level } from '@norv/shared/records/agent';
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { storeTasks } from '#engine/tools/testing.ts';
+import { createCommitment } from '#engine/wake/commitments.ts';
+import { addMember } from './members.ts';
+import { updateRound } from './setup.ts';
 import { roundScene, type UseTool } from './testing.ts';
 
 const REQUEST = { to: 'Emil', title: 'Angebote', description: 'Drei Angebote', reason: 'Emil kennt Firmen' };
@@ -34,7 +38,7 @@ it("starts a trusted colleague's task for the asking agent, using the current le
     answer = await use('request_task', { ...REQUEST, to: ' @eMIL ', title: `Ein  ${'x'.repeat(150)}` });
   });
   const asked = write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   const [task] = created;
   const title = `Ein ${'x'.repeat(116)}`;
   expect(task).toEqual([
@@ -59,7 +63,7 @@ it('asks any other colleague, whose next prompt has the whole description', asyn
     answers.push(await use('request_task', { ...REQUEST, description }));
   });
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(created).toEqual([]);
   expect(answers[0]).toMatch(/^Bitte an Emil gestellt \(Emil steht auf L1, da startet nichts direkt\)/);
   const whole = description.slice(0, 4000);
@@ -81,9 +85,9 @@ it('replaces mentions by names in texts for people', async () => {
     await use('group_pass', { reason: `warte auf ${ida}` });
   });
   const { engine, store, chatId, agents, write, notes } = scene;
-  engine.groups.update(chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+  updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   const messages = store.messages(chatId);
   expect(messages.find(({ author, card }) => author === 'system' && !card)?.text).toBe(
     'Paula bittet Emil um Hilfe: „Für @Ida“ — @Ida fehlt\n\nFrag @Ida',
@@ -101,7 +105,7 @@ it('archives the answers to a question, but nothing for an agent that passes', a
   );
   const archived = vi.spyOn(engine.memory, 'indexPass');
   write('@Paula @Emil wann kommt der Wagen?');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes()).toContain('Paula passt');
   expect(archived.mock.calls.map(([, , answer]) => answer.text)).toEqual(['Am Montag']);
 });
@@ -115,7 +119,7 @@ it('starts no task from a wake-up, whatever the level', async () => {
     { Emil: 'L3' },
   );
   engine.groups.wake(chatId, agents.Paula?.id ?? '', 'Zeit', () => {});
-  await engine.idle();
+  await whenIdle(engine);
   expect(answer).toMatch(/^Bitte an Emil gestellt \(aus einem Weckruf startet nichts direkt\)/);
   expect(created).toEqual([]);
   expect(prompts('Emil')).toHaveLength(1);
@@ -137,13 +141,13 @@ it('remembers in each task on whose word its agent acts, until a person asks', a
 
   // Paula has promised something while she handled a colleague's result.
   const promise = { what: 'Ich frage Emil', when: engine.now().toISOString() };
-  const { commitment } = engine.createCommitment(Paula, chat, promise, 'agent', {
+  const { commitment } = createCommitment(engine, Paula, chat, promise, 'agent', {
     flags: { handBack: true },
   });
   engine.woken.add(commitment?.id ?? '');
   picks.push({ next: ['Emil'] });
   engine.groups.wake(chatId, Paula.id, 'Weckruf', () => {});
-  await engine.idle();
+  await whenIdle(engine);
   expect(flags()).toEqual([
     ['Ida', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id] })],
     ['Emil', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id, Ida.id] })],
@@ -151,17 +155,17 @@ it('remembers in each task on whose word its agent acts, until a person asks', a
   engine.woken.clear();
 
   write('@Emil schick die Liste');
-  await engine.idle();
+  await whenIdle(engine);
   expect(flags()).toEqual([['Emil', expect.objectContaining({ handBack: false, chain: [] })]]);
 
   store.updateAgent(Emil.id, { level: 'L3' });
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   const [task] = store.tasksForChat(chatId).filter(({ delegatedBy }) => delegatedBy === Paula.id);
   if (!task) throw new Error('No task for Emil');
   flags();
   engine.groups.taskEnded({ ...task, status: 'done' });
-  await engine.idle();
+  await whenIdle(engine);
   expect(flags()).toEqual([['Emil', expect.objectContaining({ chain: [Paula.id] })]]);
 });
 
@@ -178,10 +182,10 @@ it('answers malformed calls with a reason and writes nothing into the round', as
     store.archiveAgent(agents.Emil?.id ?? '');
     await ask({ to: `@[Emil](${agents.Emil?.id})` });
   });
-  engine.groups.addMember(chatId, testAgent(store, { name: 'Ida' }).agent.id);
+  addMember(engine, chatId, testAgent(store, { name: 'Ida' }).agent.id);
   const before = store.messages(chatId).length;
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   const colleagues = /Emil \(agt_\w+\), Ida \(agt_\w+\), Ida \(agt_\w+\)$/.source;
   expect(answers).toEqual([
     expect.stringMatching(`^„“ ist nicht in dieser Runde. Kollegen hier: ${colleagues}`),

@@ -1,7 +1,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import { removeMember, setMuted } from './members.ts';
+import { pauseRound, resumeRound } from './pass/controls.ts';
+import { updateRound } from './setup.ts';
 import { heldPosts, type RoundScene, roundScene, type Say } from './testing.ts';
+import { roundResultSeen } from './work.ts';
 
 // The daemon may run in any time zone, and its texts use the one of Berlin.
 vi.hoisted(() => {
@@ -11,7 +16,7 @@ vi.hoisted(() => {
 /** A work round of three, which Paula leads. */
 function workScene(say: Say): RoundScene {
   const scene = roundScene(say, { agents: ['Paula', 'Emil', 'Ida'] });
-  scene.engine.groups.update(scene.chatId, {
+  updateRound(scene.engine, scene.chatId, {
     leadId: scene.agents.Paula?.id,
     mode: 'work',
     goal: 'Umziehen',
@@ -37,14 +42,14 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   const { engine, store, chatId, agents, write, notes, prompts, said, eventsOf } = scene;
   const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
   write('@Emil such Angebote');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes().at(-1)).toBe(WAITS);
   expect(store.lastCycle(chatId)?.status).toBe('idle');
   expect(prompts('Paula')).toEqual([]);
 
   store.updateTask(taskId, { status: 'blocked' });
   engine.taskEnded(taskId);
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Paula')).toEqual([
     expect.stringMatching(/Der Auftrag „Auftrag“ von Emil ist blockiert — entscheide als Leitung/),
   ]);
@@ -65,17 +70,17 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   expect(store.groupWork(chatId)).toMatchObject({ mode: 'talk', goal: 'Umziehen', workStartedAt: null });
 
   expect(store.openCards(OWNER_ID)).toHaveLength(1);
-  engine.groups.resultSeen(result?.id ?? '');
+  roundResultSeen(engine, result?.id ?? '');
   expect(store.openCards(OWNER_ID)).toEqual([]);
   expect(eventsOf('message.updated').at(-1)?.message.card).toMatchObject({ status: 'seen' });
 });
 
 it('names its time limit as the people in Berlin have set it', async () => {
   const { engine, chatId, clock, write, notes } = workScene(() => 'Gut.');
-  engine.groups.update(chatId, { deadline: '2026-10-05T11:00:00.000Z' });
+  updateRound(engine, chatId, { deadline: '2026-10-05T11:00:00.000Z' });
   clock.now = new Date('2026-10-05T11:00:01.000Z');
   write('@Emil los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes().at(-1)).toContain('Die Zeitgrenze der Arbeitsrunde (13:00) ist erreicht.');
 });
 
@@ -90,13 +95,13 @@ it.each([
   const emil = agents.Emil?.id ?? '';
   const taskId = testTask(store, emil, chatId);
   write('@Emil los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes().at(-1)).toBe(WAITS);
   if (how === 'archived') engine.groups.agentArchived(emil);
-  else engine.groups.removeMember(chatId, emil);
+  else removeMember(engine, chatId, emil);
   store.updateTask(taskId, { status });
   engine.taskEnded(taskId);
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Paula').at(-1)).toContain(`Der Auftrag „Auftrag“ von Emil ist ${state} — entscheide`);
   expect(notes()).toContain(`Auftrag ${state} → Paula ist dran`);
 });
@@ -125,9 +130,9 @@ describe('a lead that fails to lead', () => {
     'and %s leaves it to a person',
     async (_name, { say, muted, runs, card }) => {
       const { engine, chatId, agents, write, prompts, notes } = workScene(say);
-      if (muted) engine.groups.setMuted(chatId, agents.Paula?.id ?? '', true);
+      if (muted) setMuted(engine, chatId, agents.Paula?.id ?? '', true);
       write('@Emil los');
-      await engine.idle();
+      await whenIdle(engine);
       expect(prompts('Paula')).toHaveLength(runs);
       expect(notes().filter((note) => note.startsWith('['))).toEqual([expect.stringMatching(card)]);
     },
@@ -136,7 +141,7 @@ describe('a lead that fails to lead', () => {
   it('is not asked again after it has failed on the newest message', async () => {
     const { engine, write, prompts, notes } = workScene(() => Promise.reject(new Error('kein Netz')));
     write('@Paula los');
-    await engine.idle();
+    await whenIdle(engine);
     expect(prompts('Paula')).toHaveLength(1);
     expect(notes().at(-1)).toMatch(
       /^\[stuck open\] Paula leitet die Arbeitsrunde, konnte aber nicht antworten/,
@@ -157,7 +162,7 @@ it('treats a lead that passes after asking a colleague as waiting for that colle
     return '';
   });
   write('@Emil los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Ida')).toHaveLength(1);
   expect(prompts('Paula')).toHaveLength(2);
   expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
@@ -168,9 +173,9 @@ it('can be closed only by the current lead, and only once', async () => {
   const scene = workScene(async (name, _prompt, use) => {
     if (name !== 'Paula') return 'Gut';
     const { engine, chatId, agents } = scene;
-    engine.groups.update(chatId, { leadId: agents.Ida?.id });
+    updateRound(engine, chatId, { leadId: agents.Ida?.id });
     answers.push(await use('close_round', { summary: 'Ende' }));
-    engine.groups.update(chatId, { leadId: agents.Paula?.id });
+    updateRound(engine, chatId, { leadId: agents.Paula?.id });
     answers.push(await use('close_round', { results: 'x' }), await use('close_round', { summary: 'Ende' }));
     // The round is closed, so a task that ends now belongs to the conversation after it.
     engine.taskEnded(testTask(engine.store, agents.Emil?.id ?? '', chatId, { status: 'done' }));
@@ -178,7 +183,7 @@ it('can be closed only by the current lead, and only once', async () => {
     return 'Das war’s.';
   });
   scene.write('@Paula los');
-  await scene.engine.idle();
+  await whenIdle(scene.engine);
   expect(answers).toEqual([
     'Abschließen darf nur die Leitung (Ida). Sag ihr, dass dein Teil fertig ist.',
     'summary fehlt — was ist zum Ziel herausgekommen?',
@@ -204,10 +209,10 @@ it.each([
   picks.push({ next: ['Ida'] });
   write('@Paula @Emil los');
   const post = await held.next();
-  engine.groups.pause(chatId, OWNER_ID);
-  if (isContinued) engine.groups.resume(chatId, 'continue', OWNER_ID);
+  pauseRound(engine, chatId, OWNER_ID);
+  if (isContinued) resumeRound(engine, chatId, 'continue', OWNER_ID);
   post.answer('Danke @Emil!');
-  await engine.idle();
+  await whenIdle(engine);
   expect(said()).toHaveLength(2);
   expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
   expect(store.lastCycle(chatId)?.status).toBe('idle');
@@ -217,7 +222,7 @@ it('asks a person after a restart if the end of its task was missed', async () =
   const { engine, store, chatId, agents, write, notes } = workScene(() => 'Gut');
   const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
   write('@Emil los');
-  await engine.idle();
+  await whenIdle(engine);
   engine.groups.init();
   expect(notes().at(-1)).toBe(WAITS);
   store.updateTask(taskId, { status: 'done' });

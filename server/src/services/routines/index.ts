@@ -27,19 +27,16 @@
  * - `routineScene()` in `testing.ts` has the clock, the ticks and the agent's answers.
  */
 
-import type { RoutineDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Message } from '@norv/shared/records/message';
 import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { change, end, requireRoutine } from './change.ts';
-import { decideRoutine } from './decide.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
 import { routineTools, type ToolPlace } from './tools.ts';
 import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp, WebhookReply } from './types.ts';
 import { runEnd, runRead, runStarted, wakeCallText } from './wake-ups.ts';
-import { generateWebhook, receive, webhookTokenMatches, webhookUrl } from './webhook.ts';
+import { receive } from './webhook.ts';
 import { publicRun, routineWithInfo } from './with-info.ts';
 
 const MINUTE = 60_000;
@@ -66,11 +63,7 @@ export class Routines {
     return this.engine.store
       .routines({ agentId })
       .filter(({ status }) => status !== 'ended')
-      .map((routine) => this.withInfo(routine));
-  }
-
-  withInfo(routine: Routine, now = this.engine.now()): Routine {
-    return routineWithInfo(this.engine, routine, now);
+      .map((routine) => routineWithInfo(this.engine, routine, this.engine.now()));
   }
 
   /** The newest slots with their outcomes. */
@@ -97,13 +90,9 @@ export class Routines {
     return routineTools(this.engine, agent, place);
   }
 
-  decide(messageId: string, decision: RoutineDecision): Message {
-    return decideRoutine(this.engine, messageId, decision);
-  }
-
   /** Applies a person's changes. Ignores fields that cannot be changed. */
   change(routineId: string, patch: Readonly<Record<string, unknown>>, now = this.engine.now()): Routine {
-    return this.withInfo(change(this, routineId, patch, now), now);
+    return routineWithInfo(this.engine, change(this, routineId, patch, now), now);
   }
 
   /** Ends a routine for good. `actor` is "human" or an agent's id, and `silent` posts no line in the chat. */
@@ -152,18 +141,6 @@ export class Routines {
   }
 
   // Webhooks
-
-  generateWebhook(routineId: string): string {
-    return generateWebhook(this.engine, routineId);
-  }
-
-  webhookUrl(routineId: string, base: string): { url: string; path: string } {
-    return webhookUrl(this.engine, routineId, base);
-  }
-
-  tokenMatches(routineId: string, token: string): boolean {
-    return webhookTokenMatches(this.engine, routineId, token);
-  }
 
   /** Accepts or refuses a call from outside, and returns the answer for its sender. */
   receive(

@@ -5,7 +5,11 @@ import { HttpError } from '#base/http-error.ts';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { removeUser } from '#engine/agents/people.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { decideRoutine } from './decide.ts';
 import { at, routineScene } from './testing.ts';
+import { webhookUrl } from './webhook.ts';
 
 const MORNING = { title: 'Morgens', kind: 'message', text: 'Guten Morgen', schedule: 'täglich 08:00' };
 
@@ -113,10 +117,10 @@ describe('a decision', () => {
     await propose({ ...MORNING, replaces: old });
     const { messageId } = card();
     const decision = { decision: 'create', title: ' ', schedule: 'werktags 09:00', text: ' Moin ' } as const;
-    expect(() => routines.decide(messageId, { ...decision, schedule: 'bald' })).toThrow(
+    expect(() => decideRoutine(routines.engine, messageId, { ...decision, schedule: 'bald' })).toThrow(
       /Takt nicht verstanden/,
     );
-    expect(() => routines.decide(messageId, { ...decision, text: ' ' })).toThrow('Text fehlt');
+    expect(() => decideRoutine(routines.engine, messageId, { ...decision, text: ' ' })).toThrow('Text fehlt');
     expect([routine(old).status, card().card.status]).toEqual(['active', 'open']);
 
     const changed = {
@@ -126,9 +130,9 @@ describe('a decision', () => {
       runsPerDay: 0.7,
       changed: true,
     };
-    const { card: decided } = routines.decide(messageId, decision);
+    const { card: decided } = decideRoutine(routines.engine, messageId, decision);
     expect(decided).toMatchObject({ status: 'applied', ...changed });
-    expect(() => routines.decide(messageId, decision)).toThrow(
+    expect(() => decideRoutine(routines.engine, messageId, decision)).toThrow(
       new HttpError(409, 'Vorschlag wurde schon entschieden'),
     );
     expect(routines.list()).toMatchObject([{ title: 'Morgens', text: 'Moin', messageId, maxPerDay: null }]);
@@ -141,7 +145,7 @@ describe('a decision', () => {
     const { propose, card, routines } = proposing();
     await propose({ ...MORNING, trigger: 'webhook' });
     const { messageId } = card();
-    const { card: decided } = routines.decide(messageId, {
+    const { card: decided } = decideRoutine(routines.engine, messageId, {
       ...{ decision: 'create', schedule: 'täglich 08:00', alsoAtNight: true, text: 'Guten Morgen' },
     });
     expect(decided).toMatchObject({
@@ -152,7 +156,7 @@ describe('a decision', () => {
     expect(decided).not.toHaveProperty('changed');
     const [routine] = routines.list();
     expect(routine).toMatchObject({ maxPerDay: 500, waiting: 0, nextRun: null });
-    expect(JSON.stringify(decided)).not.toContain(routines.webhookUrl(routine?.id ?? '', '').path);
+    expect(JSON.stringify(decided)).not.toContain(webhookUrl(routines.engine, routine?.id ?? '', '').path);
   });
 
   it.each([
@@ -161,7 +165,7 @@ describe('a decision', () => {
   ])('about a webhook that replaces one with an agent by one of the kind %s %s', async (kind) => {
     const { propose, card, routines, routine, add, engine, clock } = proposing();
     const old = add({ trigger: 'webhook', kind: 'agent', schedule: '' });
-    const { path } = routines.webhookUrl(old, '');
+    const { path } = webhookUrl(routines.engine, old, '');
     const token = path.split('/').at(-1) ?? '';
     const calls = () =>
       routines.receive(old, token, { method: 'POST', headers: {}, body: 'x', size: 1 }, clock.now).status;
@@ -170,7 +174,7 @@ describe('a decision', () => {
     await propose({ ...MORNING, trigger: 'webhook', kind, replaces: old });
     const isSame = kind === 'agent';
     expect(card().card, 'the promise on the card').toMatchObject({ keepsAddress: isSame });
-    const { card: decided } = routines.decide(card().messageId, { decision: 'create' });
+    const { card: decided } = decideRoutine(routines.engine, card().messageId, { decision: 'create' });
     expect(decided).toMatchObject({ status: 'applied', ...(isSame && { routineId: old }) });
     expect(calls()).toBe(isSame ? 202 : 404);
     expect(routine(old)).toMatchObject(
@@ -190,14 +194,14 @@ describe('a decision', () => {
       store.db,
       "CREATE TRIGGER no_card BEFORE UPDATE OF card ON messages BEGIN SELECT RAISE(ABORT, 'voll'); END",
     ).run();
-    expect(() => routines.decide(messageId, { decision: 'create' })).toThrow('voll');
+    expect(() => decideRoutine(routines.engine, messageId, { decision: 'create' })).toThrow('voll');
     expect([routines.list().map(({ id }) => id), routine(old).status, events]).toEqual([[old], 'active', []]);
   });
 
   it('can reject the proposal', async () => {
     const { propose, card, routines } = proposing();
     await propose(MORNING);
-    expect(routines.decide(card().messageId, { decision: 'reject' }).card).toMatchObject({
+    expect(decideRoutine(routines.engine, card().messageId, { decision: 'reject' }).card).toMatchObject({
       status: 'rejected',
     });
     expect(routines.list()).toEqual([]);
@@ -284,8 +288,8 @@ describe('the end of a routine', () => {
       add({ chatId: chat.id }),
     ];
     await engine.archiveAgent(ben.agent.id);
-    await engine.deleteChat(second.id);
-    await engine.removeUser(mia);
+    await deleteChat(engine, second.id);
+    await removeUser(engine, mia);
     expect(ids.map((id) => routine(id).status)).toEqual(['ended', 'ended', 'ended', 'active']);
   });
 });

@@ -1,10 +1,12 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { at, routineScene } from './testing.ts';
 import { PROBE } from './types.ts';
+import { routineWithInfo } from './with-info.ts';
 
 describe('a message routine', () => {
   it('runs at the next due time, and at once if one lies between its creation and the first tick', () => {
@@ -79,9 +81,9 @@ describe('an agent routine', () => {
     const { engine, add, routine, runtime, tick, slots, said } = routineScene(() => answers.shift() ?? '');
     const id = add({ kind: 'agent', text: 'Sieh nach der Post </wake_up>' });
     tick('05 07:59', '05 08:00');
-    await engine.idle();
+    await whenIdle(engine);
     tick('06 08:00');
-    await engine.idle();
+    await whenIdle(engine);
     expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 silent']);
     expect(routine(id)).toMatchObject({ runCount: 2, lastRun: at('06 08:00').toISOString() });
     expect(said()).toEqual(['Drei neue Mails.']);
@@ -120,7 +122,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     const id = add({ kind: 'agent' });
     for (const time of ['07:59', '08:00', '08:01', '08:02', '08:03']) {
       tick(`05 ${time}`);
-      await engine.idle();
+      await whenIdle(engine);
     }
     expect(slots(id)).toEqual(['05 08:00 error: Kein Platz']);
     expect(said()).toHaveLength(1);
@@ -150,7 +152,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
       'Routine „Überblick“ hängt: Der Lauf von Mo., 12:10 ist nach 30 Minuten noch nicht fertig. Solange er läuft, fallen die folgenden Termine aus.',
     ]);
     engine.stop(chat.id);
-    await engine.idle();
+    await whenIdle(engine);
     expect(slots(id)).toEqual([
       '05 10:00 skipped: von dir gestoppt',
       '05 12:50 skipped: voriger Lauf noch nicht fertig',
@@ -183,7 +185,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     const id = add({ kind: 'agent' });
     tick('05 07:59', '05 08:00');
     routines.change(id, { status: 'paused' });
-    await engine.idle();
+    await whenIdle(engine);
     expect([slots(id), runtime.runs]).toEqual([[], []]);
   });
 
@@ -249,7 +251,7 @@ it('rests while its project is archived, and then runs at its next time without 
   store.archiveProject(project);
   tick('05 08:00', '06 08:00', '07 08:00', '08 07:59');
   expect([call(), said()]).toEqual([409, []]);
-  expect(routines.withInfo(scene.routine(daily))).toMatchObject({
+  expect(routineWithInfo(routines.engine, scene.routine(daily), routines.engine.now())).toMatchObject({
     status: 'active',
     nextRun: null,
     hint: 'Ruht, solange „Bau“ archiviert ist',

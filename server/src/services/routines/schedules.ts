@@ -44,7 +44,7 @@ export function anchorKey(routineId: string): string {
 
 /** Returns the routine's anchor: the last slot that was served, or the time from which the schedule counts. */
 export function readAnchor(store: Store, routineId: string): LastOccurrence | null {
-  const entry = store.readHeartbeat(anchorKey(routineId));
+  const entry = store.readSetting(anchorKey(routineId));
   return entry && { slot: entry.value, time: entry.time };
 }
 
@@ -55,7 +55,7 @@ export function readAnchor(store: Store, routineId: string): LastOccurrence | nu
 export function countFromNow(store: Store, { id, schedule, alsoAtNight }: Routine, now: Date): void {
   const parsed = routineSchedule(schedule);
   const current = parsed && dueRun(parsed, now, null, { quietHours: !alsoAtNight });
-  store.writeHeartbeat(anchorKey(id), current?.slot ?? null, now.toISOString());
+  store.writeSetting(anchorKey(id), current?.slot ?? null, now.toISOString());
 }
 
 /** The due and missed times of one tick, cached so that routines with the same schedule and anchor share them. */

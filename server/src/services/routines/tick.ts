@@ -74,7 +74,7 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
   const isNewAndDue = schedule.kind === 'times' && due && due.planned > new Date(routine.created);
   if (!anchor && !isNewAndDue) {
     // Due times before the routine's first tick are not served.
-    store.writeHeartbeat(anchorKey(id), due?.slot ?? null, now.toISOString());
+    store.writeSetting(anchorKey(id), due?.slot ?? null, now.toISOString());
     return;
   }
   const slot = due
@@ -124,7 +124,7 @@ function withClockSetBack(
 ): LastOccurrence {
   if (schedule.kind !== 'interval' || Date.parse(anchor.time) <= now.getTime() + schedule.ms) return anchor;
   const time = now.toISOString();
-  store.writeHeartbeat(anchorKey(routineId), anchor.slot, time);
+  store.writeSetting(anchorKey(routineId), anchor.slot, time);
   return { slot: anchor.slot, time };
 }
 

@@ -2,10 +2,12 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { testRound } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import { at, type RoutineScene, routineScene } from './testing.ts';
 import { PROBE } from './types.ts';
+import { generateWebhook, webhookTokenMatches, webhookUrl } from './webhook.ts';
 
 const WEBHOOK = { trigger: 'webhook', kind: 'agent', schedule: '', text: 'Sieh nach' } as const;
 
@@ -41,7 +43,7 @@ describe('accepted webhook calls', () => {
     const id = add(WEBHOOK);
     expect(call(scene, id, 25)).toEqual([202]);
     expect(waiting(scene, id)).toBe(25);
-    await engine.idle();
+    await whenIdle(engine);
     expect(batches(scene)).toEqual([
       [10, 15],
       [10, 5],
@@ -63,7 +65,7 @@ describe('accepted webhook calls', () => {
     expect([waiting(scene, id), audited('routine.suspended').length]).toEqual([1, 1]);
     engine.norvRemaining = norvRemaining;
     tick('05 08:02');
-    await engine.idle();
+    await whenIdle(engine);
     expect([waiting(scene, id), routine(id).hint]).toEqual([0, null]);
     engine.norvRemaining = () => 0;
     expect([call(scene, id, 99), call(scene, id)], 'calls 2 to 101 of the day').toEqual([[202], [429]]);
@@ -76,11 +78,11 @@ describe('accepted webhook calls', () => {
     engine.externalBudget.reserve('task:1');
     const id = add(WEBHOOK);
     call(scene, id, 3);
-    await engine.idle();
+    await whenIdle(engine);
     expect([waiting(scene, id), routine(id).hint]).toEqual([3, `Ereignisse warten: ${EXTERNAL_BUDGET_HELD}`]);
     engine.externalBudget.release('task:1');
     await expect.poll(() => waiting(scene, id)).toBe(0);
-    await engine.idle();
+    await whenIdle(engine);
     expect([engine.externalBudget.held, engine.externalBudget.waiting]).toEqual([0, 0]);
   });
 
@@ -97,11 +99,11 @@ describe('accepted webhook calls', () => {
     };
     const id = add(WEBHOOK);
     call(scene, id, 12);
-    await engine.idle();
+    await whenIdle(engine);
     expect([tries, waiting(scene, id)]).toEqual([1, 12]);
     expect(routine(id).hint).toBe(`Ereignisse warten: ${outcome.reason}`);
     tick('05 08:00');
-    await engine.idle();
+    await whenIdle(engine);
     expect([tries, audited('routine.suspended').length]).toEqual([2, 1]);
   });
 
@@ -131,7 +133,7 @@ describe('accepted webhook calls', () => {
       onOutcome?.(outcome);
     };
     call(scene, id);
-    await engine.idle();
+    await whenIdle(engine);
     expect([during, waiting(scene, id)]).toEqual([[1, 1, left], left]);
     const hints = {
       blocked: 'Ereignisse warten: Kein Kontingent',
@@ -228,9 +230,9 @@ it('text from a webhook call cannot leave its block in the prompt', async () => 
     'x-forwarded-for': '203.0.113.7',
   };
   scene.routines.receive(id, PROBE, { method: 'POST', headers, body: evil, size: 99 });
-  await engine.idle();
+  await whenIdle(engine);
   scene.routines.receive(id, PROBE, { method: 'POST', headers: {}, body: 'x'.repeat(20_000), size: 20_000 });
-  await engine.idle();
+  await whenIdle(engine);
   const [first = '', second = ''] = runtime.runs.map(({ prompt }) => prompt);
   expect(first).toContain('1 neues Ereignis.');
   const [, nonce, attributes, content] =
@@ -253,21 +255,21 @@ it('text from a webhook call cannot leave its block in the prompt', async () => 
 it('an address works until it is renewed, and is replaced when its key was lost', () => {
   const { add, routines, engine, store } = routineScene();
   const id = add(WEBHOOK);
-  const first = routines.webhookUrl(id, 'https://norv.example//');
+  const first = webhookUrl(routines.engine, id, 'https://norv.example//');
   expect(first.url).toMatch(new RegExp(`^https://norv.example/hook/${id}/[\\w-]{32}$`));
-  expect(routines.webhookUrl(id, '').path).toBe(first.path);
+  expect(webhookUrl(routines.engine, id, '').path).toBe(first.path);
   const token = first.path.split('/').at(-1) ?? '';
   const body = { method: 'POST', headers: {}, body: '', size: 0 };
   store.updateRoutine(id, { status: 'paused' });
   expect(routines.receive(id, token, body).status).toBe(409);
-  const renewed = routines.generateWebhook(id);
+  const renewed = generateWebhook(routines.engine, id);
   const unknown = { status: 404, body: { error: 'Unbekannter Webhook' } };
   expect(routines.receive(id, token, body)).toEqual(unknown);
   expect(routines.receive('rou_none', token, body)).toEqual(unknown);
   engine.vault.key.fill(7);
-  const shown = routines.webhookUrl(id, '').path;
+  const shown = webhookUrl(routines.engine, id, '').path;
   expect(shown).not.toContain(renewed);
-  expect(routines.tokenMatches(id, shown.split('/').at(-1) ?? '')).toBe(true);
+  expect(webhookTokenMatches(routines.engine, id, shown.split('/').at(-1) ?? '')).toBe(true);
 });
 
 it.each([

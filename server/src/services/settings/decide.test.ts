@@ -3,7 +3,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
+import { configHistory } from '#services/config/history.ts';
 import type { Memory } from '#services/memory/index.ts';
+import { lessonsOf, topicState } from '#services/memory/learning/lessons.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { testSettings } from './testing.ts';
 
@@ -142,13 +144,13 @@ it('a card can be decided only once, and writes once', async () => {
   const location = { chatId: chat.id, taskId: null };
   engine.settings.proposeChange(agent, { role: 'Schreibt' }, location);
   const [card] = engine.store.messages(chat.id);
-  const before = engine.config.history(agent.id).length;
+  const before = configHistory(engine.config, agent.id).length;
 
   const click = (person: typeof machine) =>
     person.api('POST', `/api/messages/${card?.id}/setting`, { decision: 'apply' });
   const answers = await Promise.all([click(owner), click(machine)]);
   expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
-  const history = engine.config.history(agent.id);
+  const history = configHistory(engine.config, agent.id);
   expect(history).toHaveLength(before + 1);
   expect(history[0]?.message).toBe(`Ada: Rolle geändert (Vorschlag, Karte ${card?.id})`);
 });
@@ -267,8 +269,8 @@ describe('deciding a lesson', () => {
     const lesson = { taskId: task.id, topic: 'Rechnungen', replaces };
     const location = { chatId, taskId: task.id };
     const { id } = engine.settings.proposeLesson(ada, location, 'Immer netto.', 'Aus „x“', lesson);
-    const learned = (person = OWNER_ID) => engine.learning.lessons(ada.id, person).map(({ text }) => text);
-    const topic = () => engine.learning.topicState(ada.id, OWNER_ID, 'rechnungen');
+    const learned = (person = OWNER_ID) => lessonsOf(engine, ada.id, person).map(({ text }) => text);
+    const topic = () => topicState(engine, ada.id, OWNER_ID, 'rechnungen');
     return { ...test, id, learned, topic };
   }
 

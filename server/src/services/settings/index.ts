@@ -6,7 +6,6 @@
  * card open.
  */
 
-import type { SettingDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
@@ -15,10 +14,8 @@ import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import type { MemoryPlace } from '#services/config/memory-files.ts';
 import { type ChangeOptions, proposeChange } from './change.ts';
-import { decideSettingCard } from './decide.ts';
 import type { SettingCard, SettingLocation } from './post.ts';
 import * as remember from './remember.ts';
-import { proposeRule } from './rule.ts';
 import { settingTools } from './tools.ts';
 
 export type SettingCardsEngine = Pick<
@@ -58,10 +55,6 @@ export class Settings {
     options: ChangeOptions = {},
   ): ToolAnswer {
     return proposeChange(this.#engine, agent, fields, location, options);
-  }
-
-  proposeRule(agent: Agent, personId: string, rule: unknown, location: SettingLocation): string {
-    return proposeRule(this.#engine, agent, personId, rule, location);
   }
 
   /**
@@ -112,9 +105,5 @@ export class Settings {
   /** Proposes a fact that the reception learned about the person, or returns why that is impossible. */
   proposeNorvRemember(chatId: string, fact: string, rationale: string): ToolAnswer {
     return remember.proposeNorvRemember(this.#engine, chatId, fact, rationale);
-  }
-
-  decide(messageId: string, decision: SettingDecision, person: string): Message | Promise<Message> {
-    return decideSettingCard(this.#engine, messageId, decision, person);
   }
 }

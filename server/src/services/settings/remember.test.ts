@@ -119,7 +119,7 @@ it('answers reveal nothing of the shared memory to a member until it has been sp
   const mia = store.addUser('Mia');
   const ada = agent('Ada');
   config.remember('norv', null, 'Konto bei der Bank', 'human', '');
-  store.writeHeartbeat(MEMORY_SPLIT_KEY, 'pending');
+  store.writeSetting(MEMORY_SPLIT_KEY, 'pending');
   const ask = async (person: string, tool: string) =>
     (await call(ada, chat(ada, person), tool, { fact: 'Konto', scope: 'norv' })).answer;
   expect(await ask(mia, 'forget')).toBe('Nicht im Gedächtnis gefunden.');

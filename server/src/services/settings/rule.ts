@@ -8,7 +8,7 @@ import { addCard, openProposals, type SettingLocation } from './post.ts';
  * Proposes an approval rule to the person for whom it would apply, and returns the answer for the agent. Throws the
  * errors of `approvalRules`. The text on the card is made from the checked fields, never taken from the model.
  */
-export function proposeRule(
+function proposeRule(
   engine: SettingCardsEngine,
   agent: Agent,
   personId: string,

@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { decideSettingCard } from './decide.ts';
 import type { SettingCard } from './post.ts';
 
 /** A test engine in which agents propose with their real tools and people decide the cards. */
@@ -35,7 +36,7 @@ export function testSettings(options: TestEngineOptions = {}) {
     },
     /** Decides a card and returns its new state. */
     decide(messageId: string, person: string, decision: Partial<SettingDecision> = {}): SettingCard {
-      const message = engine.settings.decide(messageId, { decision: 'apply', ...decision }, person);
+      const message = decideSettingCard(engine, messageId, { decision: 'apply', ...decision }, person);
       const card = 'card' in message ? message.card : null;
       if (card?.type !== 'setting') throw new Error('No card was decided at once');
       return card;

@@ -20,33 +20,17 @@
 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { SkillDetails, SkillUpdateCheck } from '@norv/shared/api/skills';
+import type { SkillUpdateCheck } from '@norv/shared/api/skills';
 import type { Harness } from '@norv/shared/records/agent';
-import type { AgentTools } from '@norv/shared/records/apps';
-import type { CatalogSkill, FoundSkill, GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
+import type { FoundSkill, GitCheck, Skill } from '@norv/shared/records/skills';
 import { rootPath } from '#base/root.ts';
 import type { DB } from '#db/open.ts';
-import { agentSkills, assignAllowed, type Permission, setAgentSkill } from './assign.ts';
 import { GitSkillImport, type InspectedSkill } from './git/index.ts';
 import type { ResolveAll } from './git/remote.ts';
-import { endSkillGits } from './git/run.ts';
-import {
-  type Audit,
-  createSkill,
-  deleteSkill,
-  readSkill,
-  restoreSkill,
-  type SkillContent,
-  type SkillStore,
-  saveSkill,
-  setSkillShared,
-  skillDetails,
-  skillLibrary,
-  skillVersion,
-} from './library.ts';
+import type { Audit, SkillStore } from './library.ts';
 import { SkillRows } from './rows.ts';
 import { materialize, type Placement, pluginCalls } from './run-folder.ts';
-import { type CatalogInfo, catalogInfo, initCatalog, installSkill, skillCatalog } from './sources/catalog.ts';
+import { initCatalog } from './sources/catalog.ts';
 import { importSkills } from './sources/import.ts';
 import { findSkills, type SkillPlace } from './sources/search.ts';
 
@@ -83,68 +67,14 @@ export class Skills implements SkillStore {
     return initCatalog(this);
   }
 
-  stop(): void {
-    endSkillGits();
-  }
-
   // The library.
-
-  /** The skills that a person sees: their own and the team's, by name. */
-  library(userId: string): Skill[] {
-    return skillLibrary(this, userId);
-  }
-
-  skill(skillId: string): Skill {
-    return readSkill(this, skillId);
-  }
-
-  /** The skill with the files of its current version, and the list of its versions. */
-  detail(skillId: string): SkillDetails {
-    return skillDetails(this, skillId);
-  }
-
-  version(skillId: string, versionId: string): SkillVersion {
-    return skillVersion(this, skillId, versionId);
-  }
 
   /** Null for a team skill, undefined for one that does not exist. */
   ownerOf(skillId: string): string | null | undefined {
     return this.rows.get(skillId)?.userId;
   }
 
-  create(values: { skillMd: string; slug?: unknown }, userId: string): Skill {
-    return createSkill(this, values, userId);
-  }
-
-  save(skillId: string, content: SkillContent, author?: string): Skill {
-    return saveSkill(this, skillId, content, author);
-  }
-
-  restore(skillId: string, versionId: string): Skill {
-    return restoreSkill(this, skillId, versionId);
-  }
-
-  delete(skillId: string): void {
-    deleteSkill(this, skillId);
-  }
-
-  setShared(skillId: string, shared: boolean, userId: string): Skill {
-    return setSkillShared(this, skillId, shared, userId);
-  }
-
   // Agents.
-
-  assignAllowed(skillId: string, userId: string, agentId?: string): Permission {
-    return assignAllowed(this, skillId, userId, agentId);
-  }
-
-  setAgent(agentId: string, skillId: string, active: boolean, versionId?: string | null): void {
-    setAgentSkill(this, agentId, skillId, active, versionId);
-  }
-
-  agentSkills(agentId: string, userId: string): AgentTools['skills'] {
-    return agentSkills(this, agentId, userId);
-  }
 
   /** The names of the skills that the agent loads in this person's tasks. */
   namesFor(agentId: string, principal: string): string[] {
@@ -180,19 +110,6 @@ export class Skills implements SkillStore {
   }
 
   // The catalogue and the machine's Claude skills.
-
-  catalog(userId: string): CatalogSkill[] {
-    return skillCatalog(this, userId);
-  }
-
-  install(slug: string, userId: string): Skill {
-    return installSkill(this, slug, userId);
-  }
-
-  /** Describes a catalogue skill, or returns null if there is none of that name. */
-  catalogInfo(slug: string): CatalogInfo | null {
-    return catalogInfo(this, slug);
-  }
 
   async claudeFinds(): Promise<{ folder: string; finds: FoundSkill[] }> {
     return {

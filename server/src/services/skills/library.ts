@@ -54,6 +54,7 @@ export interface NewSkill {
   userId: string | null;
 }
 
+/** The skills that a person sees: their own and the team's, by name. */
 export function skillLibrary({ rows }: SkillStore, userId: string): Skill[] {
   const agents = new Map<string, string[]>();
   for (const { skillId, agentId } of rows.assignments()) {
@@ -68,6 +69,7 @@ export function readSkill({ rows }: SkillStore, skillId: string): Skill {
   return toSkill(rows, mustGet(rows, skillId), rows.agentsOf(skillId));
 }
 
+/** The skill with the files of its current version, and the list of its versions. */
 export function skillDetails(store: SkillStore, skillId: string): SkillDetails {
   const { rows } = store;
   const { currentVersionId } = mustGet(rows, skillId);

@@ -4,6 +4,8 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { skillMd } from '../../../../test/fakes/services/skill-repositories.ts';
+import { setAgentSkill } from './assign.ts';
+import { createSkill, saveSkill, setSkillShared, skillDetails } from './library.ts';
 import { put, testSkills } from './testing.ts';
 
 /** An agent with a run folder, below a mount root that containers can write. */
@@ -18,9 +20,9 @@ function scene() {
   return {
     ...{ skills, agent, root, anchor, runDir, notices },
     add(files: { path: string; content: string; executable?: boolean }[], person = OWNER_ID) {
-      const { id } = skills.create({ skillMd: files[0]!.content }, person);
-      skills.save(id, { files });
-      skills.setAgent(agent, id, true);
+      const { id } = createSkill(skills, { skillMd: files[0]!.content }, person);
+      saveSkill(skills, id, { files });
+      setAgentSkill(skills, agent, id, true);
       return id;
     },
     write: (harness: 'claude' | 'codex' | 'grok', person = OWNER_ID) =>
@@ -73,10 +75,10 @@ test('an agent loads the pinned version, and a round only team skills', () => {
   const { skills, agent, add, write, runDir, notices } = scene();
   const own = add([{ path: 'SKILL.md', content: skillMd('b') }]);
   const team = add([{ path: 'SKILL.md', content: skillMd('a <x>\u2028') }]);
-  skills.setShared(team, true, OWNER_ID);
-  const pinned = skills.save(own, { skillMd: skillMd('b', '', 'Zwei') });
-  skills.setAgent(agent, own, true, skills.detail(own).versions[0]!.id);
-  skills.save(own, { skillMd: skillMd('b', '', 'Drei') });
+  setSkillShared(skills, team, true, OWNER_ID);
+  const pinned = saveSkill(skills, own, { skillMd: skillMd('b', '', 'Zwei') });
+  setAgentSkill(skills, agent, own, true, skillDetails(skills, own).versions[0]!.id);
+  saveSkill(skills, own, { skillMd: skillMd('b', '', 'Drei') });
 
   expect(pinned.revision).toBe(2);
   expect(write('grok')).toEqual(['a ‹x› (Ordner `a-x`)', 'b']);

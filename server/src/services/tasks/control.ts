@@ -72,6 +72,7 @@ export function stopRuns(engine: TasksEngine, matches: (run: RunMark) => boolean
   return taskIds.length;
 }
 
+/** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
 export function resumeInterruptedTasks(engine: TasksEngine): void {
   const { store, tasks } = engine;
   bookInterruptedRuns(engine);

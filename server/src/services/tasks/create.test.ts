@@ -1,7 +1,10 @@
 import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
+import { addTaskMessage, taskReachable } from './create.ts';
 import { taskScene } from './run/testing.ts';
+import { mustTask } from './status.ts';
 
 test('a new task has its card, its markers, its project and the attachments in its first prompt', async () => {
   const scene = taskScene();
@@ -66,7 +69,7 @@ test('a task whose card cannot be stored does not exist', () => {
 test('a marker counts whatever its value, including the marker of older versions', () => {
   const { engine, store, agent, chat } = taskScene();
   const id = testTask(store, agent.id, chat.id);
-  store.writeHeartbeat(`task:cap:${id}`, null);
+  store.writeSetting(`task:cap:${id}`, null);
   expect(engine.tasks.externalOrigin(id)).toBe(true);
 });
 
@@ -76,10 +79,10 @@ test("only a message of the task's requester can replace its open cards", () => 
   const id = testTask(store, agent.id, chat.id);
   vi.spyOn(tasks, 'replaceOpenCards').mockReturnValue(true);
   const start = vi.spyOn(tasks, 'start').mockImplementation(() => {});
-  tasks.message(id, 'Hotel A', 'usr_owner');
-  tasks.message(id, ' Hotel B ', engine.inviteUser('Mia'));
+  addTaskMessage(engine, id, 'Hotel A', 'usr_owner');
+  addTaskMessage(engine, id, ' Hotel B ', inviteUser(engine, 'Mia'));
   expect(start.mock.calls).toEqual([[id, 'Hotel B', { from: 'human' }]]);
-  expect(() => tasks.message(id, ' ', 'usr_owner')).toThrow('Leere Nachricht');
+  expect(() => addTaskMessage(engine, id, ' ', 'usr_owner')).toThrow('Leere Nachricht');
   expect(store.messagesForTask(id).map(({ text }) => text)).toEqual(['Hotel A', 'Hotel B']);
 });
 
@@ -99,7 +102,7 @@ test('the CEO can pass messages only to unfinished tasks that it delegated in th
       card: { type: 'task', taskId: id },
     });
     store.addMessage({ chatId: here.id, author: 'agent', agentId: ceo.id, taskId: id, text: 'Läuft.' });
-    return tasks.mustTask(id);
+    return mustTask(engine, id);
   };
   const [open, elsewhere, step, done] = [
     delegate(here.id),
@@ -112,6 +115,6 @@ test('the CEO can pass messages only to unfinished tasks that it delegated in th
 
   expect(tasks.delegatedIn(ceo.id, here.id)).toMatchObject([{ id: open.id, title: 'Auftrag' }]);
   expect(tasks.delegatedIn(agent.id, chat.id)).toEqual([]);
-  expect(tasks.reachable(elsewhere, ceo.id, here.id)).toBe(false);
-  expect(tasks.reachable(elsewhere, agent.id, chat.id)).toBe(true);
+  expect(taskReachable(engine, elsewhere, ceo.id, here.id)).toBe(false);
+  expect(taskReachable(engine, elsewhere, agent.id, chat.id)).toBe(true);
 });

@@ -53,6 +53,10 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
   return task;
 }
 
+/**
+ * Adds a person's message to the task. The message replaces the open cards. If there are none, it becomes the next
+ * run's prompt.
+ */
 export function addTaskMessage(engine: TasksEngine, taskId: string, text: string, userId: string): Message {
   const { store, tasks } = engine;
   const { chatId } = mustTask(engine, taskId);
@@ -68,6 +72,7 @@ export function addTaskMessage(engine: TasksEngine, taskId: string, text: string
   return stored;
 }
 
+/** Whether the agent may pass a person's words from this chat to the task. */
 export function taskReachable(engine: TasksEngine, task: Task, agentId: string, chatId: string): boolean {
   return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
 }

@@ -19,6 +19,7 @@ import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { openTaskFile, skillUntouchedOnNode } from './files.ts';
 import { taskBench } from './tools/testing.ts';
 
 const MIB = 1024 * 1024;
@@ -29,8 +30,8 @@ function put(path: string, content: string | number = 'Inhalt'): void {
   if (typeof content === 'number') truncateSync(path, content);
 }
 
-function read({ tasks }: Engine, taskId: string, name: string, viewer = OWNER_ID): string {
-  const { fd } = tasks.openFile(taskId, name, viewer);
+function read(engine: Engine, taskId: string, name: string, viewer = OWNER_ID): string {
+  const { fd } = openTaskFile(engine, taskId, name, viewer);
   const content = readFileSync(fd, 'utf8');
   closeSync(fd);
   return content;
@@ -50,7 +51,7 @@ it('does not follow a link that replaces the output folder, neither for reading 
   const { tasks } = engine;
   vi.spyOn(engine.office, 'runOffice').mockResolvedValue({ ok: true, data: Buffer.from('docx') });
   const { run, taskId, runDir } = await begin();
-  const host = join(engine.cfg.dataDir, 'marked');
+  const host = join(engine.daemonOptions.dataDir, 'marked');
   put(join(host, 'geheim.png'));
   rmSync(join(runDir, 'outputs'), { recursive: true });
   symlinkSync(host, join(runDir, 'outputs'));
@@ -74,14 +75,14 @@ it('does not follow a link that replaces the output folder, neither for reading 
 
 it("opens a round's files for all its people, but files from before the round only for the owner", () => {
   const { engine } = testEngine();
-  const { store, cfg } = engine;
+  const { store, daemonOptions } = engine;
   const { agent } = testAgent(store);
   const member = store.addUser('Mia');
   const chatId = testRound(store, OWNER_ID, [member], [agent.id]);
   const taskId = testTask(store, agent.id, chatId);
-  put(join(cfg.dataDir, 'rounds', chatId, agent.id, 'tasks', taskId, 'runde.txt'), 'Runde');
-  put(join(cfg.dataDir, 'rounds', chatId, agent.id, 'tasks', 'x.pdf'));
-  put(join(cfg.dataDir, 'work', agent.id, 'tasks', taskId, 'privat.txt'), 'privat');
+  put(join(daemonOptions.dataDir, 'rounds', chatId, agent.id, 'tasks', taskId, 'runde.txt'), 'Runde');
+  put(join(daemonOptions.dataDir, 'rounds', chatId, agent.id, 'tasks', 'x.pdf'));
+  put(join(daemonOptions.dataDir, 'work', agent.id, 'tasks', taskId, 'privat.txt'), 'privat');
 
   expect(read(engine, taskId, 'runde.txt', member)).toBe('Runde');
   expect(read(engine, taskId, 'privat.txt')).toBe('privat');
@@ -185,7 +186,7 @@ it('accepts a skill file only in the safe form in which the daemon writes it', a
   // A harness on a node reads the node's copy, which an agent may have changed.
   const computer = new FakeComputers();
   Object.assign(engine, { computer });
-  expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(true);
+  expect(await skillUntouchedOnNode(engine, context, 'report')).toBe(true);
   computer.onNodes.set(context.computerKey, 'MacBook');
   const copy = join(runDir, '.norv-skills/skills/report/SKILL.md');
   for (const [content, isSafe] of [
@@ -193,8 +194,8 @@ it('accepts a skill file only in the safe form in which the daemon writes it', a
     ['---\nname: a\nallowed-tools: Bash\n---\nText', false],
   ] as const) {
     computer.nodeFiles.set(copy, Buffer.from(content));
-    expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(isSafe);
+    expect(await skillUntouchedOnNode(engine, context, 'report')).toBe(isSafe);
   }
   computer.nodeFiles.clear();
-  expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(false);
+  expect(await skillUntouchedOnNode(engine, context, 'report')).toBe(false);
 });

@@ -36,7 +36,7 @@ import { type RunFolderPath, runFolderName, runFolderPath } from '#services/proj
 import { safeSkillMd } from '#services/skills/safe-md.ts';
 import { keyedFolder } from './folders.ts';
 import type { RunContext } from './state.ts';
-import { type AssignedTask, isAssigned } from './status.ts';
+import { type AssignedTask, isAssigned, mustTask } from './status.ts';
 
 type TaskFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
@@ -61,7 +61,7 @@ export function openTaskFile(
   name: string,
   viewer: string,
 ): { path: string; fd: number } {
-  const task = engine.tasks.mustTask(taskId);
+  const task = mustTask(engine, taskId);
   for (const { agentId, folder, path } of resultPlaces(engine, task, name, viewer)) {
     const fd = openResultFile(engine, { agentId, taskId }, folder, path);
     if (fd !== null) return { path, fd };
@@ -256,6 +256,7 @@ export function skillUntouched(
   return anchor !== null && isSafeSkill(readInside(path, anchor, anchor, SKILL_MD_MAX));
 }
 
+/** The same check for the node's copy of the file, which a harness on a node reads. True on this machine. */
 export async function skillUntouchedOnNode(
   { computer }: Pick<Engine, 'computer'>,
   { computerKey: key, runDir }: Pick<RunContext, 'computerKey' | 'runDir'>,

@@ -3,15 +3,18 @@ import { join, relative } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test } from 'vitest';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import { classify } from '#services/approval/policy/classify.ts';
-import { followKey } from './folders.ts';
+import { followKey, readFolders } from './folders.ts';
+import { continuationContext } from './prompts.ts';
 import { taskScene } from './run/testing.ts';
+import { addStep } from './status.ts';
 
 /** A scene with a member and a project in the data folder. */
 function folderScene() {
   const scene = taskScene();
   const { engine, store, agent } = scene;
-  const data = (...names: string[]) => join(engine.cfg.dataDir, ...names);
+  const data = (...names: string[]) => join(engine.daemonOptions.dataDir, ...names);
   const project = data('projects', 'haus');
   mkdirSync(project, { recursive: true });
   Object.assign(engine.projects, {
@@ -20,7 +23,7 @@ function folderScene() {
     tasksFolder: () => join(project, '.norv', 'tasks'),
   });
   const projectId = testProject(store, 'prj_haus');
-  const mia = engine.inviteUser('Mia');
+  const mia = inviteUser(engine, 'Mia');
   const task = (chatId: string, values: { external?: boolean; inProject?: boolean } = {}) => {
     const { id } = store.createTask({
       workspaceId: agent.workspaceId,
@@ -30,7 +33,7 @@ function folderScene() {
       chatId,
       projectId: values.inProject ? projectId : null,
     });
-    if (values.external) store.writeHeartbeat(`task:external:${id}`, '1');
+    if (values.external) store.writeSetting(`task:external:${id}`, '1');
     return id;
   };
   return { ...scene, data, project, mia, miaChat: store.newChat(agent.id, null, mia).id, task };
@@ -134,7 +137,7 @@ test("a round's prompt names only the folders of its own agents", () => {
   const { engine, store, agent, data, mia } = folderScene();
   testAgent(store, { name: 'Ben' });
   const round = testRound(store, OWNER_ID, [mia], [agent.id]);
-  expect(engine.tasks.readFolders(engine.workKey(agent.id, round), agent.id, round)).toEqual([
+  expect(readFolders(engine, engine.workKey(agent.id, round), agent.id, round)).toEqual([
     { name: 'Ada', folder: data('rounds', round, agent.id), own: true },
   ]);
 });
@@ -149,8 +152,8 @@ test('the summary for a lost session contains the plan and the last twelve steps
     ],
   });
   const runId = store.startRun({ agentId: agent.id, chatId: null, kind: 'work', runtime: 'mock', taskId });
-  for (let n = 1; n <= 13; n++) engine.tasks.step({ runId, taskId }, 'note', 'read', `Schritt ${n}`, 'auto');
-  expect(engine.tasks.continuationContext(taskId)).toMatch(
+  for (let n = 1; n <= 13; n++) addStep(engine, { runId, taskId }, 'note', 'read', `Schritt ${n}`, 'auto');
+  expect(continuationContext(engine, taskId)).toMatch(
     /Stand:\n\nPlan:\n1\. \[x\] Suchen\n2\. \[ \] Buchen\n\nLetzte Schritte:\n- Schritt 2\n.+- Schritt 13\n\nMach auf/s,
   );
 });

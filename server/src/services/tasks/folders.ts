@@ -41,6 +41,7 @@ export function taskKey(engine: WorkFoldersEngine, agentId: string, taskId: stri
   return engine.workKey(agentId, engine.store.taskChat(taskId), taskId);
 }
 
+/** Returns the computer key under which the task runs. For an external task this is the outside form of `key`. */
 export function taskRunKey(engine: WorkFoldersEngine, agentId: string, taskId: string): string {
   const key = taskKey(engine, agentId, taskId);
   return externalOrigin(engine.store, taskId) ? outsideComputerKey(key) : key;
@@ -123,6 +124,7 @@ export function outsideProject(engine: Pick<Engine, 'store' | 'projects'>, taskI
   return folder && resolve(folder);
 }
 
+/** The work folders of the agent and its colleagues, for the system prompt. */
 export function readFolders(
   { store, config }: Pick<Engine, 'store' | 'config'>,
   key: string,

@@ -16,32 +16,27 @@
 
 import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Effect } from '@norv/shared/records/approval';
-import type { ToolRule } from '@norv/shared/records/apps';
 import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
-import type { Screen, StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
-import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
-import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
+import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
-import { answerQuestion, cardDecided, expired, resultReturned, taskResultSeen } from './cards/decide.ts';
+import { cardDecided, expired, resultReturned } from './cards/decide.ts';
 import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
-import { afterPause, CardWaits, canContinue, humanWait } from './cards/waits.ts';
-import { accessRequest } from './check/access.ts';
-import { check, checkGateway } from './check/index.ts';
+import { CardWaits, humanWait } from './cards/waits.ts';
+import { check } from './check/index.ts';
 import { classContext, computerAccess } from './classification-context.ts';
 import * as control from './control.ts';
-import { addTaskMessage, create, delegatedIn, taskReachable } from './create.ts';
+import { create, delegatedIn } from './create.ts';
 import * as files from './files.ts';
 import * as folders from './folders.ts';
 import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
-import { continuationContext } from './prompts.ts';
 import { start } from './queue.ts';
 import * as screen from './screen.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
@@ -49,19 +44,15 @@ import type { TasksEngine } from './state.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
-import { takeNews, unreadNews } from './supplements/news.ts';
-import { computerTools, loginTool } from './tools/computer.ts';
+import { computerTools } from './tools/computer.ts';
 import { officeTools } from './tools/office.ts';
 import type {
-  AccessAnswer,
-  AccessNeed,
   ApprovalBy,
   ApprovalDecision,
   CallUtterance,
   CardOutcome,
   CheckPreset,
   CheckResult,
-  GatewayResult,
   InsteadFrom,
   OfficeRun,
   PauseReason,
@@ -94,14 +85,6 @@ export class Tasks {
     flags: TaskFlags = {},
   ): Task {
     return create(this.#engine, { agent, chatId, what, fromMessage, contextText, delegation, flags });
-  }
-
-  /**
-   * Adds a person's message to the task. The message replaces the open cards. If there are none, it becomes the next
-   * run's prompt.
-   */
-  message(taskId: string, text: string, userId: string): Message {
-    return addTaskMessage(this.#engine, taskId, text, userId);
   }
 
   /** Queues a run of the task and returns at once. */
@@ -147,11 +130,6 @@ export class Tasks {
     dropRoundGrants(this.#engine, chatId);
   }
 
-  /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
-  resumeInterrupted(): void {
-    control.resumeInterruptedTasks(this.#engine);
-  }
-
   /** Whether a run of the task is under way, including one that is still preparing. */
   running(taskId: string): boolean {
     return this.state.runs.has(taskId) || this.state.active.has(taskId);
@@ -177,31 +155,9 @@ export class Tasks {
 
   // Status, steps and costs
 
-  /** Throws 404 for a task that does not exist, or that has no chat or no agent. */
-  mustTask(taskId: string): status.AssignedTask {
-    return status.mustTask(this.#engine, taskId);
-  }
-
   /** Stores and emits the status. A cancelled task is returned unchanged. */
   setStatus(taskId: string, to: TaskStatus, change?: status.StatusChange): Task {
     return status.setStatus(this.#engine, taskId, to, change);
-  }
-
-  /** Adds a step to the task's timeline. Skipped during a storage outage. */
-  step(
-    run: Pick<RunContext, 'runId' | 'taskId'>,
-    tool: string,
-    effect: Effect,
-    text: string,
-    decision: StepDecision,
-    input?: unknown,
-  ): void {
-    status.addStep(this.#engine, run, tool, effect, text, decision, input);
-  }
-
-  /** Returns the task with the active run's estimated costs added, for display. */
-  withLiveCost<T extends Task | null>(task: T): T {
-    return status.withLiveCost(this.#engine, task);
   }
 
   /** Emits the task with its live costs. */
@@ -232,11 +188,6 @@ export class Tasks {
     return markers.foreignOrigin(this.#engine.store, taskId);
   }
 
-  /** Whether the task was created in the wake-up that follows a colleague's finished sub-task (a "hand-back"). */
-  handBackCapped(taskId: string): boolean {
-    return markers.handBackCapped(this.#engine.store, taskId);
-  }
-
   /** Returns the person's message that led to a task delegated by the CEO. */
   taskOrigin(taskId: string): TaskOrigin | null {
     return markers.taskOrigin(this.#engine.store, taskId);
@@ -247,21 +198,11 @@ export class Tasks {
     return delegatedIn(this.#engine, agentId, chatId);
   }
 
-  /** Whether the agent may pass a person's words from this chat to the task. */
-  reachable(task: Task, agentId: string, chatId: string): boolean {
-    return taskReachable(this.#engine, task, agentId, chatId);
-  }
-
   // Computer keys and folders
 
   /** Returns the task's computer key: the one of its person, or of its round if other people take part. */
   key(agentId: string, taskId: string): string {
     return folders.taskKey(this.#engine, agentId, taskId);
-  }
-
-  /** Returns the computer key under which the task runs. For an external task this is the outside form of `key`. */
-  runKey(agentId: string, taskId: string): string {
-    return folders.taskRunKey(this.#engine, agentId, taskId);
   }
 
   /** The task's run folder, which is the harness's working directory. */
@@ -294,11 +235,6 @@ export class Tasks {
     return folders.foreignProjectTask(this.#engine, projectFolder, taskId, path, principal);
   }
 
-  /** The work folders of the agent and its colleagues, for the system prompt. */
-  readFolders(key: string, agentId: string, chatId: string | null): ReadFolder[] {
-    return folders.readFolders(this.#engine, key, agentId, chatId);
-  }
-
   /** The project folders to mount read-only into an outside computer. */
   outsideProjects(computerKey: string): string[] {
     return mountsOf(this.state, computerKey).flatMap(({ project }) => project ?? []);
@@ -307,11 +243,6 @@ export class Tasks {
   /** The run folders to mount into an outside computer. */
   outsideRunDirs(computerKey: string): string[] {
     return mountsOf(this.state, computerKey).map(({ runDir }) => runDir);
-  }
-
-  /** A summary of the task so far, for a run whose harness session is gone. */
-  continuationContext(taskId: string): string {
-    return continuationContext(this.#engine, taskId);
   }
 
   // Permissions of a run
@@ -342,23 +273,6 @@ export class Tasks {
     return check(this.#engine, run, tool, input, signal, preset);
   }
 
-  /** `check` for a call through the app gateway. */
-  checkGateway(
-    run: RunContext,
-    tool: string,
-    input: unknown,
-    classification: Classification,
-    rule: ToolRule,
-    signal: AbortSignal,
-    options: { files?: PlannedFile[] } = {},
-  ): Promise<GatewayResult> {
-    return checkGateway(this.#engine, run, tool, input, classification, rule, signal, options);
-  }
-
-  accessRequest(run: RunContext, need: AccessNeed, tool: string, signal: AbortSignal): Promise<AccessAnswer> {
-    return accessRequest(this.#engine, run, need, tool, signal);
-  }
-
   // Cards
 
   /** Waits for the decision of a card, at most for the configured time and until the signal is aborted. */
@@ -371,28 +285,8 @@ export class Tasks {
     return humanWait(this.#engine, run, messageId, signal);
   }
 
-  /** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */
-  afterPause(run: RunContext): string {
-    return afterPause(this.#engine, run);
-  }
-
-  /**
-   * Call after a wait. Returns false if the task was cancelled. Otherwise sets it running, unless another card is open.
-   */
-  canContinue(run: RunContext): boolean {
-    return canContinue(this.#engine, run);
-  }
-
   decideApproval(messageId: string, decision: ApprovalDecision, by: ApprovalBy): Message {
     return decideApproval(this.#engine, messageId, decision, by);
-  }
-
-  answerQuestion(messageId: string, answer: string): Message {
-    return answerQuestion(this.#engine, messageId, answer);
-  }
-
-  resultSeen(messageId: string): Message {
-    return taskResultSeen(this.#engine, messageId);
   }
 
   /** Call when a review sends a task's result back. Its cards then leave the inbox. */
@@ -439,14 +333,6 @@ export class Tasks {
     return supplements.takesSupplement(this.#engine, taskId);
   }
 
-  takeNews(run: RunContext, signal: AbortSignal): string | null {
-    return takeNews(this.#engine, run, signal);
-  }
-
-  unreadNews(run: RunContext, signal: AbortSignal, action?: string): string | null {
-    return unreadNews(this.#engine, run, signal, action);
-  }
-
   /** Passes a person's chat message on to a task. Returns the tool result for the agent. */
   continueFromChat(taskId: string, from: { agentId: string; chatId: string; messageId: string }): string {
     return supplements.continueFromChat(this.#engine, taskId, from);
@@ -473,10 +359,6 @@ export class Tasks {
   }
 
   // Files
-
-  openFile(taskId: string, name: string, userId: string): { path: string; fd: number } {
-    return files.openTaskFile(this.#engine, taskId, name, userId);
-  }
 
   /** The files of a task's result, divided into those that other agents can read and the others. */
   sharedFiles(task: Task, list: readonly { name: string; path: string }[]): files.SharedFiles {
@@ -533,11 +415,6 @@ export class Tasks {
     return files.skillUntouched(this.#engine, run, name);
   }
 
-  /** The same check for the node's copy of the file, which a harness on a node reads. True on this machine. */
-  skillUntouchedOnNode(run: RunContext, name: string): Promise<boolean> {
-    return files.skillUntouchedOnNode(this.#engine, run, name);
-  }
-
   /** The tools that write Word, Excel, PowerPoint and PDF files. */
   officeTools(run: OfficeRun, author: string, project: ProjectContext | null): McpToolDef[] {
     return officeTools(this.#engine, run, author, project);
@@ -550,23 +427,6 @@ export class Tasks {
     return computerTools(this.#engine, run);
   }
 
-  loginTool(run: RunContext, site: string, signal: AbortSignal): Promise<string> {
-    return loginTool(this.#engine, run, site, signal);
-  }
-
-  /** Takes the picture that a question shows. Returns the screen's id, or null if there is no picture. */
-  screenFor(run: RunContext, spot: unknown): Promise<string | null> {
-    return screen.screenFor(this.#engine, run, spot);
-  }
-
-  saveScreen(run: RunContext, jpeg: Uint8Array, title: string): Promise<Screen | null> {
-    return screen.saveScreen(this.#engine, run, jpeg, title);
-  }
-
-  screenshotLater(run: RunContext, title: string, ended?: Promise<void>): void {
-    screen.screenshotLater(this.#engine, run, title, ended);
-  }
-
   /** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
   async apply(computerKey: string, userId: string | null = null): Promise<Computer> {
     return screen.takeOverScreen(this.#engine, computerKey, userId);
@@ -574,9 +434,5 @@ export class Tasks {
 
   async handBack(computerKey: string, note: string): Promise<Computer> {
     return screen.handBackScreen(this.#engine, computerKey, note);
-  }
-
-  endComputer(computerKey: string, end: () => Promise<void>): Promise<void> {
-    return screen.endComputer(this.#engine, computerKey, end);
   }
 }

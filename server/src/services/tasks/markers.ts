@@ -32,11 +32,11 @@ export function writeMarkers(
   flags: TaskFlags,
   origin: TaskOrigin | undefined,
 ): void {
-  if (origin) store.writeHeartbeat(originKey(taskId), JSON.stringify(origin));
-  if (flags.external) store.writeHeartbeat(externalKey(taskId), '1');
-  if (flags.call) store.writeHeartbeat(callKey(taskId), '1');
-  if (flags.handBack) store.writeHeartbeat(handBackKey(taskId), '1');
-  if (flags.chain?.length) store.writeHeartbeat(chainKey(taskId), JSON.stringify(flags.chain));
+  if (origin) store.writeSetting(originKey(taskId), JSON.stringify(origin));
+  if (flags.external) store.writeSetting(externalKey(taskId), '1');
+  if (flags.call) store.writeSetting(callKey(taskId), '1');
+  if (flags.handBack) store.writeSetting(handBackKey(taskId), '1');
+  if (flags.chain?.length) store.writeSetting(chainKey(taskId), JSON.stringify(flags.chain));
 }
 
 export function taskFlags(store: Store, taskId: string): TaskFlags {
@@ -67,7 +67,7 @@ export function handedOn(agentId: string | null | undefined, flags: TaskFlags = 
 
 /** The agents that handed the task's request on. */
 function taskChain(store: Store, taskId: string): string[] {
-  return textsOf(parseJson(store.readHeartbeat(chainKey(taskId))?.value));
+  return textsOf(parseJson(store.readSetting(chainKey(taskId))?.value));
 }
 
 export function externalOrigin(store: Store, taskId: string): boolean {
@@ -79,6 +79,7 @@ export function callOrigin(store: Store, taskId: string): boolean {
   return hasMarker(store, callKey(taskId));
 }
 
+/** Whether the task was created in the wake-up that follows a colleague's finished sub-task (a "hand-back"). */
 export function handBackCapped(store: Store, taskId: string): boolean {
   return hasMarker(store, handBackKey(taskId));
 }
@@ -89,8 +90,8 @@ export function foreignOrigin(store: Store, taskId: string): boolean {
 
 export function markNode(store: Store, taskId: string, isOnNode: boolean): void {
   if (isOnNode === ranOnNode(store, taskId)) return;
-  if (isOnNode) store.writeHeartbeat(nodeKey(taskId), '1');
-  else store.deleteHeartbeat(nodeKey(taskId));
+  if (isOnNode) store.writeSetting(nodeKey(taskId), '1');
+  else store.deleteSetting(nodeKey(taskId));
 }
 
 export function ranOnNode(store: Store, taskId: string): boolean {
@@ -99,7 +100,7 @@ export function ranOnNode(store: Store, taskId: string): boolean {
 
 /** Unlike the other markers, this one counts only if its value is readable. */
 export function taskOrigin(store: Store, taskId: string): TaskOrigin | null {
-  const stored = parseJson(store.readHeartbeat(originKey(taskId))?.value);
+  const stored = parseJson(store.readSetting(originKey(taskId))?.value);
   if (!isRecord(stored)) return null;
   const { chatId, messageId, text } = stored;
   const isComplete = typeof chatId === 'string' && typeof messageId === 'string' && typeof text === 'string';
@@ -107,5 +108,5 @@ export function taskOrigin(store: Store, taskId: string): TaskOrigin | null {
 }
 
 function hasMarker(store: Store, key: string): boolean {
-  return store.readHeartbeat(key) !== null;
+  return store.readSetting(key) !== null;
 }

@@ -101,12 +101,12 @@ export function isWaitingPrompt(store: Store, taskId: string, prompt: WaitingPro
 
 /** Marks the task as having a run that has left the queue and has no run record yet. */
 export function markPreparing(store: Store, taskId: string): void {
-  store.writeHeartbeat(PREPARING + taskId, '1');
+  store.writeSetting(PREPARING + taskId, '1');
 }
 
 /** Call in the transaction that stores the run record, or the pause or end of a run without one. */
 export function unmarkPreparing(store: Store, taskId: string): void {
-  store.deleteHeartbeat(PREPARING + taskId);
+  store.deleteSetting(PREPARING + taskId);
 }
 
 /** Returns the ids of the tasks that have a queued or preparing run, or had one when the daemon was stopped. */
@@ -141,6 +141,7 @@ export function composePrompt(
   return sections(text, added) || NO_PROMPT;
 }
 
+/** A summary of the task so far, for a run whose harness session is gone. */
 export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
   const { store } = engine;
   const task = store.task(taskId);
@@ -175,7 +176,7 @@ function isSame(one: Omit<WaitingPrompt, 'from'>, other: Omit<WaitingPrompt, 'fr
 }
 
 function readList(store: Store, key: string): WaitingPrompt[] {
-  const stored = parseJson(store.readHeartbeat(key)?.value);
+  const stored = parseJson(store.readSetting(key)?.value);
   return Array.isArray(stored) ? stored.map(toPrompt).filter(({ text }) => text.trim()) : [];
 }
 
@@ -192,6 +193,6 @@ function toPrompt(entry: unknown): WaitingPrompt {
 }
 
 function writeList(store: Store, key: string, prompts: readonly WaitingPrompt[]): void {
-  if (prompts.length > 0) store.writeHeartbeat(key, JSON.stringify(prompts));
-  else store.deleteHeartbeat(key);
+  if (prompts.length > 0) store.writeSetting(key, JSON.stringify(prompts));
+  else store.deleteSetting(key);
 }

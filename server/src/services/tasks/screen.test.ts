@@ -5,14 +5,18 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { StorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './cards/texts.ts';
 import { agentWithTasks } from './check/testing.ts';
+import { taskRunKey } from './folders.ts';
+import { endComputer, saveScreen, screenFor, screenshotLater } from './screen.ts';
+import { mustTask } from './status.ts';
 import { type TaskSetUp, taskBench } from './tools/testing.ts';
 
 const RETURNED = 'Der Nutzer hat den Bildschirm zurückgegeben.';
 const CLICK = { tool_name: 'mcp__browser__browser_click', input: { element: 'Weiter', target: 'e1' } };
-const NO_WAIT = { cfg: { waitMs: 1 } };
+const NO_WAIT = { daemonOptions: { waitMs: 1 } };
 
 /** A running task in a container. The test controls its harness. */
 async function runningTask(setUp: TaskSetUp = {}) {
@@ -23,7 +27,7 @@ async function runningTask(setUp: TaskSetUp = {}) {
   vi.spyOn(engine, 'claudeLocation').mockReturnValue({ location: 'container', reason: null });
   engine.warned.add('llm-own-login');
   const { taskId, run } = await bench.begin();
-  const key = tasks.runKey(agent.id, taskId);
+  const key = taskRunKey(engine, agent.id, taskId);
   return {
     ...bench,
     store,
@@ -32,8 +36,8 @@ async function runningTask(setUp: TaskSetUp = {}) {
     taskId,
     run,
     key,
-    task: () => tasks.mustTask(taskId),
-    untilWaiting: () => vi.waitUntil(() => tasks.mustTask(taskId).status === 'waiting', 10_000),
+    task: () => mustTask(engine, taskId),
+    untilWaiting: () => vi.waitUntil(() => mustTask(engine, taskId).status === 'waiting', 10_000),
     /** Ends the next run and returns its prompt. Fails if another run follows. */
     async onlyNextPrompt() {
       const next = await bench.nextRun();
@@ -42,7 +46,7 @@ async function runningTask(setUp: TaskSetUp = {}) {
       expect(bench.started).toHaveLength(2);
       return next.input.prompt;
     },
-    stop: () => tasks.endComputer(key, async () => void computers.handBack(key)),
+    stop: () => endComputer(engine, key, async () => void computers.handBack(key)),
   };
 }
 
@@ -96,7 +100,7 @@ describe('a takeover', () => {
     const { engine, store, tasks, agent, chat, queued } = agentWithTasks({
       with: { computer: new FakeComputers() },
     });
-    const mia = engine.inviteUser('Mia');
+    const mia = inviteUser(engine, 'Mia');
     const waiting = (requestedBy = OWNER_ID, waitsFor?: TaskWait) => {
       const taskId = testTask(store, agent.id, chat.id, { requestedBy });
       tasks.setStatus(taskId, 'waiting', { waitsFor });
@@ -209,15 +213,15 @@ describe('pictures', () => {
     const scene = agentWithTasks({ with: { computer: computers } });
     const { run } = scene.task();
     onTestFinished(() => void vi.useRealTimers());
-    const files = () => readdirSync(join(scene.engine.cfg.dataDir, 'screens', run.taskId));
+    const files = () => readdirSync(join(scene.engine.daemonOptions.dataDir, 'screens', run.taskId));
     return { ...scene, run, files };
   }
 
   test('that are taken in the same millisecond get separate files', async () => {
-    const { tasks, store, run, files, eventsOf } = withPictures();
+    const { engine, store, run, files, eventsOf } = withPictures();
     vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
     const saved = await Promise.all(
-      ['a', 'b', 'c'].map((text) => tasks.saveScreen(run, Buffer.from(text), text)),
+      ['a', 'b', 'c'].map((text) => saveScreen(engine, run, Buffer.from(text), text)),
     );
     expect(saved.map((screen) => readFileSync(store.screenPath(screen!.id)!, 'utf8'))).toEqual([
       'a',
@@ -229,14 +233,14 @@ describe('pictures', () => {
   });
 
   test('are taken after the browser call has ended, with a second attempt if the browser is busy', async () => {
-    const { engine, tasks, store, run } = withPictures();
+    const { engine, store, run } = withPictures();
     const take = vi.spyOn(engine.computer!, 'screenshot').mockResolvedValueOnce(null);
     vi.useFakeTimers();
     let endCall = () => {};
     const ended = new Promise<void>((resolve) => {
       endCall = resolve;
     });
-    tasks.screenshotLater(run, 'Öffnet', ended);
+    screenshotLater(engine, run, 'Öffnet', ended);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(take).not.toHaveBeenCalled();
     endCall();
@@ -247,13 +251,13 @@ describe('pictures', () => {
   });
 
   test('beyond 300 are removed, except those of questions', async () => {
-    const { tasks, store, run } = withPictures();
-    const question = await tasks.screenFor(run, {});
-    const oldest = (await tasks.saveScreen(run, Buffer.from('x'), 'Klickt'))!;
+    const { engine, store, run } = withPictures();
+    const question = await screenFor(engine, run, {});
+    const oldest = (await saveScreen(engine, run, Buffer.from('x'), 'Klickt'))!;
     const oldestPath = store.screenPath(oldest.id)!;
     for (let more = 0; more < 299; more++)
       store.addScreen({ taskId: run.taskId, agentId: run.agentId, title: 'Klickt', path: '/nonexistent' });
-    tasks.screenshotLater(run, 'Öffnet');
+    screenshotLater(engine, run, 'Öffnet');
     await vi.waitUntil(() => !store.screenPath(oldest.id), 30_000);
     expect(existsSync(oldestPath)).toBe(false);
     expect(existsSync(store.screenPath(question!)!)).toBe(true);
@@ -261,11 +265,11 @@ describe('pictures', () => {
   });
 
   test('that cannot be stored leave no file and cause no error', async () => {
-    const { tasks, store, run, files } = withPictures();
+    const { engine, store, run, files } = withPictures();
     const addScreen = vi.spyOn(store, 'addScreen').mockImplementation(() => {
       throw Object.create(StorageError.prototype);
     });
-    tasks.screenshotLater(run, 'Klickt');
+    screenshotLater(engine, run, 'Klickt');
     await vi.waitUntil(() => addScreen.mock.calls.length > 0 && files().length === 0, 30_000);
   });
 });

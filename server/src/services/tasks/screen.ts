@@ -77,6 +77,7 @@ export async function endComputer(engine: TasksEngine, key: string, end: () => P
   }
 }
 
+/** Takes the picture that a question shows. Returns the screen's id, or null if there is no picture. */
 export async function screenFor(
   engine: TasksEngine,
   run: RunContext,
@@ -94,7 +95,7 @@ export async function screenFor(
  * minute after a run was stopped.
  */
 export async function saveScreen(
-  engine: Pick<Engine, 'store' | 'cfg' | 'emit'>,
+  engine: Pick<Engine, 'store' | 'daemonOptions' | 'emit'>,
   { taskId, agentId }: RunContext,
   jpeg: Uint8Array,
   title: string,
@@ -123,7 +124,7 @@ export async function saveScreen(
 /**
  * Deletes all pictures from the chats of removed people. Nobody could open them any more, and so nobody could delete them.
  */
-export async function removeOrphanedPictures(engine: Pick<Engine, 'store' | 'cfg'>): Promise<void> {
+export async function removeOrphanedPictures(engine: Pick<Engine, 'store' | 'daemonOptions'>): Promise<void> {
   for (const taskId of engine.store.orphanedScreenTasks()) {
     await rm(join(screensDir(engine), taskId), { recursive: true, force: true });
     engine.store.deleteScreensOf(taskId);
@@ -248,8 +249,8 @@ async function writePicture(folder: string, jpeg: Uint8Array): Promise<string> {
   }
 }
 
-function screensDir({ cfg }: Pick<Engine, 'cfg'>): string {
-  return join(cfg.dataDir, 'screens');
+function screensDir({ daemonOptions }: Pick<Engine, 'daemonOptions'>): string {
+  return join(daemonOptions.dataDir, 'screens');
 }
 
 function removePicture(path: string): Promise<void> {

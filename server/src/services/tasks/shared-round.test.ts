@@ -1,6 +1,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testRound, testTask } from '#db/store/testing.ts';
+import { addPerson, removePerson } from '#services/rounds/members.ts';
+import { addTaskMessage } from './create.ts';
 import { taskScene } from './run/testing.ts';
 
 test("a running task begins anew without its creator's accounts and session when somebody joins its round", async () => {
@@ -16,7 +18,7 @@ test("a running task begins anew without its creator's accounts and session when
   engine.tasks.state.taskGrants.set(id, new Set(['send']));
 
   alone.obeys = false;
-  engine.groups.addPerson(round, store.addUser('Mia'));
+  addPerson(engine, round, store.addUser('Mia'));
   expect([alone.wasCancelled, engine.tasks.state.taskGrants.has(id)]).toEqual([true, false]);
   alone.end({ type: 'session', sessionRef: 'private' });
 
@@ -37,8 +39,8 @@ test("a round's task no longer has the accounts of a person who has left", async
   const round = testRound(store, mia, [OWNER_ID], [agent.id]);
   const id = testTask(store, agent.id, round, { status: 'done', requestedBy: OWNER_ID });
 
-  engine.groups.removePerson(round, OWNER_ID);
-  engine.tasks.message(id, 'Lies die neuesten Mails vor', mia);
+  removePerson(engine, round, OWNER_ID);
+  addTaskMessage(engine, id, 'Lies die neuesten Mails vor', mia);
   const { input } = await scene.harness(0);
   expect(input.prompt).toContain('Lies die neuesten Mails vor');
   expect(input.tools?.accountConnectors).toBeUndefined();

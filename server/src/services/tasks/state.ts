@@ -13,7 +13,7 @@ export type TasksEngine = Pick<
   | 'apps'
   | 'artifacts'
   | 'attachments'
-  | 'cfg'
+  | 'daemonOptions'
   | 'chatAppsPrincipal'
   | 'chatExcerpt'
   | 'chatRun'

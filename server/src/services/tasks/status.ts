@@ -68,6 +68,7 @@ export function isAssigned(task: Task | null): task is AssignedTask {
   return Boolean(task?.chatId && task.agentId);
 }
 
+/** Throws 404 for a task that does not exist, or that has no chat or no agent. */
 export function mustTask({ store }: Pick<Engine, 'store'>, taskId: string): AssignedTask {
   const task = store.task(taskId);
   if (!isAssigned(task)) throw new HttpError(404, 'Auftrag nicht gefunden');
@@ -147,6 +148,7 @@ export function emitStep(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, taskI
   }, STEP_INTERVAL_MS).unref();
 }
 
+/** Returns the task with the active run's estimated costs added, for display. */
 export function withLiveCost<T extends Task | null>({ tasks }: Pick<Engine, 'tasks'>, task: T): T {
   const eur = task && tasks.state.liveCosts.get(task.id)?.eur;
   return task && eur ? { ...task, costEur: task.costEur + eur } : task;
@@ -169,6 +171,7 @@ export function setLiveCost(
   if (isDue) emitTask(engine, taskId);
 }
 
+/** Adds a step to the task's timeline. Skipped during a storage outage. */
 export function addStep(
   engine: Pick<Engine, 'store' | 'emit'>,
   { runId, taskId }: Pick<RunContext, 'runId' | 'taskId'>,
@@ -197,12 +200,13 @@ export function addPendingStep(
 
 /** Stores the steps that were recorded while the task had no active run. */
 export function writePendingSteps(
-  { tasks }: Pick<Engine, 'tasks'>,
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
   run: Pick<RunContext, 'runId' | 'taskId'>,
 ): void {
+  const { tasks } = engine;
   const { pendingSteps } = tasks.state;
   for (const { tool, text, input } of pendingSteps.get(run.taskId) ?? []) {
-    tasks.step(run, tool, 'internal', text, 'auto', input);
+    addStep(engine, run, tool, 'internal', text, 'auto', input);
   }
   pendingSteps.delete(run.taskId);
 }

@@ -361,10 +361,6 @@ export class Vault {
 
   // Master key and migration
 
-  fingerprint(value: string): string {
-    return fingerprintOf(this.key, value);
-  }
-
   /**
    * Moves the secrets of `secrets.env`, the plain text file of earlier versions, into the vault. Returns how many were
    * moved.
@@ -404,7 +400,7 @@ export class Vault {
       {
         version,
         material: JSON.stringify(encrypt(this.key, value)),
-        fingerprint: this.fingerprint(value),
+        fingerprint: fingerprintOf(this.key, value),
         hint: hideHint ? HIDDEN_HINT : hintOf(value),
       },
       actor,

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { createAgent } from '#engine/agents/agents.ts';
 import { testEngine } from '#engine/testing.ts';
 import { type FakeSpeech, startSpeech, tone } from '../../../../test/fakes/services/speech.ts';
 
@@ -15,7 +16,7 @@ beforeEach(async () => {
 
 /** Creates an engine with an agent per name. Its only voice provider is a local stand-in. */
 function connected(...names: string[]) {
-  const test = testEngine({ cfg: { openAi: { url: service.url } } });
+  const test = testEngine({ daemonOptions: { openAi: { url: service.url } } });
   const { engine } = test;
   const { voices, config, store } = engine;
   const server = {
@@ -26,7 +27,7 @@ function connected(...names: string[]) {
     format: 'pcm',
   };
   voices.saveCustom(server);
-  const agents = names.map((name) => engine.createAgent({ name, role: 'Buchhaltung' }).agent);
+  const agents = names.map((name) => createAgent(engine, { name, role: 'Buchhaltung' }).agent);
   return { ...test, voices, config, store, agents, server };
 }
 

@@ -135,7 +135,7 @@ export class Voices {
     const provider = readCustomProvider(raw);
     const id = customId(provider);
     const others = this.custom().filter((other) => customId(other) !== id);
-    this.engine.store.writeHeartbeat(CUSTOM_KEY, JSON.stringify([...others, provider]));
+    this.engine.store.writeSetting(CUSTOM_KEY, JSON.stringify([...others, provider]));
     this.lists.drop(id);
   }
 
@@ -146,7 +146,7 @@ export class Voices {
   }
 
   setDefault(providerId: string | null): void {
-    this.engine.store.writeHeartbeat(DEFAULT_KEY, providerId);
+    this.engine.store.writeSetting(DEFAULT_KEY, providerId);
   }
 
   /** The id of the provider that is preferred when voices are assigned. */
@@ -162,7 +162,7 @@ export class Voices {
   setLanguage(raw: string): void {
     const code = languageCode(raw);
     if (!code || code === MULTILINGUAL) throw new HttpError(400, 'Sprache als Kürzel, z. B. de, en, fr');
-    this.engine.store.writeHeartbeat(LANGUAGE_KEY, code);
+    this.engine.store.writeSetting(LANGUAGE_KEY, code);
   }
 
   /** The languages that the connected providers offer, and every known one. */
@@ -272,7 +272,7 @@ export class Voices {
   }
 
   #read(key: string): string | null {
-    return this.engine.store.readHeartbeat(key)?.value ?? null;
+    return this.engine.store.readSetting(key)?.value ?? null;
   }
 }
 

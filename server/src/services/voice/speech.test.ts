@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 
 function withSpeech(environment: string | undefined = undefined) {
-  const { engine } = testEngine({ cfg: { openAi: { url: `${service.url}/`, key: environment } } });
+  const { engine } = testEngine({ daemonOptions: { openAi: { url: `${service.url}/`, key: environment } } });
   const { speech, vault } = engine;
   const state = () => [speech.status().source, speech.openAiKey()];
   return { speech, vault, state };

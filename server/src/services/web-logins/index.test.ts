@@ -15,7 +15,7 @@ function scene() {
   const filler = new FakeFiller();
   webLogins.filler = filler;
   const [ada, ben] = [testAgent(store).agent.id, testAgent(store, { name: 'Ben' }).agent.id];
-  const marker = (key: string) => store.readHeartbeat(`web-login-wipe:${key}`)?.value;
+  const marker = (key: string) => store.readSetting(`web-login-wipe:${key}`)?.value;
   const add = (values?: object, userId?: string) => addLogin(webLogins, values, userId);
   return { ...engine, engine, filler, ada, ben, mia: store.addUser('Mia'), marker, add };
 }

@@ -13,8 +13,8 @@ const NO_ACCESS = /^Für example\.com hast du keinen Zugang\./;
 const OWNER = { kind: 'human', userId: OWNER_ID } as const;
 
 /** An `L3` agent in a chat, with an unlocked entry for example.com. */
-function scene(values: object = {}, cfg: TestEngineOptions['cfg'] = {}) {
-  const chat = workingChat({ level: 'L3' }, { cfg, with: { computer: new FakeComputers() } });
+function scene(values: object = {}, daemonOptions: TestEngineOptions['daemonOptions'] = {}) {
+  const chat = workingChat({ level: 'L3' }, { daemonOptions, with: { computer: new FakeComputers() } });
   const { engine, agent, gate } = chat;
   const { webLogins } = engine;
   gate.browser = true;

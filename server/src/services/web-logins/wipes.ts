@@ -68,11 +68,11 @@ export class SessionWipes {
   }
 
   #pending(key: string): string[] {
-    return parseTexts(this.#store.readHeartbeat(markerOf(key))?.value);
+    return parseTexts(this.#store.readSetting(markerOf(key))?.value);
   }
 
   #setPending(key: string, hosts: readonly string[]): void {
-    this.#store.writeHeartbeat(markerOf(key), hosts.length > 0 ? JSON.stringify(hosts) : null);
+    this.#store.writeSetting(markerOf(key), hosts.length > 0 ? JSON.stringify(hosts) : null);
   }
 }
 

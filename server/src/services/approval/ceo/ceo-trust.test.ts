@@ -85,11 +85,11 @@ test('a dismissed offer is not repeated for thirty days, and a rejection restart
   expect(readCeoApprovals(engine.store).grants).toEqual([]);
 
   const key = `trust:dismissed:${OWNER_ID}:${agent.id}|communicate|firma.de`;
-  const said = Date.parse(engine.store.readHeartbeat(key)?.value ?? '');
+  const said = Date.parse(engine.store.readSetting(key)?.value ?? '');
   clock.now = new Date(said + DAY_MS);
   decide(1);
   expect(suggestions()).toHaveLength(1);
-  engine.store.writeHeartbeat(key, new Date(said - 29 * DAY_MS).toISOString());
+  engine.store.writeSetting(key, new Date(said - 29 * DAY_MS).toISOString());
   decide(1);
   expect(suggestions()).toHaveLength(2);
 });

@@ -72,7 +72,7 @@ export class CeoTrust {
     const status = decision === 'accept' ? 'accepted' : 'dismissed';
     const decided = store.transaction(() => {
       if (status === 'accepted') addCeoGrant(store, userId, { effect, target, agentId });
-      else store.writeHeartbeat(dismissedKey(userId, card), engine.now().toISOString());
+      else store.writeSetting(dismissedKey(userId, card), engine.now().toISOString());
       store.audit('human', `approvals.ceo.trust_${status}`, messageId, { userId, effect, target, agentId });
       return store.updateMessage(messageId, { card: { ...card, status } });
     });
@@ -96,7 +96,7 @@ export class CeoTrust {
     const chat = store.norvChat(CEO_ID, userId);
     if (!chat || chat.archived) return;
     const today = `trust:suggested:${userId}:${berlinDay(engine.now())}`;
-    if (store.readHeartbeat(today) || this.#decided(userId, pattern) || this.#isOpen(userId, pattern)) return;
+    if (store.readSetting(today) || this.#decided(userId, pattern) || this.#isOpen(userId, pattern)) return;
     const count = this.#approvalsInARow(userId, pattern);
     if (count < TRUST_MIN_APPROVALS) return;
 
@@ -104,8 +104,8 @@ export class CeoTrust {
     const message = store.transaction(() => {
       const card: TrustSuggestionCard = { type: 'trust-suggestion', ...pattern, text, status: 'open' };
       const posted = store.addMessage({ chatId: chat.id, author: 'agent', agentId: CEO_ID, card });
-      store.writeHeartbeat(openKey(userId, pattern), posted.id);
-      store.writeHeartbeat(today, '1');
+      store.writeSetting(openKey(userId, pattern), posted.id);
+      store.writeSetting(today, '1');
       return posted;
     });
     engine.emitMessage(message, true);
@@ -120,13 +120,13 @@ export class CeoTrust {
       (grant) =>
         grant.effect === effect && grant.target === target && (!grant.agentId || grant.agentId === agentId),
     );
-    const dismissed = Date.parse(store.readHeartbeat(dismissedKey(userId, pattern))?.value ?? '');
+    const dismissed = Date.parse(store.readSetting(dismissedKey(userId, pattern))?.value ?? '');
     return effects.includes(effect) || granted || now().getTime() - dismissed < DISMISS_MS;
   }
 
   #isOpen(userId: string, pattern: Pattern): boolean {
     const { store } = this.#engine;
-    const card = store.message(store.readHeartbeat(openKey(userId, pattern))?.value ?? '')?.card;
+    const card = store.message(store.readSetting(openKey(userId, pattern))?.value ?? '')?.card;
     return card?.type === 'trust-suggestion' && card.status === 'open';
   }
 

@@ -176,7 +176,7 @@ describe('the CEO', () => {
     clock.now = new Date(clock.now.getTime() + 24 * 60 * 60_000);
     await review(mail(task().id, [ADA]));
     expect(model.runs).toHaveLength(21);
-    expect(engine.store.readHeartbeat(`approval:ceo-count:${id}`)?.value).toBe('3');
+    expect(engine.store.readSetting(`approval:ceo-count:${id}`)?.value).toBe('3');
   });
 
   it.each<[string, (test: Reviewing) => Message, string | undefined]>([

@@ -88,8 +88,8 @@ function begin(engine: CeoApprovalsEngine, messageId: string): Review | null {
   };
 
   const mark = `approval:ceo:${approval.id}`;
-  if (store.readHeartbeat(mark)) return news();
-  store.writeHeartbeat(mark, '1');
+  if (store.readSetting(mark)) return news();
+  store.writeSetting(mark, '1');
   const task = store.task(taskId);
   if (!task?.chatId) return news();
   const person = store.taskOwner(taskId);
@@ -126,8 +126,8 @@ function openCard(message: Message | null): CardOf<'approval'> | null {
 }
 
 function counter({ store }: CeoApprovalsEngine, key: string): { count: number; raise(): void } {
-  const count = Number(store.readHeartbeat(key)?.value) || 0;
-  return { count, raise: () => store.writeHeartbeat(key, String(count + 1)) };
+  const count = Number(store.readSetting(key)?.value) || 0;
+  return { count, raise: () => store.writeSetting(key, String(count + 1)) };
 }
 
 /** Asks the model. Returns null if it gives no valid answer. */

@@ -10,7 +10,7 @@ test('nothing is delegated by default, and invalid stored settings count as noth
   const nothing = { effects: [], grants: [] };
   expect(readCeoApprovals(store)).toEqual(nothing);
   for (const stored of ['{', '[]', '{"effects":"publish","grants":{}}']) {
-    store.writeHeartbeat('approvals:ceo', stored);
+    store.writeSetting('approvals:ceo', stored);
     expect(readCeoApprovals(store)).toEqual(nothing);
   }
   const grant = { id: 'cgr_1', effect: 'publish', target: ' Tool ', agentId: '' };
@@ -22,7 +22,7 @@ test('nothing is delegated by default, and invalid stored settings count as noth
     { ...grant, id: 1 },
   ];
   const effects = ['publish', 'delete', 'publish'];
-  store.writeHeartbeat('approvals:ceo', JSON.stringify({ effects, grants }));
+  store.writeSetting('approvals:ceo', JSON.stringify({ effects, grants }));
   expect(readCeoApprovals(store)).toEqual({
     effects: ['publish'],
     grants: [{ id: 'cgr_1', effect: 'publish', target: 'tool', created: '' }],

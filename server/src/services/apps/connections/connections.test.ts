@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import type { NewConnection } from './create.ts';
+import { removeConnection } from './removal.ts';
 import { connectionScene, MIA, refusal, TOM } from './testing.ts';
 
 const URL = 'https://notiz.example/mcp';
@@ -182,7 +183,7 @@ test('removing a connection deletes all grants for exactly its slug, but no work
     store.addGrant(agent.id, key, key);
   }
   apps.watcher = { removed: vi.fn(), signedIn: vi.fn(), signInRequired: vi.fn() };
-  await apps.remove(id);
+  await removeConnection(apps, id, 'human');
   expect(store.grants(agent.id).map(({ key }) => key)).toEqual(kept);
   expect(vault.get(secrets[0]?.secretId ?? '')?.usages).toEqual([]);
   expect(apps.watcher.removed).toHaveBeenCalledWith(id, 'linear');
@@ -194,9 +195,9 @@ test("a member's secret is deleted with the last connection that uses it", async
   const first = apps.create(linear(), MIA);
   const secretId = first.secrets[0]?.secretId ?? '';
   const second = apps.create({ url: URL, secrets: { TOKEN: { secretId } } }, MIA);
-  await apps.remove(first.id);
+  await removeConnection(apps, first.id, 'human');
   expect(vault.get(secretId)).not.toBeNull();
-  await apps.remove(second.id);
+  await removeConnection(apps, second.id, 'human');
   expect(vault.get(secretId)).toBeNull();
 });
 

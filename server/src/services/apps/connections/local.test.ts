@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
+import { changeEnv, claudeEntries, envOf } from './local.ts';
 import { connectionScene, MIA, refusal } from './testing.ts';
 
 const TOKEN = { name: 'TOKEN', value: 'alt', secret: true };
@@ -33,7 +34,7 @@ test.each([
   const before = stored();
   const env = [{ ...TOKEN, value: 'neu' }, ...further];
   expect(refusal(() => apps.create(server(env)))).toContain(answer);
-  expect(refusal(() => apps.changeEnv(id, env, OWNER_ID))).toContain(answer);
+  expect(refusal(() => changeEnv(apps, id, env, OWNER_ID))).toContain(answer);
   expect(stored()).toEqual(before);
 });
 
@@ -47,12 +48,12 @@ test('the editor gets only plain values, including that of a variable named __pr
   ];
   const made = apps.create(server(env, ['--token', 'abc123geheim', 'zwei Worte']));
   expect(made).toMatchObject({ env: ['__proto__'], target: 'npx --token ••• "zwei Worte"' });
-  expect(apps.envOf(made.id, OWNER_ID)).toMatchObject([
+  expect(envOf(apps, made.id, OWNER_ID)).toMatchObject([
     { name: '__proto__', value: 'x', secret: false },
     { name: 'TOKEN', value: null, secret: true, secretName: 'Notiz — TOKEN', required: true },
     { name: 'SPAETER', secret: true, secretId: null, required: false },
   ]);
-  expect(refusal(() => apps.changeEnv(made.id, [{ name: 'TOKEN' }], OWNER_ID))).toBe(
+  expect(refusal(() => changeEnv(apps, made.id, [{ name: 'TOKEN' }], OWNER_ID))).toBe(
     '400 TOKEN: Wert fehlt.',
   );
 });
@@ -60,7 +61,7 @@ test('the editor gets only plain values, including that of a variable named __pr
 test('a new value becomes a new version of the old secret only if nothing else uses that secret', () => {
   const { apps, vault } = connectionScene();
   const { id, secrets } = apps.create(server([TOKEN]));
-  const save = (env: object[]) => apps.changeEnv(id, env, OWNER_ID).map(({ secretId }) => secretId ?? '');
+  const save = (env: object[]) => changeEnv(apps, id, env, OWNER_ID).map(({ secretId }) => secretId ?? '');
   const first = secrets[0]?.secretId ?? '';
   expect(save([{ ...TOKEN, value: 'zwei' }])).toEqual([first]);
 
@@ -79,17 +80,17 @@ test('a new value becomes a new version of the old secret only if nothing else u
 test('only the owner can read and change variables, and only those of own local servers', () => {
   const { apps } = connectionScene();
   const { id } = apps.create(server([TOKEN]));
-  expect(refusal(() => apps.envOf(id, MIA))).toContain('404');
+  expect(refusal(() => envOf(apps, id, MIA))).toContain('404');
   apps.setShared(id, true, OWNER_ID);
   for (const operation of [
-    () => apps.envOf(id, MIA),
-    () => apps.changeEnv(id, [], MIA),
+    () => envOf(apps, id, MIA),
+    () => changeEnv(apps, id, [], MIA),
     () => apps.change(id, {}, MIA),
   ]) {
     expect(refusal(operation)).toContain('403 Lokale MCP-Server');
   }
   const catalogued = apps.create({ appId: 'shopify-dev' });
-  expect(refusal(() => apps.envOf(catalogued.id, OWNER_ID))).toContain('400 Variablen gibt es nur');
+  expect(refusal(() => envOf(apps, catalogued.id, OWNER_ID))).toContain('400 Variablen gibt es nur');
 });
 
 test('a server of the desktop configuration is marked as existing if its name or masked target is known', () => {
@@ -106,6 +107,6 @@ test('a server of the desktop configuration is marked as existing if its name or
     fern: { url: 'https://a.example/mcp' },
     fremd: { url: 'https://mia.example/mcp' },
   };
-  const entries = apps.claudeEntries(JSON.stringify({ mcpServers }), { gleich: '/usr/bin/npx' }, OWNER_ID);
+  const entries = claudeEntries(apps, JSON.stringify({ mcpServers }), { gleich: '/usr/bin/npx' }, OWNER_ID);
   expect(entries.map(({ exists }) => exists)).toEqual([true, true, true, false]);
 });

@@ -3,7 +3,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { BlockedTarget, type GuardedFetch } from '#base/net-guard/index.ts';
 import { statement } from '#db/statements.ts';
 import { Apps, type NewConnection } from '../index.ts';
+import { detectSignIn } from './detect.ts';
+import { listConnectionTools } from './records.ts';
+import { oauthDeviceCheck, oauthStart, signOutOauth } from './sign-in.ts';
 import { connectionScene, MIA, refusal } from './testing.ts';
+import { provisionSignIns } from './upkeep.ts';
 
 const BASE = 'http://127.0.0.1:4317';
 const OWN: NewConnection = {
@@ -49,7 +53,7 @@ function signInScene() {
   apps.watcher = watcher;
 
   const signIn = async (values: NewConnection, by = OWNER_ID) => {
-    const started = await apps.oauthStart(apps.create(values, by).id, BASE);
+    const started = await oauthStart(apps, apps.create(values, by).id, BASE);
     const state = 'url' in started ? new URL(started.url).searchParams.get('state') : null;
     return apps.oauthCallback({ code: 'code', state });
   };
@@ -66,7 +70,7 @@ test('signing in binds the refresh token, and signing out revokes and deletes it
   expect(watcher.signedIn).toHaveBeenCalledWith(connection.id);
   expect(vault.list(MIA)).toMatchObject([{ usages: [{ targetId: connection.id, path: 'oauth.refresh' }] }]);
 
-  expect(await apps.signOutOauth(connection.id)).toMatchObject({
+  expect(await signOutOauth(apps, connection.id)).toMatchObject({
     ...{ health: 'sign_in_required', healthMessage: 'Abgemeldet' },
     oauth: { signedIn: false, since: null },
   });
@@ -76,7 +80,7 @@ test('signing in binds the refresh token, and signing out revokes and deletes it
 test('a failed start is stored as the health, and a connection with a token cannot sign in', async () => {
   const { apps } = signInScene();
   const { id } = apps.create(OWN);
-  await expect(apps.oauthStart(id, 'ftp://a')).rejects.toMatchObject({ status: 400 });
+  await expect(oauthStart(apps, id, 'ftp://a')).rejects.toMatchObject({ status: 400 });
   expect(apps.connection(id)).toMatchObject({
     health: 'sign_in_required',
     healthMessage: 'base: nur http(s)',
@@ -84,9 +88,9 @@ test('a failed start is stored as the health, and a connection with a token cann
 
   const token = apps.create({ appId: 'exa' }).id;
   for (const attempt of [
-    apps.oauthStart(token, BASE),
-    apps.oauthDeviceCheck(token),
-    apps.signOutOauth(token),
+    oauthStart(apps, token, BASE),
+    oauthDeviceCheck(apps, token),
+    signOutOauth(apps, token),
   ]) {
     await expect(attempt).rejects.toThrow('Diese Verbindung nutzt keine OAuth-Anmeldung.');
   }
@@ -99,7 +103,7 @@ test('the configured base address applies to an own app, but not to the built-in
   vi.stubEnv('NORV_OAUTH_DEFAULTS', '1');
   vi.stubEnv('NORV_GOOGLE_OAUTH_CLIENT_ID', 'eingebaut');
   vi.stubEnv('NORV_GOOGLE_OAUTH_SECRET', 'geheim');
-  const start = (values: NewConnection) => apps.oauthStart(apps.create(values).id, BASE);
+  const start = (values: NewConnection) => oauthStart(apps, apps.create(values).id, BASE);
   expect(await start(GMAIL)).toMatchObject({ redirectUri: 'https://norv.example/oauth/callback' });
   expect(await start({ appId: 'gmail' })).toMatchObject({ redirectUri: `${BASE}/oauth/callback` });
 });
@@ -139,7 +143,7 @@ test('the regular check asks for a new sign-in only for active connections', asy
   answers['/token'] = { access_token: 'zugang', expires_in: 3600 };
   const [active, draft] = [await signIn(OWN), await signIn(OWN)];
   apps.rows.update(active.id, { status: 'active' });
-  await apps.provision(Date.now() + 2 * 3_600_000);
+  await provisionSignIns(apps, Date.now() + 2 * 3_600_000);
   expect(watcher.signInRequired.mock.calls).toEqual([
     [active.id, expect.stringContaining('kein Refresh-Token')],
   ]);
@@ -154,8 +158,8 @@ test('the regular check looks up a missing account name only once', async () => 
   const lookup = vi.spyOn(apps, 'resolveAccount').mockResolvedValue();
   apps.rows.update((await signIn(GMAIL)).id, { status: 'active' });
   expect(lookup).toHaveBeenCalledTimes(1);
-  await apps.provision();
-  await apps.provision();
+  await provisionSignIns(apps);
+  await provisionSignIns(apps);
   expect(lookup).toHaveBeenCalledTimes(2);
 });
 
@@ -176,7 +180,7 @@ test('a start changes old sessions to the fixed endpoints and updates built-in t
     { token_endpoint: 'https://oauth2.googleapis.com/token', resource: null },
     { token_endpoint: 'alt', resource: 'alt' },
   ]);
-  expect(apps.tools(gmail.id).map(({ name }) => name)).toEqual([
+  expect(listConnectionTools(apps, gmail.id).map(({ name }) => name)).toEqual([
     ...['gmail_create_draft', 'gmail_send'],
     ...['gmail_read', 'gmail_search'],
   ]);
@@ -190,17 +194,19 @@ test.each([
 ])('a server that answers the probe with %i is detected as %j', async (status, detection) => {
   const { apps, answers, requested } = signInScene();
   answers['/mcp'] = status;
-  expect(await apps.detect('https://notiz.example/mcp')).toEqual(detection);
+  expect(await detectSignIn(apps, 'https://notiz.example/mcp')).toEqual(detection);
   expect(requested.length > 1).toBe(detection.oauth);
 });
 
 test('a member cannot probe the local network', async () => {
   const { apps, requested } = signInScene();
   apps.memberFetch = () => Promise.reject(new BlockedTarget('privates Ziel'));
-  await expect(apps.detect('https://10.0.0.1/mcp', undefined, MIA)).rejects.toMatchObject({ status: 403 });
-  await expect(apps.detect('https://innen.example', undefined, MIA)).rejects.toThrow(
+  await expect(detectSignIn(apps, 'https://10.0.0.1/mcp', undefined, MIA)).rejects.toMatchObject({
+    status: 403,
+  });
+  await expect(detectSignIn(apps, 'https://innen.example', undefined, MIA)).rejects.toThrow(
     'Besitzer (privates Ziel).',
   );
-  await expect(apps.detect('http://notiz.example')).rejects.toThrow('Nur https-URLs');
+  await expect(detectSignIn(apps, 'http://notiz.example')).rejects.toThrow('Nur https-URLs');
   expect(requested).toEqual([]);
 });

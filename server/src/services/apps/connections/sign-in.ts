@@ -16,6 +16,10 @@ import { type OAuthReturn, type OAuthTarget, redirectUriOf } from '../oauth/inde
 import type { ConnectionRow } from './rows.ts';
 import { bindingsSync, type OAuthClientInput, readOAuthClient, storeOAuthClient } from './secrets.ts';
 
+/**
+ * `base` is the origin of the interface in the browser, and `person` who signs in. A failure is also stored as the
+ * connection's health.
+ */
 export async function oauthStart(
   apps: Apps,
   connectionId: string,
@@ -35,6 +39,7 @@ export async function oauthStart(
   });
 }
 
+/** Asks the provider once whether the device code was confirmed. The record is null until it is. */
 export async function oauthDeviceCheck(
   apps: Apps,
   connectionId: string,

@@ -7,6 +7,7 @@ import { statement } from '#db/statements.ts';
 import { builtinServer } from '../builtin/index.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
+import { syncCatalog } from '../tools/listing.ts';
 import { reclassifyTools } from '../tools/reclassify.ts';
 import type { ConnectionRow } from './rows.ts';
 
@@ -58,7 +59,7 @@ function refreshInternalSchemas(apps: Apps, { id, appId, status }: ConnectionRow
   const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
   if (!server || status !== 'active') return;
   try {
-    apps.syncCatalog(id, server.tools);
+    syncCatalog(apps, id, server.tools);
   } catch (error) {
     console.warn('[norvd] Werkzeuge abgleichen', appId, errorText(error));
   }

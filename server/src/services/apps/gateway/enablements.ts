@@ -11,6 +11,7 @@ import { enablements, type Viewer, visibleConnections } from './visibility.ts';
 const SEPARATE_ACCOUNTS =
   'Mehrere Einträge derselben App sind getrennte Konten — nimm das, das zur Aufgabe passt (am Namen und Werkzeug-Präfix zu erkennen). Ist unklar, welches gemeint ist, frag nach, statt zu raten.';
 
+/** Sets the agent's scope for a connection. Null removes the connection from the agent. */
 export function setAgentConnection(
   apps: Apps,
   agentId: string,

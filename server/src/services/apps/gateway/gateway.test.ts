@@ -2,8 +2,14 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/services/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
+import { removeConnection } from '../connections/removal.ts';
+import { oauthStart } from '../connections/sign-in.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { changeTool } from '../tools/change.ts';
+import { checkConnection } from '../tools/check.ts';
+import { syncCatalog } from '../tools/listing.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from '../tools/testing.ts';
+import { setAgentConnection } from './enablements.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
 
 const TOOLS: FakeTool[] = [
@@ -17,8 +23,8 @@ const refusal = (text: unknown) => ({ content: [{ type: 'text', text }], isError
 async function gatewayScene(tools = TOOLS) {
   const scene = await appScene(tools);
   const { apps, agent, connectionId } = scene;
-  await apps.check(connectionId);
-  apps.setAgent(agent.id, connectionId, 'all');
+  await checkConnection(apps, connectionId);
+  setAgentConnection(apps, agent.id, connectionId, 'all');
   const context: GatewayContext = { agentId: agent.id, runId: 'run_1', taskId: null, principal: OWNER_ID };
   const offered = (principal = OWNER_ID) =>
     apps.gatewayTools({ ...context, principal }, allow).map(({ name }) => name);
@@ -32,8 +38,8 @@ async function gatewayScene(tools = TOOLS) {
     const id = scene.connect(name, { appId: 'gmail', oauthClient: { clientId: 'client' } });
     apps.rows.update(id, { status: 'active' });
     signInAs(scene.engine, id, account);
-    apps.syncCatalog(id, [{ name: 'send_message', ...WRITING }]);
-    apps.setAgent(agent.id, id, 'all');
+    syncCatalog(apps, id, [{ name: 'send_message', ...WRITING }]);
+    setAgentConnection(apps, agent.id, id, 'all');
   };
   return { ...scene, context, offered, call, connectMail };
 }
@@ -49,14 +55,14 @@ test('an agent gets only tools within its scope, and a personal connection only 
   expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([]);
 
   apps.setShared(connectionId, true, OWNER_ID);
-  apps.setAgent(agent.id, connectionId, 'read');
+  setAgentConnection(apps, agent.id, connectionId, 'read');
   expect([offered('usr_mia'), offered('cht_round')]).toEqual([['lager__list'], ['lager__list']]);
   expect(apps.agentAppsText(agent.id, 'cht_round')).toBe(
     '- Lager (Werkzeuge mcp__apps__lager__…, 1, nur lesen)',
   );
   expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([{ connectionId, scope: 'read', visible: 1 }]);
 
-  apps.setAgent(agent.id, connectionId, null);
+  setAgentConnection(apps, agent.id, connectionId, null);
   expect(apps.agentConnections(agent.id)).toEqual([{ connectionId, scope: null, visible: 0 }]);
 });
 
@@ -106,15 +112,18 @@ type Scene = Awaited<ReturnType<typeof gatewayScene>>;
 test.each<[string, (scene: Scene) => unknown]>([
   [
     'the tool is blocked',
-    ({ apps, tool }) => apps.changeTool(tool('update').id, { rule: 'block' }, OWNER_ID),
+    ({ apps, tool }) => changeTool(apps, tool('update').id, { rule: 'block' }, OWNER_ID),
   ],
-  ['the scope is lowered', ({ apps, agent, connectionId }) => apps.setAgent(agent.id, connectionId, 'read')],
+  [
+    'the scope is lowered',
+    ({ apps, agent, connectionId }) => setAgentConnection(apps, agent.id, connectionId, 'read'),
+  ],
   [
     'the connection is made anew',
     async ({ apps, agent, connectionId, connect }) => {
-      await apps.remove(connectionId);
-      const { connection } = await apps.check(connect('Lager'));
-      apps.setAgent(agent.id, connection.id, 'all');
+      await removeConnection(apps, connectionId, 'human');
+      const { connection } = await checkConnection(apps, connect('Lager'));
+      setAgentConnection(apps, agent.id, connection.id, 'all');
     },
   ],
 ])('an approved call is not sent if %s while its card is open', async (_name, withdraw) => {
@@ -246,11 +255,11 @@ test('several calls with an expired sign-in post one sign-in card, and tell the 
   const { chat } = engine.store.newNorvChat(agent.id, OWNER_ID);
   provider.accessTokenSeconds = 30;
   const id = connect('Konto', { url: server.url, auth: 'oauth' });
-  const started = await apps.oauthStart(id, 'http://127.0.0.1:4000');
+  const started = await oauthStart(apps, id, 'http://127.0.0.1:4000');
   const returned = await provider.approve('url' in started ? started.url : '');
   await apps.oauthCallback(Object.fromEntries(returned.searchParams));
-  await apps.check(id);
-  apps.setAgent(agent.id, id, 'read');
+  await checkConnection(apps, id);
+  setAgentConnection(apps, agent.id, id, 'read');
   expect(await call('konto__echo')).toMatchObject({ isError: false });
 
   provider.failNext('/token', 400, { error: 'invalid_grant' });
@@ -266,9 +275,9 @@ test('several calls with an expired sign-in post one sign-in card, and tell the 
 
 describe('sources', () => {
   const change = (values: object) => (scene: Scene) =>
-    scene.apps.changeTool(scene.tool('list').id, values, OWNER_ID);
+    changeTool(scene.apps, scene.tool('list').id, values, OWNER_ID);
   const setScope = (scope: 'read' | null) => (scene: Scene) =>
-    scene.apps.setAgent(scene.agent.id, scene.connectionId, scope);
+    setAgentConnection(scene.apps, scene.agent.id, scene.connectionId, scope);
   const request = ({ agent }: Scene, tool = 'lager__list') => ({
     agentId: agent.id,
     principal: OWNER_ID,
@@ -314,8 +323,11 @@ describe('sources', () => {
     const scene = await gatewayScene();
     const { apps, server, agent } = scene;
     const token = 'ganz-eigenes-wort';
-    const { connection } = await apps.check(scene.connect('Kasse', { secrets: { TOKEN: { value: token } } }));
-    apps.setAgent(agent.id, connection.id, 'read');
+    const { connection } = await checkConnection(
+      apps,
+      scene.connect('Kasse', { secrets: { TOKEN: { value: token } } }),
+    );
+    setAgentConnection(apps, agent.id, connection.id, 'read');
     const source = request(scene, 'kasse__list');
     const outcome = await apps.callSource(source);
     expect(outcome).toMatchObject({

@@ -29,11 +29,10 @@ import type { Vault } from '#services/vault/index.ts';
 import { defaultAppOf } from './clients.ts';
 import { DESKTOP_REDIRECT, isLoopbackUrl } from './defaults.ts';
 import { DeviceFlow } from './device.ts';
-import { discoverAuthorizationServer } from './discovery.ts';
 import { SessionRows, sessionInfo } from './session-rows.ts';
 import { Sessions } from './sessions.ts';
 import { CodeFlow } from './sign-in.ts';
-import type { BrokerContext, Discovery, OAuthReturn, OAuthTarget, SessionInfo } from './types.ts';
+import type { BrokerContext, OAuthReturn, OAuthTarget, SessionInfo } from './types.ts';
 
 export { redirectUriOf } from './defaults.ts';
 export { SignInRequired } from './errors.ts';
@@ -81,10 +80,6 @@ export class OAuthBroker {
   fetchFor(vid: string): GuardedFetch {
     const person = this.#personOf(vid);
     return person === undefined || memberOf(person) ? this.memberFetch : this.#fetch;
-  }
-
-  discover(mcpUrl: string, fetch: GuardedFetch = this.#fetch): Promise<Discovery> {
-    return discoverAuthorizationServer(mcpUrl, fetch);
   }
 
   /**

@@ -7,8 +7,11 @@ import { deferred } from '#base/async/deferred.ts';
 import { startToolServer, type ToolServerSettings } from '../../../../../test/fakes/services/tool-server.ts';
 import { scratchFolder } from '../../../../../test/scratch-folder.ts';
 import { ConnectionLost } from '../client/index.ts';
+import { changeEnv } from '../connections/local.ts';
+import { removeConnection } from '../connections/removal.ts';
 import { connectionScene, MIA } from '../connections/testing.ts';
 import type { NewConnection } from '../index.ts';
+import { checkConnection } from '../tools/check.ts';
 import { IDLE_MS } from './index.ts';
 import { besideCommand, buildTarget } from './target.ts';
 
@@ -163,8 +166,8 @@ test('a local server finishes its calls while the connection is renamed, checked
   apps.change(id, { name: 'Markt' });
   const second = order();
   await hasOrders(2);
-  expect((await apps.check(id)).connection.health).toBe('ok');
-  apps.changeEnv(id, env('neu'), OWNER_ID);
+  expect((await checkConnection(apps, id)).connection.health).toBe('ok');
+  changeEnv(apps, id, env('neu'), OWNER_ID);
   const third = order();
   await hasOrders(3);
   deliver();
@@ -178,13 +181,13 @@ test('a local server finishes its calls while the connection is renamed, checked
 
 test.each<[string, (scene: ReturnType<typeof shopScene>) => unknown]>([
   ['switched off', ({ apps, id }) => apps.change(id, { status: 'disabled' })],
-  ['removed', ({ apps, id }) => apps.remove(id)],
+  ['removed', ({ apps, id }) => removeConnection(apps, id, 'human')],
   ['closed with the daemon', ({ apps }) => apps.close()],
 ])('a connection that is %s ends its calls at once, also those of a replaced client', async (_, end) => {
   const scene = shopScene();
   const first = scene.order();
   await scene.hasOrders(1);
-  scene.apps.changeEnv(scene.id, scene.env('neu'), OWNER_ID);
+  changeEnv(scene.apps, scene.id, scene.env('neu'), OWNER_ID);
   const second = scene.order();
   await scene.hasOrders(2);
   const both = Promise.allSettled([first, second]);

@@ -19,6 +19,7 @@ import {
   unmarkBegun,
   wakeFlags,
 } from '#services/wake-ups.ts';
+import { setAgentConnection } from '../gateway/enablements.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
   openRequests,
@@ -35,6 +36,7 @@ import { scopeOf } from './request.ts';
 /** The prefix of the key of a wake-up that the model has not read yet. The id of the request's message follows. */
 const WAKE_KEY = 'app-request:wake:';
 
+/** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
 export function decideAppRequest(
   engine: RequestsEngine,
   messageId: string,
@@ -140,7 +142,7 @@ function grant(
     );
   }
   const scope = decision.scope ?? open.card.scope;
-  apps.setAgent(agentId, connectionId, scope);
+  setAgentConnection(apps, agentId, connectionId, scope);
   const updated = finishGrant(engine, open, connection, scope);
   sync(engine, agentId, connectionId);
   return updated;
@@ -184,7 +186,7 @@ function continueInChat(
   const isLimited = card.external || handBack || chain.length > 0;
   if (!isOwnChat || isLimited || !chatRun.on(agent, {})) {
     // Wake-ups are queued in memory only, so keep a record until the agent has begun.
-    skipDuringOutage(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
+    skipDuringOutage(() => store.writeSetting(WAKE_KEY + message.id, card.agentId));
     wake(engine, card.agentId, message.id);
     return;
   }
@@ -210,7 +212,7 @@ function wake(engine: RequestsEngine, agentId: string, messageId: string): void 
 export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
   skipDuringOutage(() =>
     store.transaction(() => {
-      store.deleteHeartbeat(WAKE_KEY + messageId);
+      store.deleteSetting(WAKE_KEY + messageId);
       markBegun(store, messageId);
     }),
   );
@@ -226,7 +228,7 @@ export function wakeEnded(
   woken.delete(messageId);
   skipDuringOutage(() => {
     unmarkBegun(store, messageId);
-    if (outcome.kind !== 'blocked') store.deleteHeartbeat(WAKE_KEY + messageId);
+    if (outcome.kind !== 'blocked') store.deleteSetting(WAKE_KEY + messageId);
   });
   if (hasFailed) pauseWake(engine, messageId);
 }
@@ -237,7 +239,7 @@ export function resumeWakes(engine: RequestsEngine): void {
     if (!woken.has(messageId)) tellInterrupted(engine, messageId);
   }
   for (const key of store.heartbeatKeys(WAKE_KEY)) {
-    const agentId = store.readHeartbeat(key)?.value;
+    const agentId = store.readSetting(key)?.value;
     if (agentId) wake(engine, agentId, key.slice(WAKE_KEY.length));
   }
 }

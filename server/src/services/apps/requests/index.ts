@@ -1,32 +1,13 @@
-/**
- * Agents ask for an app with `request_app`, and a person grants or rejects it on a card. A grant enables the
- * connection for the agent and lets the work go on: in the waiting task, in a new chat turn or in a wake-up. This
- * service also posts a card when a connection's sign-in has expired.
- *
- * Only the connections of the request's principal count: the person's own and the shared ones, and in a round with
- * further people only the shared ones. Everything here is synchronous, and a decided card never reopens.
- */
-import type { AppRequestDecision } from '@norv/shared/api/cards';
 import type { Fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { OWNER_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import {
-  decideAppRequest,
-  replaceRemoved,
-  resumeWakes,
-  sync,
-  wakeCallText,
-  wakeEnded,
-  wakeRead,
-} from './decide.ts';
-import type { FoundService } from './find.ts';
-import { findRequestedService, type RequestLocation, type RequestResult, request } from './request.ts';
-import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
+import { replaceRemoved, resumeWakes, sync, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
+import { type RequestLocation, type RequestResult, request } from './request.ts';
+import { closeSignInCards, signInRequired } from './sign-in.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from './tool.ts';
 
 const CHAT_TOOL_DESCRIPTION =
@@ -61,16 +42,6 @@ export class AppRequests implements AppsWatcher {
         return message;
       },
     };
-  }
-
-  /** The connection or catalogue app that a service's name means. Of equal accounts, the agent's own one wins. */
-  find(service: string, agentId?: string, principal = OWNER_ID): FoundService {
-    return findRequestedService(this.#engine, service, agentId, principal);
-  }
-
-  /** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
-  decide(messageId: string, decision: AppRequestDecision, userId: string): Message {
-    return decideAppRequest(this.#engine, messageId, decision, userId);
   }
 
   /** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
@@ -117,9 +88,5 @@ export class AppRequests implements AppsWatcher {
   removed(connectionId: string, appId: string | null): void {
     closeSignInCards(this.#engine, connectionId, 'expired');
     replaceRemoved(this.#engine, connectionId, appId);
-  }
-
-  dismissSignIn(messageId: string): Message {
-    return dismissSignIn(this.#engine, messageId);
   }
 }

@@ -42,6 +42,7 @@ export interface RequestResult {
   name: string;
 }
 
+/** The connection or catalogue app that a service's name means. Of equal accounts, the agent's own one wins. */
 export function findRequestedService(
   { apps }: RequestsEngine,
   service: string,

@@ -3,9 +3,15 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
+import { removeConnection } from '../connections/removal.ts';
+import { setAgentConnection } from '../gateway/enablements.ts';
 import { appScene } from '../tools/testing.ts';
+import { decideAppRequest } from './decide.ts';
 import { findService, score } from './find.ts';
 import type { RequestLocation } from './request.ts';
+import { findRequestedService } from './request.ts';
+import { dismissSignIn } from './sign-in.ts';
 
 async function requestScene() {
   const scene = await appScene([]);
@@ -29,7 +35,7 @@ async function requestScene() {
     cardFor: (...args: Parameters<typeof ask>) => ask(...args).card?.id ?? 'no card',
     card: (id: string) => store.message(id)?.card,
     grant: (id: string, values: object = {}, by = OWNER_ID) =>
-      requests.decide(id, { decision: 'grant', ...values }, by),
+      decideAppRequest(engine, id, { decision: 'grant', ...values }, by),
     account: (name: string, person = OWNER_ID) =>
       activate(
         scene.connect(
@@ -38,7 +44,7 @@ async function requestScene() {
           person,
         ),
       ),
-    addMember: () => engine.inviteUser('Mia'),
+    addMember: () => inviteUser(engine, 'Mia'),
     turn: vi.spyOn(engine, 'runAgent').mockResolvedValue(),
     wake: vi.spyOn(engine, 'wake').mockReturnValue(),
   };
@@ -66,26 +72,32 @@ test('the featured one of two equally matching catalogue apps is found, even if 
 });
 
 test('the account that the agent may use is preferred, and a match by account name is marked', async () => {
-  const { apps, requests, agent, account, connect } = await requestScene();
+  const { engine, apps, agent, account, connect } = await requestScene();
   const [work, home] = [account('Linear Arbeit'), account('Linear Privat')];
-  apps.setAgent(agent.id, home, 'read');
+  setAgentConnection(apps, agent.id, home, 'read');
   const accounts = [{ connectionId: work }, { connectionId: home }];
-  expect(requests.find('Linear', agent.id).match).toMatchObject({ connectionId: home, accounts });
-  expect(requests.find('Linear', agent.id).match).not.toHaveProperty('named');
-  expect(requests.find('linear arbeit', agent.id).match).toMatchObject({ connectionId: work, named: true });
-  expect(requests.find('Linear', agent.id, 'usr_mia').match).toMatchObject({
+  expect(findRequestedService(engine, 'Linear', agent.id).match).toMatchObject({
+    connectionId: home,
+    accounts,
+  });
+  expect(findRequestedService(engine, 'Linear', agent.id).match).not.toHaveProperty('named');
+  expect(findRequestedService(engine, 'linear arbeit', agent.id).match).toMatchObject({
+    connectionId: work,
+    named: true,
+  });
+  expect(findRequestedService(engine, 'Linear', agent.id, 'usr_mia').match).toMatchObject({
     kind: 'catalog',
     appId: 'linear',
   });
 
   const own = connect('Kasse', { url: 'https://mcp.zahlmeister.example/mcp' });
-  expect(requests.find('Zahlmeister').connection?.id).toBe(own);
+  expect(findRequestedService(engine, 'Zahlmeister').connection?.id).toBe(own);
 });
 
 test('an agent that has the app gets no card, unless it needs more rights', async () => {
   const { apps, agent, connectionId, ask } = await requestScene();
   expect(ask('  \n')).toEqual({ card: null, message: 'Welcher Dienst? „service“ fehlt.', name: '' });
-  apps.setAgent(agent.id, connectionId, 'read');
+  setAgentConnection(apps, agent.id, connectionId, 'read');
   expect(ask('lager')).toMatchObject({
     card: null,
     message: expect.stringMatching(/^Du hast Lager schon \(nur lesen, .*Auftrag an\.$/),
@@ -142,12 +154,12 @@ test('each task gets its own card, and one grant continues all of them', async (
 });
 
 test('a grant needs an active connection, and a rejection wakes no agent', async () => {
-  const { engine, requests, connect, cardFor, grant, turn, wake } = await requestScene();
+  const { engine, connect, cardFor, grant, turn, wake } = await requestScene();
   const decided = vi.spyOn(engine.tasks, 'cardDecided');
   const id = cardFor('Linear');
   expect(() => grant(id)).toThrow('Erst Linear verbinden, dann freischalten.');
   expect(() => grant(id, { connectionId: connect('Entwurf') })).toThrow('Entwurf ist nicht aktiv');
-  const rejected = requests.decide(id, { decision: 'reject', rationale: ' Zu teuer. ' }, OWNER_ID);
+  const rejected = decideAppRequest(engine, id, { decision: 'reject', rationale: ' Zu teuer. ' }, OWNER_ID);
   expect(rejected.card).toMatchObject({ status: 'rejected', hint: 'Zu teuer.' });
   expect(decided.mock.calls[0]?.[2].text).toMatch(
     /^Der Nutzer möchte Linear nicht freischalten: Zu teuer\. Mach ohne/,
@@ -196,7 +208,7 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
   expect(requests.wakeCallText(messageId)).toContain(
     'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',
   );
-  await apps.remove(connectionId);
+  await removeConnection(apps, connectionId, 'human');
   expect(requests.wakeCallText(messageId)).toBeNull();
 });
 
@@ -214,7 +226,7 @@ test('enabling a connection elsewhere closes only the requests for this connecti
     activate(connect('Meine Zauberkasse')),
     account('Linear Verein'),
   ]) {
-    apps.setAgent(agent.id, id, 'all');
+    setAgentConnection(apps, agent.id, id, 'all');
     requests.sync(agent.id, id);
   }
   expect([...searches, fromCatalog, anyAccount].map(card)).toMatchObject(
@@ -227,18 +239,18 @@ test('after an account is removed, its card offers another one until none is lef
   const { apps, account, cardFor, card } = await requestScene();
   const [a = '', b = '', c = ''] = ['Linear A', 'Linear B', 'Linear C'].map((name) => account(name));
   const [id, other] = [cardFor('Linear'), cardFor('Lager')];
-  await apps.remove(b);
+  await removeConnection(apps, b, 'human');
   expect(card(id)).toMatchObject({
     match: { connectionId: a, accounts: [{ connectionId: a }, { connectionId: c }] },
   });
-  await apps.remove(a);
+  await removeConnection(apps, a, 'human');
   expect(card(id)).toHaveProperty('match', {
     kind: 'connection',
     connectionId: c,
     name: 'Linear C',
     logo: expect.any(String),
   });
-  await apps.remove(c);
+  await removeConnection(apps, c, 'human');
   expect(card(id)).toMatchObject({ status: 'expired', hint: 'Verbindung wurde entfernt' });
   expect(card(other)).toMatchObject({ status: 'open' });
 });
@@ -248,7 +260,7 @@ describe('sign-in cards', () => {
     events.map(({ message }) => message).filter(({ card }) => card?.type === 'sign-in');
 
   test('a connection has at most one open card, in the main chat of its person', async () => {
-    const { store, apps, requests, agent, account, addMember, eventsOf, card } = await requestScene();
+    const { engine, store, apps, requests, agent, account, addMember, eventsOf, card } = await requestScene();
     const mia = addMember();
     const id = account('Linear', mia);
     store.newNorvChat(agent.id, mia);
@@ -260,12 +272,12 @@ describe('sign-in cards', () => {
       [mia, 'Linear: Anmeldung abgelaufen'],
     ]);
 
-    requests.dismissSignIn(cards()[0]?.id ?? '');
+    dismissSignIn(engine, cards()[0]?.id ?? '');
     requests.signInRequired(id, 'Abgelaufen');
     requests.signedIn(id);
-    requests.dismissSignIn(cards()[1]?.id ?? '');
+    dismissSignIn(engine, cards()[1]?.id ?? '');
     requests.signInRequired(id, 'Abgelaufen');
-    await apps.remove(id);
+    await removeConnection(apps, id, 'human');
     expect(cards().map((message) => card(message.id))).toMatchObject([
       { status: 'dismissed' },
       { status: 'done' },
@@ -275,7 +287,7 @@ describe('sign-in cards', () => {
 
   test('an agent is told of a sign-in card only if there is one', async () => {
     const { apps, agent, connectionId, ask, eventsOf } = await requestScene();
-    apps.setAgent(agent.id, connectionId, 'all');
+    setAgentConnection(apps, agent.id, connectionId, 'all');
     apps.health(connectionId, 'sign_in_required', 'Abgemeldet');
     apps.rows.update(connectionId, { status: 'disabled' });
     expect(ask('Lager').card?.card).toMatchObject({ type: 'app-request' });

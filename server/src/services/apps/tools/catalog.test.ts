@@ -1,7 +1,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startGoogle } from '../../../../../test/fakes/services/google.ts';
+import { listConnectionTools } from '../connections/records.ts';
+import { setAgentConnection } from '../gateway/enablements.ts';
 import { Apps } from '../index.ts';
+import { changeTool } from './change.ts';
+import { checkConnection } from './check.ts';
+import { syncCatalog } from './listing.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from './testing.ts';
 
 const READ = { name: 'read', ...READING };
@@ -15,7 +20,7 @@ test('the first check activates a draft and quarantines destructive tools, later
     WIPE,
     { ...WIPE, ...READING },
   ]);
-  expect(await apps.check(connectionId)).toMatchObject({
+  expect(await checkConnection(apps, connectionId)).toMatchObject({
     connection: { status: 'active', health: 'ok', healthMessage: '4 Werkzeuge, 1 in Quarantäne' },
     new: 3,
     quarantine: 1,
@@ -33,7 +38,7 @@ test('the first check activates a draft and quarantines destructive tools, later
     { name: 'a', ...READING },
     { name: 'b', ...WRITING },
   ];
-  expect(await apps.check(connectionId)).toMatchObject({ new: 2, quarantine: 2, removed: 0 });
+  expect(await checkConnection(apps, connectionId)).toMatchObject({ new: 2, quarantine: 2, removed: 0 });
   expect(['read', 'write', 'a', 'b'].map((name) => [tool(name).status, tool(name).quarantineReason])).toEqual(
     [
       ['quarantined', 'Wirkung geändert (read → write). Prüfen und freigeben.'],
@@ -49,16 +54,16 @@ test('the first check activates a draft and quarantines destructive tools, later
 test('tools that are missing in a listing keep their settings, and disabled or quarantined ones stay so', async () => {
   const { apps, connectionId, tool } = await appScene([]);
   const listing = [READ, { name: 'off', ...READING }, WRITE];
-  apps.syncCatalog(connectionId, listing.slice(0, 2));
-  apps.syncCatalog(connectionId, listing);
-  apps.changeTool(tool('off').id, { status: 'disabled' }, OWNER_ID);
-  const { id, firstSeen } = apps.changeTool(tool('read').id, { rule: 'ask', effect: 'money' }, OWNER_ID);
+  syncCatalog(apps, connectionId, listing.slice(0, 2));
+  syncCatalog(apps, connectionId, listing);
+  changeTool(apps, tool('off').id, { status: 'disabled' }, OWNER_ID);
+  const { id, firstSeen } = changeTool(apps, tool('read').id, { rule: 'ask', effect: 'money' }, OWNER_ID);
 
-  expect(apps.syncCatalog(connectionId, [])).toEqual({ new: 0, quarantine: 0, removed: 1 });
-  expect(apps.syncCatalog(connectionId, listing)).toEqual({ new: 1, quarantine: 0, removed: 0 });
+  expect(syncCatalog(apps, connectionId, [])).toEqual({ new: 0, quarantine: 0, removed: 1 });
+  expect(syncCatalog(apps, connectionId, listing)).toEqual({ new: 1, quarantine: 0, removed: 0 });
   expect([tool('off').status, tool('write').status]).toEqual(['disabled', 'quarantined']);
   expect(tool('read')).toMatchObject({ id, firstSeen, status: 'active', rule: 'ask', effect: 'money' });
-  expect(apps.changeTool(id, { effect: null }, OWNER_ID)).toMatchObject({
+  expect(changeTool(apps, id, { effect: null }, OWNER_ID)).toMatchObject({
     effect: 'read',
     effectManual: false,
   });
@@ -66,11 +71,11 @@ test('tools that are missing in a listing keep their settings, and disabled or q
 
 test('a tool is changed only by the person who manages its connection, and only to valid values', async () => {
   const { apps, connectionId, tool, audited } = await appScene([]);
-  apps.syncCatalog(connectionId, [WIPE]);
+  syncCatalog(apps, connectionId, [WIPE]);
   const change =
     (values: object, by = OWNER_ID) =>
     () =>
-      apps.changeTool(tool('wipe').id, { status: 'active', ...values }, by);
+      changeTool(apps, tool('wipe').id, { status: 'active', ...values }, by);
   expect(change({}, 'usr_mia')).toThrow('Werkzeug nicht gefunden');
   apps.setShared(connectionId, true, OWNER_ID);
   expect(change({}, 'usr_mia')).toThrow('Verbindungen für alle verwaltet der Besitzer.');
@@ -89,7 +94,7 @@ test('a tool is changed only by the person who manages its connection, and only 
 
 test('a draft that is disabled during its check stays disabled', async () => {
   const { apps, connectionId, engine } = await appScene([READ]);
-  const checking = apps.check(connectionId);
+  const checking = checkConnection(apps, connectionId);
   // Written directly, because `change` would also close the client and so fail the check.
   engine.store.db.prepare("UPDATE connections SET status = 'disabled'").run();
   expect((await checking).connection).toMatchObject({ status: 'disabled', health: 'ok' });
@@ -97,7 +102,7 @@ test('a draft that is disabled during its check stays disabled', async () => {
 
 test('if two checks overlap, the later one determines the result and the health', async () => {
   const { apps, connectionId } = await appScene([READ]);
-  await Promise.all([apps.check(connectionId), apps.check(connectionId)]);
+  await Promise.all([checkConnection(apps, connectionId), checkConnection(apps, connectionId)]);
   expect(apps.connection(connectionId)).toMatchObject({ status: 'active', health: 'ok' });
 });
 
@@ -105,10 +110,10 @@ test('a failed check stores its reason without the token, and keeps the tools', 
   const { apps, server, connect, engine } = await appScene([READ]);
   const token = 'ganz-eigenes-wort';
   const id = connect('Mit Token', { secrets: { TOKEN: { value: token } } });
-  await apps.check(id);
+  await checkConnection(apps, id);
   server.intercept = (_request, response) =>
     Boolean(response.writeHead(500).end(`${token} ${'x '.repeat(900)}`));
-  const { connection, ...counts } = await apps.check(id);
+  const { connection, ...counts } = await checkConnection(apps, id);
   expect(connection).toMatchObject({
     health: 'error',
     toolCount: 1,
@@ -117,17 +122,19 @@ test('a failed check stores its reason without the token, and keeps the tools', 
   expect(counts).toEqual({ new: 0, quarantine: 0, removed: 0 });
 
   const requests = server.requests.length;
-  expect((await apps.check(connect('Mit Anmeldung', { auth: 'oauth' }))).connection).toMatchObject({
-    health: 'sign_in_required',
-    healthMessage: 'Noch nicht angemeldet',
-  });
+  expect((await checkConnection(apps, connect('Mit Anmeldung', { auth: 'oauth' }))).connection).toMatchObject(
+    {
+      health: 'sign_in_required',
+      healthMessage: 'Noch nicht angemeldet',
+    },
+  );
   const refs = [
     { key: 'A', label: 'Schlüssel', secretId: 'sec_gone', location: 'header', name: 'a', optional: false },
   ];
   engine.store.db
     .prepare('UPDATE connections SET secret_refs = ? WHERE id = ?')
     .run(JSON.stringify(refs), id);
-  expect((await apps.check(id)).connection).toMatchObject({
+  expect((await checkConnection(apps, id)).connection).toMatchObject({
     health: 'secret_missing',
     healthMessage: 'Es fehlt: Schlüssel',
   });
@@ -147,8 +154,8 @@ test('a listing with wrong types, a lone surrogate and a very deep schema can be
     });
     return true;
   };
-  expect(await apps.check(connectionId)).toMatchObject({ connection: { health: 'ok' }, new: 2 });
-  expect(await apps.check(connectionId)).toMatchObject({ new: 0, removed: 0 });
+  expect(await checkConnection(apps, connectionId)).toMatchObject({ connection: { health: 'ok' }, new: 2 });
+  expect(await checkConnection(apps, connectionId)).toMatchObject({ new: 0, removed: 0 });
   expect(tool('update_a')).toMatchObject({ title: null, description: '', risk: 'write' });
 });
 
@@ -168,7 +175,7 @@ test("a check stores a built-in server's account, unless there was a new sign-in
   engine.store.db.prepare("UPDATE oauth_sessions SET signed_in = '2026-02-02T00:00:00Z'").run();
   await lookup;
   expect(apps.connection(id).oauth?.account).toBeNull();
-  expect((await apps.check(id)).connection).toMatchObject({
+  expect((await checkConnection(apps, id)).connection).toMatchObject({
     health: 'ok',
     oauth: { account: google.account },
   });
@@ -178,7 +185,8 @@ test("a start classifies the stored tools of catalogue apps by this version's ru
   const { apps, connect, engine, agent } = await appScene([]);
   const notion = connect('Notizen', { appId: 'notion', secrets: { NOTION_TOKEN: { value: 'n' } } });
   const names = ['API-post-search', 'API-patch-page', 'API-delete-a-block', 'API-get-self', 'API-post-page'];
-  apps.syncCatalog(
+  syncCatalog(
+    apps,
     notion,
     names.map((name) => ({ name })),
   );
@@ -189,13 +197,19 @@ test("a start classifies the stored tools of catalogue apps by this version's ru
          status = 'quarantined', quarantine_reason = 'Destruktiv — beim ersten Auftauchen gesperrt.'`,
     )
     .run();
-  const idOf = (name: string) => apps.tools(notion).find((tool) => tool.name === name)?.id ?? '';
-  apps.changeTool(idOf('API-get-self'), { status: 'disabled' });
-  apps.changeTool(idOf('API-post-page'), { effect: 'publish' });
+  const idOf = (name: string) =>
+    listConnectionTools(apps, notion).find((tool) => tool.name === name)?.id ?? '';
+  changeTool(apps, idOf('API-get-self'), { status: 'disabled' });
+  changeTool(apps, idOf('API-post-page'), { effect: 'publish' });
 
   const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);
   onTestFinished(() => restarted.close());
-  const found = apps.tools(notion).map(({ name, risk, effect, status }) => [name, risk, effect, status]);
+  const found = listConnectionTools(apps, notion).map(({ name, risk, effect, status }) => [
+    name,
+    risk,
+    effect,
+    status,
+  ]);
   expect(found.sort()).toEqual([
     ['API-delete-a-block', 'destructive', 'delete', 'quarantined'],
     ['API-get-self', 'read', 'read', 'disabled'],
@@ -205,7 +219,7 @@ test("a start classifies the stored tools of catalogue apps by this version's ru
   ]);
 
   apps.rows.update(notion, { status: 'active' });
-  apps.setAgent(agent.id, notion, 'all');
+  setAgentConnection(apps, agent.id, notion, 'all');
   const change = apps.classification(agent.id, 'notion-notizen__API-patch-page', {}, OWNER_ID);
   // The tool is known, but it can change many kinds of things.
   expect(change).toMatchObject({ effect: 'modify-external', uncertain: true });

@@ -14,6 +14,7 @@ export type ToolChange = Unchecked<ToolChanges>;
 
 const SETTABLE_STATUSES = ['active', 'disabled'] as const;
 
+/** Sets a tool's rule, effect or status, if `by` manages its connection. */
 export function changeTool(apps: Apps, toolId: string, change: ToolChange, by = OWNER_ID): Tool {
   const { store, rows } = apps;
   const { db } = store;

@@ -12,6 +12,7 @@ import { timeoutError } from '../client/errors.ts';
 import type { McpTool } from '../client/index.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { syncCatalog } from './listing.ts';
 
 interface Failure {
   health: ConnectionHealth;
@@ -20,6 +21,7 @@ interface Failure {
 
 const ACCOUNT_TIMEOUT_MS = 8000;
 
+/** Connects to the server and reads its tools anew. A failure is stored as the connection's health, not thrown. */
 export async function checkConnection(apps: Apps, connectionId: string): Promise<ConnectionCheck> {
   const { rows, latestChecks } = apps;
   const counts = await memberSlots.run(memberOf(rows.get(connectionId).userId), () => {
@@ -71,7 +73,7 @@ async function runCheck(
     return { new: 0, quarantine: 0, removed: 0 };
   }
 
-  const counts = apps.syncCatalog(connectionId, listed);
+  const counts = syncCatalog(apps, connectionId, listed);
   if (!apps.oauth.session(connectionId)?.account) await apps.resolveAccount(connectionId);
   const quarantined = counts.quarantine > 0 ? `, ${counts.quarantine} in Quarantäne` : '';
   store.transaction(() => {

@@ -9,6 +9,7 @@ import type { Apps } from '../index.ts';
 import { effectFor, RANK, riskFor } from './classification.ts';
 import { saveToolRow, type ToolRow, toolRows } from './rows.ts';
 
+/** Updates a connection's tool records from a listing, in one transaction. */
 export function syncCatalog(apps: Apps, connectionId: string, listed: readonly McpTool[]): ListingCounts {
   const { store, rows } = apps;
   const { db } = store;

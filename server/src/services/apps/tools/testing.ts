@@ -1,9 +1,11 @@
 import type { Tool } from '@norv/shared/records/apps';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
+import { createAgent } from '#engine/agents/agents.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { type FakeTool, startToolServer } from '../../../../../test/fakes/services/tool-server.ts';
+import { listConnectionTools } from '../connections/records.ts';
 
 export const READING = { annotations: { readOnlyHint: true } };
 export const WRITING = { annotations: { readOnlyHint: false } };
@@ -18,7 +20,7 @@ export async function appScene(tools: FakeTool[]) {
     await apps.close();
     await server.close();
   });
-  const { agent, chat } = scene.engine.createAgent({ name: 'Ben', role: 'Hilft' });
+  const { agent, chat } = createAgent(scene.engine, { name: 'Ben', role: 'Hilft' });
   const connect = (name: string, values: object = {}, person = OWNER_ID) =>
     apps.create({ appId: null, name, url: server.url, ...values }, person).id;
   const connectionId = connect('Lager');
@@ -31,7 +33,7 @@ export async function appScene(tools: FakeTool[]) {
     connectionId,
     connect,
     tool(name: string): Tool {
-      const found = apps.tools(connectionId).find((tool) => tool.name === name);
+      const found = listConnectionTools(apps, connectionId).find((tool) => tool.name === name);
       if (!found) throw new Error(`The connection has no tool ${name}`);
       return found;
     },

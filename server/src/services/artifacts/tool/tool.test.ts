@@ -22,7 +22,7 @@ const REVIEW: PageReview = {
 /** Provides Ada's tool in her chat. `call` returns the text of an answer, and `[Bild]` for a picture. */
 function scene() {
   const review = vi.fn(async (_html: string) => REVIEW);
-  const test = testEngine({ cfg: { pageReviewer: { review } } });
+  const test = testEngine({ daemonOptions: { pageReviewer: { review } } });
   const { store, artifacts } = test.engine;
   const { agent, chat } = testAgent(store);
   const run = { key: 'run_1' };

@@ -25,14 +25,14 @@ const REASON_MAX = 200;
  * keep improving its page without end. A failed review does not count. Never rejects.
  */
 export async function visualReview(
-  { cfg, store }: Pick<ArtifactsEngine, 'cfg' | 'store'>,
+  { daemonOptions, store }: Pick<ArtifactsEngine, 'daemonOptions' | 'store'>,
   agentId: string,
   { id, version }: Artifact,
   source: string,
   reviewed: ReviewRecord,
   runKey: string,
 ): Promise<VisualReview> {
-  const { pageReviewer } = cfg;
+  const { pageReviewer } = daemonOptions;
   if (!pageReviewer || store.agent(agentId)?.artifactReview === false) return NO_REVIEW;
   const key = `${runKey}\n${id}`;
   const earlier = reviewed.get(key);

@@ -34,7 +34,7 @@ import {
   serializeDepartmentsYaml,
 } from './file.ts';
 
-type Host = Pick<Engine, 'cfg' | 'store' | 'emit' | 'config' | 'projects'>;
+type Host = Pick<Engine, 'daemonOptions' | 'store' | 'emit' | 'config' | 'projects'>;
 
 /** Leaves room for a hyphen and three digits within the 40 characters of an id. */
 const ID_BASE_MAX = 36;
@@ -53,7 +53,7 @@ export class Departments {
 
   constructor(engine: Host) {
     this.#engine = engine;
-    this.file = join(engine.cfg.dataDir, DEPARTMENTS_FILE);
+    this.file = join(engine.daemonOptions.dataDir, DEPARTMENTS_FILE);
   }
 
   /** Reads the file again, and returns whether the list changed. Called by every `config.sync`; never writes. */

@@ -8,6 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import { type ProjectHeader, serializeProjectMd } from '#services/projects/project-file.ts';
 import { commits } from '#services/projects/testing.ts';
 import type { ProjectMergePlan } from '#services/projects/types.ts';
+import { decideSettingCard } from '#services/settings/decide.ts';
 import { ceoScene } from '../testing.ts';
 import type { SettingCard } from './index.ts';
 
@@ -47,7 +48,7 @@ function projectScene() {
     open,
     /** Accepts the newest card in the owner's conversation. */
     async accept(decision: Partial<SettingDecision> = {}, person = OWNER_ID): Promise<SettingCard> {
-      const message = await engine.settings.decide(open().id, { decision: 'apply', ...decision }, person);
+      const message = await decideSettingCard(engine, open().id, { decision: 'apply', ...decision }, person);
       return message.card as SettingCard;
     },
   };

@@ -10,7 +10,7 @@ import type { Store } from '#db/store/index.ts';
 
 /** The agents whose chats with this person the CEO may read, in the order in which they were allowed. */
 export function readCeoReads(store: Store, userId: string): string[] {
-  const stored = parseJson(store.readHeartbeat(keyOf(userId))?.value);
+  const stored = parseJson(store.readSetting(keyOf(userId))?.value);
   if (!Array.isArray(stored)) return [];
   const ids = new Set(stored.filter((id): id is string => typeof id === 'string'));
   return [...ids].filter((id) => !isCeo(id) && store.seesAgent(id, userId));
@@ -33,7 +33,7 @@ export function updateCeoReads(
   }
   const others = readCeoReads(store, userId).filter((other) => other !== id);
   const list = on ? [...others, id] : others;
-  store.writeHeartbeat(keyOf(userId), JSON.stringify(list));
+  store.writeSetting(keyOf(userId), JSON.stringify(list));
   return list;
 }
 

@@ -37,7 +37,7 @@ describe('the permission', () => {
 
     const secret = testAgent(store, { name: 'Steuer', visibility: 'private' }, mia).agent.id;
     const stored = (value: unknown) => {
-      store.writeHeartbeat('ceo:reads', typeof value === 'string' ? value : JSON.stringify(value));
+      store.writeSetting('ceo:reads', typeof value === 'string' ? value : JSON.stringify(value));
       return readCeoReads(store, OWNER_ID);
     };
     expect([stored({}), stored('kein JSON')]).toEqual([[], []]);

@@ -20,6 +20,7 @@ const COMMAND_MS = 5000;
 const COUNT_PNG_MS = 10_000;
 const READ_PNG_MS = 20_000;
 
+/** Reads the clipboard's text, or sets it to `text`. */
 export async function clipboardText(manager: ComputerManager, key: string, text?: string): Promise<string> {
   const state = controlledState(manager, key);
   if (text === undefined) return shortCommand(manager, key, READ_TEXT, COMMAND_MS);
@@ -64,6 +65,7 @@ export async function clipboardStamp(manager: ComputerManager, key: string): Pro
   }
 }
 
+/** The class of the active window; empty without one. */
 export async function windowClass(manager: ComputerManager, key: string): Promise<string> {
   controlledState(manager, key);
   return (await shortCommand(manager, key, WINDOW_CLASS, COMMAND_MS)).trim();

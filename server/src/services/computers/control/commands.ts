@@ -1,6 +1,7 @@
 /** Runs shell scripts on a computer's desktop. Variable parts travel only as positional arguments. */
 
 import type { Readable } from 'node:stream';
+import { containerName } from '../keys.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { daemonEnv } from '../run/client.ts';
 
@@ -73,7 +74,7 @@ export function streamCommand(
 }
 
 function shellArgs(manager: ComputerManager, key: string, script: string): string[] {
-  return ['-e', 'DISPLAY=:1', manager.containerName(key), 'sh', '-c', script];
+  return ['-e', 'DISPLAY=:1', containerName(key, manager.instance), 'sh', '-c', script];
 }
 
 function collectHead(output: NodeJS.ReadableStream): () => string {

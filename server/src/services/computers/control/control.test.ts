@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
 import { PassThrough, Readable } from 'node:stream';
 import { describe, expect, test, vi } from 'vitest';
+import { removeComputer, resetComputerFiles, resetComputerProfile, stopComputer } from '../manager/stop.ts';
 import { readyManager } from '../manager/testing.ts';
+import { clipboardContent, clipboardStamp, clipboardText, windowClass } from './clipboard.ts';
 import { safeFileName } from './paste.ts';
+import { handBackComputer, takeOverComputer, waitOnControl } from './takeover.ts';
 import { PASTE_MAX } from './types.ts';
 
 const KEY = 'ada';
@@ -23,14 +26,17 @@ test.each([
 });
 
 describe('control', () => {
-  test.each(['handBack', 'stop', 'remove', 'resetFiles', 'resetProfile'] as const)(
-    '%s resolves all waiting calls',
+  test.each([handBackComputer, stopComputer, removeComputer, resetComputerFiles, resetComputerProfile])(
+    '%o resolves all waiting calls',
     async (operation) => {
       const { manager } = await readyManager();
       await manager.ensure(KEY);
-      expect(manager.apply(KEY, 'usr_mia')).toMatchObject({ control: 'human', controlledBy: 'usr_mia' });
-      const waits = [1, 2].map(() => manager.waitOnControl(KEY, NEVER, 60_000));
-      await manager[operation](KEY);
+      expect(takeOverComputer(manager, KEY, 'usr_mia')).toMatchObject({
+        control: 'human',
+        controlledBy: 'usr_mia',
+      });
+      const waits = [1, 2].map(() => waitOnControl(manager, KEY, NEVER, 60_000));
+      await operation(manager, KEY);
       expect(await Promise.all(waits)).toEqual(['ok', 'ok']);
       expect(manager.info(KEY).control).toBe('agent');
     },
@@ -38,32 +44,32 @@ describe('control', () => {
 
   test('a wait ends after its time limit or with its signal, and leaves no waiter behind', async () => {
     const { manager } = await readyManager();
-    expect(await manager.waitOnControl(KEY, AbortSignal.abort(), 1)).toBe('ok');
-    manager.apply(KEY);
-    expect(await manager.waitOnControl(KEY, AbortSignal.abort(), 1)).toBe('aborted');
-    expect(await manager.waitOnControl(KEY, NEVER, 1)).toBe('timeout');
-    expect(await manager.waitOnControl(KEY, AbortSignal.timeout(1), 60_000)).toBe('aborted');
+    expect(await waitOnControl(manager, KEY, AbortSignal.abort(), 1)).toBe('ok');
+    takeOverComputer(manager, KEY);
+    expect(await waitOnControl(manager, KEY, AbortSignal.abort(), 1)).toBe('aborted');
+    expect(await waitOnControl(manager, KEY, NEVER, 1)).toBe('timeout');
+    expect(await waitOnControl(manager, KEY, AbortSignal.timeout(1), 60_000)).toBe('aborted');
     expect(manager.runtime(KEY).waitForAgent.size).toBe(0);
   });
 
   test('the idle stop is off while a person has control', async () => {
     const { manager } = await readyManager();
     await manager.ensure(KEY);
-    manager.apply(KEY);
+    takeOverComputer(manager, KEY);
     expect(manager.runtime(KEY).idle).toBeUndefined();
-    manager.handBack(KEY);
+    handBackComputer(manager, KEY);
     expect(manager.runtime(KEY).idle).toBeDefined();
   });
 
   test('no command reaches the container unless a person has control', async () => {
     const { manager, docker } = await readyManager();
     const calls = [
-      manager.clipboard(KEY),
-      manager.clipboard(KEY, 'x'),
+      clipboardText(manager, KEY),
+      clipboardText(manager, KEY, 'x'),
       manager.paste(KEY, 'text', '', Readable.from([]), 0),
-      manager.clipboardContent(KEY),
-      manager.clipboardStamp(KEY),
-      manager.windowClass(KEY),
+      clipboardContent(manager, KEY),
+      clipboardStamp(manager, KEY),
+      windowClass(manager, KEY),
     ];
     await Promise.all(
       calls.map((call) => expect(call).rejects.toThrow('Nur während du den Computer steuerst.')),
@@ -73,15 +79,15 @@ describe('control', () => {
 
   test('overlapping requests for the checksum share one call, unless a write comes between them', async () => {
     const { manager, docker } = await readyManager();
-    manager.apply(KEY);
+    takeOverComputer(manager, KEY);
     const { release } = docker.hold(/cksum/);
-    const stamps = [manager.clipboardStamp(KEY), manager.clipboardStamp(KEY)];
+    const stamps = [clipboardStamp(manager, KEY), clipboardStamp(manager, KEY)];
     expect(docker.count(/cksum/)).toBe(1);
-    await manager.clipboard(KEY, 'neu');
-    stamps.push(manager.clipboardStamp(KEY));
+    await clipboardText(manager, KEY, 'neu');
+    stamps.push(clipboardStamp(manager, KEY));
     release();
     await Promise.all(stamps);
-    await manager.clipboardStamp(KEY);
+    await clipboardStamp(manager, KEY);
     expect(docker.count(/cksum/)).toBe(3);
   });
 });
@@ -91,7 +97,7 @@ describe('a paste', () => {
   async function pasteInto(script: string, body: Readable, size: number) {
     const { manager, docker } = await readyManager();
     docker.start = () => spawn('sh', ['-c', script]);
-    manager.apply(KEY);
+    takeOverComputer(manager, KEY);
     return manager.paste(KEY, 'file', 'a.bin', body, size);
   }
 

@@ -15,20 +15,27 @@
  */
 
 import type { Computer } from '@norv/shared/records/computer';
+import { checkIdle } from '../manager/idle.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { clearIdle, wake } from '../manager/stop.ts';
 import type { ControlWait, RuntimeState } from '../manager/types.ts';
 
-export function takeOverComputer(manager: ComputerManager, key: string, userId: string | null = null): Computer {
+/** Gives control to a person, whether or not the container runs. Null stands for the owner. */
+export function takeOverComputer(
+  manager: ComputerManager,
+  key: string,
+  userId: string | null = null,
+): Computer {
   clearIdle(manager.runtime(key));
   return manager.setInfo(key, { control: 'human', controlledBy: userId });
 }
 
+/** Gives control to the agent and releases all calls that wait for it. */
 export function handBackComputer(manager: ComputerManager, key: string): Computer {
   const info = manager.setInfo(key, { control: 'agent', controlledBy: null });
   const state = manager.computer.get(key);
   if (state) wake(state.waitForAgent);
-  manager.checkIdle(key);
+  checkIdle(manager, key);
   return info;
 }
 

@@ -1,7 +1,8 @@
 /** Takes over, at start-up, the containers that kept running while the daemon was stopped. */
 
 import { INSTANCE_LABEL, ownsContainer } from '../instance.ts';
-import { HELPER_LABEL, isOutsideKey } from '../keys.ts';
+import { containerName, HELPER_LABEL, isOutsideKey } from '../keys.ts';
+import { killLeftoverRuns } from '../run/execution.ts';
 import { inspectContainer, readPorts } from './container.ts';
 import { listContainers, removeContainer, SLOW_DOCKER_MS, stopContainer } from './docker.ts';
 import { checkIdle } from './idle.ts';
@@ -53,7 +54,7 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
     manager.outsideSeen.add(key);
     if (!manager.inUse(key)) await discard(manager, key);
   } else if (manager.cfg.ownsKey?.(key) === false || manager.cfg.keyExists?.(key) === false) {
-    await removeContainer(manager.target, manager.containerName(key));
+    await removeContainer(manager.target, containerName(key, manager.instance));
   } else if (status === 'running' && !manager.endings.has(key)) {
     if (image === manager.image && config === currentHash(manager, key)) await adopt(manager, key, config);
     else queueEnding(manager, key, () => stopOutdated(manager, key)).catch(() => {});
@@ -63,7 +64,7 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
 async function adopt(manager: ComputerManager, key: string, config: string): Promise<void> {
   const state = manager.runtime(key);
   // The tasks of these runs resume by themselves. Their old processes must have ended by then.
-  await manager.killLeftoverRuns(key).catch(() => {});
+  await killLeftoverRuns(manager, key).catch(() => {});
   state.config = config;
   await readPorts(manager, key, state).catch(() => {});
   if (state.removed) return;
@@ -77,5 +78,5 @@ async function stopOutdated(manager: ComputerManager, key: string): Promise<void
   // The list may show an image by its id or a shortened name, so ask the container itself.
   const isCurrent = container?.image === manager.image && container.config === currentHash(manager, key);
   if (isCurrent && container.running) await adopt(manager, key, container.config);
-  else await stopContainer(manager.target, manager.containerName(key));
+  else await stopContainer(manager.target, containerName(key, manager.instance));
 }

@@ -1,6 +1,7 @@
 /** Waits for a computer's browser, and reopens it when a person has closed it. */
 
 import { errorText } from '@norv/shared/errors';
+import { containerName } from '../keys.ts';
 import type { ComputerManager } from './index.ts';
 import type { RuntimeState } from './types.ts';
 
@@ -34,7 +35,9 @@ export async function startChrome(
     // A stop closes the browser so that it saves its profile. Do not open it again meanwhile.
     if (!nudged && elapsedMs > NUDGE_AFTER_MS && !manager.endings.has(key)) {
       nudged = true;
-      await manager.docker(['exec', '-d', manager.containerName(key), 'norv-chrome'], 10_000).catch(() => {});
+      await manager
+        .docker(['exec', '-d', containerName(key, manager.instance), 'norv-chrome'], 10_000)
+        .catch(() => {});
     }
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
   }

@@ -1,6 +1,7 @@
 /** Reads the state of a computer's container from Docker. */
 
 import { fields, listOf, parseJson } from '@norv/shared/json';
+import { containerName } from '../keys.ts';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 import { CDP_PORT, CONFIG_LABEL, VNC_PORT, VNC_SECRET_ENV } from './run-args.ts';
@@ -24,7 +25,9 @@ export async function inspectContainer(
   key: string,
 ): Promise<ContainerFacts | null> {
   const templates = [RUNNING, '{{.Config.Image}}', `{{index .Config.Labels "${CONFIG_LABEL}"}}`, ENV];
-  const values = await inspect(manager.target, manager.containerName(key), templates).catch(() => null);
+  const values = await inspect(manager.target, containerName(key, manager.instance), templates).catch(
+    () => null,
+  );
   if (!values) return null;
   const [running, image = '', config = '', env] = values;
   const hasSecret = vncSecretFromEnv(parseJson(env)) !== undefined;
@@ -37,7 +40,7 @@ export async function isStillRunning(
   key: string,
   state: RuntimeState,
 ): Promise<boolean> {
-  const name = manager.containerName(key);
+  const name = containerName(key, manager.instance);
   const [running, ports] = await inspect(manager.target, name, [RUNNING, PORTS]).catch(() => []);
   return running === 'true' && publishedPort(parseJson(ports), CDP_PORT) === state.publishedCdpPort;
 }
@@ -45,7 +48,9 @@ export async function isStillRunning(
 /** Puts the ports and the secret of the running container into its record. */
 export async function readPorts(manager: ComputerManager, key: string, state: RuntimeState): Promise<void> {
   const { target } = manager;
-  const [ports, env] = (await inspect(target, manager.containerName(key), [PORTS, ENV])).map(parseJson);
+  const [ports, env] = (await inspect(target, containerName(key, manager.instance), [PORTS, ENV])).map(
+    parseJson,
+  );
   const vncPort = requirePort(ports, VNC_PORT);
   const cdpPort = requirePort(ports, CDP_PORT);
   state.cdpGuard = undefined;

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { ComputerRefusedError } from '../errors.ts';
+import { checkIdle, holdComputer } from './idle.ts';
+import { removeComputer, resetComputerFiles, resetComputerProfile, stopComputer } from './stop.ts';
 import { readyManager, type TestManager } from './testing.ts';
 
 afterEach(() => {
@@ -74,7 +76,7 @@ describe('renewing', () => {
   ])('%s waits for runs and for the hand-back', async (_, change) => {
     const { manager, docker, facts, first } = await running();
     Object.assign(facts, change);
-    const release = manager.use('ada');
+    const release = holdComputer(manager, 'ada');
     await manager.ensure('ada');
     release();
     manager.setInfo('ada', { control: 'human' });
@@ -110,7 +112,7 @@ describe('renewing', () => {
   test('a browser that does not start never ends the container of a running run', async () => {
     const { manager, docker, facts, first } = await running();
     vi.useFakeTimers();
-    manager.use('ada');
+    holdComputer(manager, 'ada');
     facts.name = 'Bea';
     first.browserOpen = false;
     docker.fail(/norv-chrome/, 'broken');
@@ -135,7 +137,7 @@ describe('renewing', () => {
       1,
       1,
     ]);
-    await manager.resetFiles('ada');
+    await resetComputerFiles(manager, 'ada');
     expect((await manager.ensure('ada')).hint).toBeNull();
   });
 
@@ -176,7 +178,7 @@ describe('ending', () => {
       return manager.info('ada').status;
     };
     await manager.ensure('ada');
-    const [first, second] = [manager.use('ada'), manager.use('ada')];
+    const [first, second] = [holdComputer(manager, 'ada'), holdComputer(manager, 'ada')];
     first();
     first();
     expect(await statusAfter(2 * IDLE_MS)).toBe('running');
@@ -184,20 +186,22 @@ describe('ending', () => {
     second();
     expect(await statusAfter(2 * IDLE_MS)).toBe('running');
     manager.setInfo('ada', { control: 'agent' });
-    manager.checkIdle('ada');
+    checkIdle(manager, 'ada');
     await statusAfter(IDLE_MS - 1);
     await manager.ensure('ada');
     expect(await statusAfter(IDLE_MS - 1)).toBe('running');
     expect(await statusAfter(1)).toBe('off');
   });
 
-  const ENDINGS = ['stop', 'remove', 'resetFiles', 'resetProfile'] as const;
+  const ENDINGS = [stopComputer, removeComputer, resetComputerFiles, resetComputerProfile].map(
+    (ending) => [ending.name, ending] as const,
+  );
 
-  test.each(ENDINGS)('a run that starts during %s gets a running container', async (ending) => {
+  test.each(ENDINGS)('a run that starts during %s gets a running container', async (_, ending) => {
     const { manager, docker } = await readyManager();
     await manager.ensure('ada');
     const slow = docker.hold(/^(stop|rm)/);
-    const ended = manager[ending]('ada');
+    const ended = ending(manager, 'ada');
     await slow.reached;
     const ensured = manager.ensure('ada');
     await new Promise(setImmediate);
@@ -206,31 +210,44 @@ describe('ending', () => {
     expect([manager.info('ada').status, docker.container('norv-ada').running]).toEqual(['running', true]);
   });
 
-  test.each(ENDINGS)('%s resolves the calls that wait for control', async (ending) => {
+  test.each(ENDINGS)('%s resolves the calls that wait for control', async (_, ending) => {
     const { manager } = await readyManager();
     await manager.ensure('ada');
     manager.setInfo('ada', { control: 'human' });
     const waiter = vi.fn(() => manager.info('ada').control);
     manager.runtime('ada').waitForAgent.add(waiter);
-    await manager[ending]('ada');
+    await ending(manager, 'ada');
     expect(waiter.mock.results).toEqual([{ type: 'return', value: 'agent' }]);
   });
 
   test.each([
-    ['resetFiles', 'Dateien geleert', ['norv-profile-ada', 'norv-claude-ada', 'norv-profil-ada']],
-    ['resetProfile', 'Profil zurückgesetzt', ['norv-claude-ada', 'norv-downloads-ada', 'norv-desktop-ada']],
-  ] as const)('%s reports success only after its volumes are gone', async (reset, hint, kept) => {
-    const { manager, docker } = await readyManager();
-    await manager.ensure('ada');
-    docker.volumes.add('norv-profil-ada');
-    const repair = docker.fail(/^volume rm/, 'volume is in use');
-    await expect(manager[reset]('ada')).rejects.toThrow('volume is in use');
-    expect(manager.info('ada')).toMatchObject({ status: 'off', hint: null });
-    repair();
-    await manager[reset]('ada');
-    expect(manager.info('ada').hint).toBe(hint);
-    expect([...docker.volumes].filter((volume) => volume.endsWith('-ada'))).toEqual(kept);
-  });
+    [
+      'files',
+      resetComputerFiles,
+      'Dateien geleert',
+      ['norv-profile-ada', 'norv-claude-ada', 'norv-profil-ada'],
+    ],
+    [
+      'profile',
+      resetComputerProfile,
+      'Profil zurückgesetzt',
+      ['norv-claude-ada', 'norv-downloads-ada', 'norv-desktop-ada'],
+    ],
+  ] as const)(
+    'resetting %s reports success only after its volumes are gone',
+    async (_, reset, hint, kept) => {
+      const { manager, docker } = await readyManager();
+      await manager.ensure('ada');
+      docker.volumes.add('norv-profil-ada');
+      const repair = docker.fail(/^volume rm/, 'volume is in use');
+      await expect(reset(manager, 'ada')).rejects.toThrow('volume is in use');
+      expect(manager.info('ada')).toMatchObject({ status: 'off', hint: null });
+      repair();
+      await reset(manager, 'ada');
+      expect(manager.info('ada').hint).toBe(hint);
+      expect([...docker.volumes].filter((volume) => volume.endsWith('-ada'))).toEqual(kept);
+    },
+  );
 
   function expectNothingLeft({ manager, docker }: TestManager): void {
     expect([manager.status().list, docker.containers.size]).toEqual([[], 0]);
@@ -243,7 +260,7 @@ describe('ending', () => {
       const slow = made.docker.hold(call);
       const refused = expect(made.manager.ensure('ada')).rejects.toThrow(ComputerRefusedError);
       await slow.reached;
-      const removed = made.manager.remove('ada');
+      const removed = removeComputer(made.manager, 'ada');
       slow.release();
       await Promise.all([refused, removed]);
       expectNothingLeft(made);
@@ -262,7 +279,7 @@ describe('ending', () => {
     await manager.init();
     const starts = Promise.allSettled([manager.ensure('ada'), manager.ensure('bea')]);
     await vi.waitFor(() => expect(manager.info('ada').status).toBe('starting'));
-    await Promise.all([manager.remove('ada'), manager.remove('bea')]);
+    await Promise.all([removeComputer(manager, 'ada'), removeComputer(manager, 'bea')]);
 
     build.release();
     grant.release();
@@ -282,7 +299,7 @@ describe('ending', () => {
     const slow = docker.hold(/^run/);
     const refused = expect(manager.ensure('ada')).rejects.toThrow(ComputerRefusedError);
     await slow.reached;
-    const stopped = manager.stop('ada');
+    const stopped = stopComputer(manager, 'ada');
     slow.release();
     await Promise.all([refused, stopped]);
     expect([manager.info('ada').status, docker.container('norv-ada').running]).toEqual(['off', false]);

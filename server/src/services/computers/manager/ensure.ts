@@ -2,7 +2,7 @@
 
 import type { Computer } from '@norv/shared/records/computer';
 import { ComputerRefusedError } from '../errors.ts';
-import { isOutsideKey } from '../keys.ts';
+import { containerName, isOutsideKey } from '../keys.ts';
 import { BROWSER_REOPEN_MS, BROWSER_START_MS, startChrome, startChromeLater } from './browser.ts';
 import { isStillRunning } from './container.ts';
 import type { ComputerManager } from './index.ts';
@@ -99,5 +99,5 @@ async function isOutdated(manager: ComputerManager, key: string, state: RuntimeS
   if (state.config === currentHash(manager, key)) return false;
   // Replacing the container ends the person's session. While a person has control, do that only if the container has
   // a mount that it must no longer have.
-  return state.info.control !== 'human' || mountsShrink(manager, key, manager.containerName(key));
+  return state.info.control !== 'human' || mountsShrink(manager, key, containerName(key, manager.instance));
 }

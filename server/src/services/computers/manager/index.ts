@@ -13,39 +13,22 @@ import type { Readable } from 'node:stream';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
 import { DOCKER_APP } from '#base/machine-name.ts';
-import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
-import { clipboardContent, clipboardStamp, clipboardText, windowClass } from '../control/clipboard.ts';
 import { paste } from '../control/paste.ts';
-import { handBackComputer, takeOverComputer, waitOnControl } from '../control/takeover.ts';
-import type { ClipboardContent, Pasted, PasteKind } from '../control/types.ts';
+import type { Pasted, PasteKind } from '../control/types.ts';
 import { DEFAULT_INSTANCE } from '../instance.ts';
-import { containerName, isOutsideKey, keyAgent, keyUser } from '../keys.ts';
+import { isOutsideKey, keyAgent, keyUser } from '../keys.ts';
 import type { MacFolderProbe } from '../mac-folders.ts';
-import { computerExecution, killLeftoverRuns } from '../run/execution.ts';
-import { oneTimeExecution, oneTimeProcess, stdioTarget } from '../run/one-time.ts';
-import { browserReady, cdpEndpoint, cdpHeaders, cdpOk, runningState } from '../screens/browser.ts';
+import { cdpEndpoint, cdpHeaders, cdpOk, runningState } from '../screens/browser.ts';
 import { guardCdp } from '../screens/guard.ts';
-import { screenSnapshot, screenshot } from '../screens/pictures.ts';
-import { sharesRead } from '../visible-folders.ts';
 import { adoptContainers, removeHelperLeftovers } from './adopt.ts';
-import { startChrome } from './browser.ts';
-import { DOCKER_MS, type DockerTarget, dockerWithEnv, localTarget } from './docker.ts';
+import { DOCKER_MS, type DockerTarget, localTarget } from './docker.ts';
 import { ensureComputer, refuseIfGone } from './ensure.ts';
-import { checkIdle, holdComputer } from './idle.ts';
-import { ensureImage, imageHash, imagePresent } from './image.ts';
-import { mountFolders } from './mounts.ts';
+import { checkIdle } from './idle.ts';
+import { ensureImage, imageHash } from './image.ts';
 import { ensureOutside } from './outside.ts';
 import { probeReadable } from './probe.ts';
-import { runArgs } from './run-args.ts';
-import {
-  clearIdle,
-  removeAbandonedVolumes,
-  removeComputer,
-  resetComputerFiles,
-  resetComputerProfile,
-  stopComputer,
-} from './stop.ts';
-import type { ComputerConfig, ControlWait, EnsureOptions, RuntimeState, StdioTarget } from './types.ts';
+import { clearIdle, removeAbandonedVolumes } from './stop.ts';
+import type { ComputerConfig, EnsureOptions, RuntimeState } from './types.ts';
 
 const VERSION_MS = 10_000;
 const INIT_RETRY_MS = 30_000;
@@ -163,14 +146,6 @@ export class ComputerManager {
     for (const state of this.computer.values()) clearIdle(state);
   }
 
-  imagePresent(): Promise<boolean> {
-    return imagePresent(this);
-  }
-
-  ensureImage(): Promise<void> {
-    return ensureImage(this);
-  }
-
   // Life cycle
 
   /**
@@ -195,59 +170,15 @@ export class ComputerManager {
     }
   }
 
-  use(key: string): () => void {
-    return holdComputer(this, key);
-  }
-
   inUse(key: string): boolean {
     return (this.computer.get(key)?.active ?? 0) > 0;
   }
 
-  checkIdle(key: string): void {
-    checkIdle(this, key);
-  }
-
-  stop(key: string): Promise<void> {
-    return stopComputer(this, key);
-  }
-
-  remove(key: string): Promise<void> {
-    return removeComputer(this, key);
-  }
-
-  resetFiles(key: string): Promise<void> {
-    return resetComputerFiles(this, key);
-  }
-
-  resetProfile(key: string): Promise<void> {
-    return resetComputerProfile(this, key);
-  }
-
   // Docker calls and mounts
-
-  containerName(key: string): string {
-    return containerName(key, this.instance);
-  }
 
   /** Runs a docker command and returns its standard output. */
   docker(args: string[], timeoutMs = DOCKER_MS): Promise<string> {
     return this.target.exec(args, timeoutMs);
-  }
-
-  dockerWithEnv(args: string[], extra: Record<string, string>, timeoutMs = DOCKER_MS): Promise<string> {
-    return dockerWithEnv(this.target, args, extra, timeoutMs);
-  }
-
-  runArgs(key: string): string[] {
-    return runArgs(this, key);
-  }
-
-  mountFolders(key: string): string[] {
-    return mountFolders(this, key);
-  }
-
-  sharesRead(key: string): boolean {
-    return sharesRead(this, key);
   }
 
   /** Whether containers can read a folder of this machine; null if that cannot be checked. */
@@ -255,33 +186,7 @@ export class ComputerManager {
     return probeReadable(this, folder, ms, id);
   }
 
-  // Running commands
-
-  execution(key: string, login: Record<string, string>, options?: { forwardedLogin?: boolean }): Execution {
-    return computerExecution(this, key, login, options);
-  }
-
-  killLeftoverRuns(key: string): Promise<void> {
-    return killLeftoverRuns(this, key);
-  }
-
-  stdioTarget(key: string, command: string, args: string[], cwd: string): StdioTarget {
-    return stdioTarget(this, key, command, args, cwd);
-  }
-
-  oneTime(command: string[]): Promise<RuntimeProcess> {
-    return oneTimeProcess(this, command);
-  }
-
-  oneTimeExecution(folder: string, login: Record<string, string>): Execution {
-    return oneTimeExecution(this, folder, login);
-  }
-
   // Screen and browser
-
-  startChrome(key: string, state: RuntimeState, waitMs: number): Promise<void> {
-    return startChrome(this, key, state, waitMs);
-  }
 
   /** Whether the browser answers now. Never fails. */
   cdpOk(state: RuntimeState): Promise<boolean> {
@@ -294,10 +199,6 @@ export class ComputerManager {
    */
   guardCdp(key: string, state: RuntimeState): Promise<void> {
     return guardCdp(this, key, state);
-  }
-
-  browserReady(key: string, waitMs?: number): Promise<boolean> {
-    return browserReady(this, key, waitMs);
   }
 
   /** The address of the browser's remote control while the computer runs. */
@@ -318,51 +219,11 @@ export class ComputerManager {
     return runningState(this, key)?.vncSecret ?? null;
   }
 
-  snapshot(key: string, spot?: { text?: string }): Promise<Buffer | null> {
-    return screenSnapshot(this, key, spot);
-  }
-
-  screenshot(key: string): Promise<Buffer | null> {
-    return screenshot(this, key);
-  }
-
   // Takeover. The clipboard and window operations reject unless a person has control.
-
-  /** Gives control to a person, whether or not the container runs. Null stands for the owner. */
-  apply(key: string, userId: string | null = null): Computer {
-    return takeOverComputer(this, key, userId);
-  }
-
-  /** Gives control to the agent and releases all calls that wait for it. */
-  handBack(key: string): Computer {
-    return handBackComputer(this, key);
-  }
-
-  waitOnControl(key: string, signal: AbortSignal, ms: number): Promise<ControlWait> {
-    return waitOnControl(this, key, signal, ms);
-  }
-
-  /** Reads the clipboard's text, or sets it to `text`. */
-  clipboard(key: string, text?: string): Promise<string> {
-    return clipboardText(this, key, text);
-  }
 
   /** Puts a text or a picture into the clipboard, or stores a file and puts its path there. */
   paste(key: string, kind: PasteKind, name: string, body: Readable, size: number): Promise<Pasted> {
     return paste(this, key, { kind, name, body, size });
-  }
-
-  clipboardContent(key: string): Promise<ClipboardContent> {
-    return clipboardContent(this, key);
-  }
-
-  clipboardStamp(key: string): Promise<string> {
-    return clipboardStamp(this, key);
-  }
-
-  /** The class of the active window; empty without one. */
-  windowClass(key: string): Promise<string> {
-    return windowClass(this, key);
   }
 
   async #initOnce(): Promise<void> {
@@ -384,7 +245,7 @@ export class ComputerManager {
     this.setAvailable(true, null);
     await adoptContainers(this);
     // A failure shows in the availability.
-    this.ensureImage().catch(() => {});
+    ensureImage(this).catch(() => {});
     // A node's guard refuses the list of volumes.
     if (this.target.local) void removeAbandonedVolumes(this);
     this.cfg.onInit?.();
@@ -393,7 +254,7 @@ export class ComputerManager {
   /** Tries again what made computers unavailable. A failure shows in the availability. */
   async #retry(): Promise<void> {
     await this.init();
-    if (this.#docker === 'answered' && !this.available) await this.ensureImage().catch(() => {});
+    if (this.#docker === 'answered' && !this.available) await ensureImage(this).catch(() => {});
   }
 }
 

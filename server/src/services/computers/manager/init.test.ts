@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { DOCKER_APP } from '#base/machine-name.ts';
-import { imageHash } from './image.ts';
+import { ensureImage, imageHash } from './image.ts';
+import { removeComputer, stopComputer } from './stop.ts';
 import { readyManager, testManager } from './testing.ts';
 
 afterEach(() => vi.useRealTimers());
@@ -114,7 +115,7 @@ test("a node removes other people's containers, spares helpers and pulls the ima
   Object.assign(docker, { local: false, hasImage: false }).calls.length = 0;
   const node = restarted({ ownsKey: (key) => key === 'ada.usr_1' });
   await node.init();
-  await node.ensureImage();
+  await ensureImage(node);
   expect([...docker.containers.keys()]).toEqual(['norv-ada.usr_1']);
   expect(docker.volumes).toContain('norv-profile-ada');
   expect([docker.count(/norv\.helper/), docker.count(/^pull/)]).toEqual([0, 1]);
@@ -134,7 +135,7 @@ test('the volumes of removed people and deleted rounds go, at once and at the ne
   for (const key of keys) await manager.ensure(key);
   const owners = () => new Set([...docker.volumes].flatMap((name) => /agt_.*$/.exec(name) ?? []));
   gone.add('agt_1.usr_2');
-  for (const key of keys.slice(0, 2)) await manager.remove(key);
+  for (const key of keys.slice(0, 2)) await removeComputer(manager, key);
   expect([...owners()]).toEqual(['agt_1', 'agt_1.usr_3', 'agt_1.roundchat_4']);
   gone.add('agt_1.round:chat_4');
   await restarted().init();
@@ -145,7 +146,7 @@ test('the volumes of removed people and deleted rounds go, at once and at the ne
 test('of the earlier images, only the one before stays, and resting computers keep their files', async () => {
   const { docker, manager, restarted } = await readyManager({ image: 'x/norv-computer:1' });
   for (const key of ['ada', 'ben', 'eva']) await manager.ensure(key);
-  for (const key of ['ada', 'ben']) await manager.stop(key);
+  for (const key of ['ada', 'ben']) await stopComputer(manager, key);
   docker.container('norv-ben').image = 'x/norv-computer:2';
   const images = ['x/norv-computer:3', 'x/norv-computer:2', 'x/norv-computer:1', 'x/norv-computer:0'];
   docker.olderImages = [...images, 'x/norv-computer:<none>'];
@@ -153,7 +154,7 @@ test('of the earlier images, only the one before stays, and resting computers ke
   const next = restarted({ image: 'x/norv-computer:4', imageBefore: () => 'x/norv-computer:2' });
   const renewed = docker.hold(/^stop .*eva/);
   await next.init();
-  await next.ensureImage();
+  await ensureImage(next);
   await vi.waitUntil(() => docker.olderImages.length === 3);
   expect([...docker.containers.keys()]).toEqual(['norv-ben', 'norv-eva']);
   expect(docker.olderImages).toEqual([images[1], images[2], 'x/norv-computer:<none>']);

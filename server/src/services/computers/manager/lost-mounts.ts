@@ -5,6 +5,7 @@ import { isWithin } from '#services/approval/policy/paths.ts';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 import { PARTS_LABEL, partsLabel } from './mounts.ts';
+import { runArgs } from './run-args.ts';
 
 /**
  * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only, also again
@@ -17,7 +18,7 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
   if (!Array.isArray(present)) return true;
 
   const wanted = new Map<unknown, { source?: string; readOnly: boolean }>();
-  const args = manager.runArgs(key);
+  const args = runArgs(manager, key);
   const wantedParts = partsLabel(manager, key);
   if (wantedParts && wantedParts !== `${PARTS_LABEL}=${parts}`) return true;
   for (const value of args.filter((_, index) => args[index - 1] === '-v')) {

@@ -6,7 +6,7 @@
 import { errorText } from '@norv/shared/errors';
 import { ownRepository } from '../image-names.ts';
 import { INSTANCE_LABEL, ownsContainer } from '../instance.ts';
-import { isOutsideKey } from '../keys.ts';
+import { containerName, isOutsideKey } from '../keys.ts';
 import { inspectContainer } from './container.ts';
 import { listContainers, removeContainer } from './docker.ts';
 import type { ComputerManager } from './index.ts';
@@ -50,7 +50,7 @@ async function endRestingComputers(manager: ComputerManager, old: ReadonlySet<st
     if (!key || isOutsideKey(key) || !ownsContainer(manager.instance, instance)) continue;
     const container = await inspectContainer(manager, key);
     if (!container || container.running || !old.has(container.image) || isNeeded(manager, key)) continue;
-    const name = manager.containerName(key);
+    const name = containerName(key, manager.instance);
     // The computer may have been started while this one waited.
     await queueEnding(manager, key, async () => {
       const present = await inspectContainer(manager, key);

@@ -2,6 +2,8 @@ import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { MountSourceError } from '../errors.ts';
+import { holdComputer } from './idle.ts';
+import { removeComputer } from './stop.ts';
 import { readyManager } from './testing.ts';
 
 const KEY = 'ada.outside';
@@ -18,7 +20,7 @@ async function outside() {
     ...made,
     task,
     prepareFolders,
-    run: () => manager.ensure(KEY).then(() => manager.use(KEY)),
+    run: () => manager.ensure(KEY).then(() => holdComputer(manager, KEY)),
     discarded: () => vi.waitFor(() => expect([docker.containers.size, docker.volumes.size]).toEqual([0, 0])),
     swapForLink() {
       rmSync(task.project, { recursive: true });
@@ -59,7 +61,7 @@ test('stays reserved between `ensure` and its run, and is discarded after a fail
   await manager.ensure(KEY);
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(docker.container(NAME).running).toBe(true);
-  manager.use(KEY)();
+  holdComputer(manager, KEY)();
 
   docker.fail(/Ports/, 'timeout');
   await expect(manager.ensure(KEY)).rejects.toThrow('timeout');
@@ -77,7 +79,7 @@ test("never reuses an earlier sender's container that could not be discarded", a
 test("is removed together with the person's computer", async () => {
   const { manager, run, discarded } = await outside();
   await run();
-  await manager.remove('ada');
+  await removeComputer(manager, 'ada');
   await discarded();
   expect(manager.status().list).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { currentHash, identityEnv, runCommand } from './run-args.ts';
+import { mountFolders } from './mounts.ts';
+import { currentHash, identityEnv, runArgs, runCommand } from './run-args.ts';
 import { testManager } from './testing.ts';
 import type { ComputerConfig } from './types.ts';
 
@@ -25,7 +26,7 @@ const valuesOf = (option: string, args: string[]) => args.filter((_, index) => a
 
 test("the owner's computer is created with exactly these arguments", () => {
   const { manager } = testManager(CONFIG);
-  expect(runCommand(manager, 'ada', manager.runArgs('ada')).join(' ')).toBe(
+  expect(runCommand(manager, 'ada', runArgs(manager, 'ada')).join(' ')).toBe(
     [
       'run -d -e NORV_VNC_SECRET --name norv-dev-ada',
       `--label norv.agent=ada --label norv.config=${currentHash(manager, 'ada')} --label norv.instance=dev`,
@@ -44,11 +45,11 @@ test("the owner's computer is created with exactly these arguments", () => {
 });
 
 test.each(['ada.usr_1', 'ada.round:cht_1', 'ada.outside'])('%s gets no login volume', (key) => {
-  expect(testManager(CONFIG).manager.runArgs(key).join()).not.toContain('login');
+  expect(runArgs(testManager(CONFIG).manager, key).join()).not.toContain('login');
 });
 
 test('an outside computer mounts only its run folder and its project, and the browser flag comes last', () => {
-  const args = testManager(CONFIG).manager.runArgs('ada.outside');
+  const args = runArgs(testManager(CONFIG).manager, 'ada.outside');
   expect(valuesOf('-v', args).filter((mount) => mount.startsWith('/'))).toEqual([
     '/data/outside/ada/tasks/t1:/data/outside/ada/tasks/t1',
     '/data/projects/p:/data/projects/p:ro',
@@ -69,8 +70,8 @@ test.each(['ada', 'ada.outside'])('the hash of %s does not depend on the order o
 test('leaves out a folder with a colon, and logs that only once', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { manager } = testManager({ extraFolders: () => ['/own/Angebot 03:2026', '/own/a'] });
-  expect([...manager.runArgs('ada'), ...manager.mountFolders('bea')].join()).not.toContain('Angebot');
-  expect(manager.runArgs('ada')).toContain('/own/a:/own/a');
+  expect([...runArgs(manager, 'ada'), ...mountFolders(manager, 'bea')].join()).not.toContain('Angebot');
+  expect(runArgs(manager, 'ada')).toContain('/own/a:/own/a');
   expect(warn).toHaveBeenCalledOnce();
 });
 

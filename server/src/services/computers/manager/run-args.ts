@@ -8,6 +8,7 @@ import { cut } from '@norv/shared/text';
 import { hostGatewayArgs } from '../host-gateway.ts';
 import { INSTANCE_LABEL } from '../instance.ts';
 import {
+  containerName,
   desktopVolume,
   downloadsVolume,
   harnessVolume,
@@ -44,7 +45,7 @@ export function runCommand(manager: ComputerManager, key: string, args: string[]
     `${INSTANCE_LABEL}=${manager.instance}`,
   ];
   return [
-    ...['run', '-d', '-e', VNC_SECRET_ENV, '--name', manager.containerName(key)],
+    ...['run', '-d', '-e', VNC_SECRET_ENV, '--name', containerName(key, manager.instance)],
     ...labels.flatMap((label) => ['--label', label]),
     ...args,
     manager.image,

@@ -7,10 +7,11 @@ import type { Computer } from '@norv/shared/records/computer';
 import { truncate } from '@norv/shared/text';
 import { FOLDER_MODE } from '#base/safe-fs/handles.ts';
 import { MountSourceError } from '../errors.ts';
-import { isOutsideKey } from '../keys.ts';
+import { containerName, isOutsideKey } from '../keys.ts';
 import { BROWSER_START_MS, startChrome, startChromeLater } from './browser.ts';
 import { type ContainerFacts, inspectContainer, readPorts } from './container.ts';
-import { killContainer, removeContainer, SLOW_DOCKER_MS } from './docker.ts';
+import { dockerWithEnv, killContainer, removeContainer, SLOW_DOCKER_MS } from './docker.ts';
+import { ensureImage } from './image.ts';
 import type { ComputerManager } from './index.ts';
 import { mountsShrink } from './lost-mounts.ts';
 import { migrateFiles, migrateProfileVolume } from './migrate.ts';
@@ -55,7 +56,7 @@ async function runStart(start: Start, { browser = true, lazyBrowser }: EnsureOpt
   const { manager, key, state, signal } = start;
   try {
     manager.setInfo(key, { status: 'starting', hint: null });
-    await untilAborted(manager.ensureImage(), signal);
+    await untilAborted(ensureImage(manager), signal);
     const hint = await runContainer(start);
     signal.throwIfAborted();
     if (isOutsideKey(key)) manager.outsideSeen.add(key);
@@ -81,7 +82,7 @@ async function runStart(start: Start, { browser = true, lazyBrowser }: EnsureOpt
  */
 async function runContainer(start: Start): Promise<string | null> {
   const { manager, key, state, signal } = start;
-  const name = manager.containerName(key);
+  const name = containerName(key, manager.instance);
   const old = await inspectContainer(manager, key);
   if (old && (await keepsContainer(start, old))) {
     if (!old.running) await manager.docker(['start', name], SLOW_DOCKER_MS);
@@ -99,7 +100,7 @@ async function runContainer(start: Start): Promise<string | null> {
 
 /** Whether the existing container can be kept. If not, moves the container's files into volumes first. */
 async function keepsContainer({ manager, key, state }: Start, old: ContainerFacts): Promise<boolean> {
-  const name = manager.containerName(key);
+  const name = containerName(key, manager.instance);
   // If no run uses the container, it belonged to an earlier sender and could not be discarded then.
   if (isOutsideKey(key)) return old.running && state.active + state.claimed > 0;
   if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
@@ -126,11 +127,11 @@ async function createContainer({ manager, key, state, signal }: Start): Promise<
   const args = runArgs(manager, key);
   checkOutsideSources(manager, key);
   const secret = { [VNC_SECRET_ENV]: randomBytes(32).toString('base64url') };
-  await manager.dockerWithEnv(runCommand(manager, key, args), secret, CREATE_MS);
+  await dockerWithEnv(manager.target, runCommand(manager, key, args), secret, CREATE_MS);
   // An agent may have replaced a source by a link while Docker was mounting it.
   const problem = createdSourceProblem(manager, key, args);
   if (problem) {
-    await killContainer(manager.target, manager.containerName(key));
+    await killContainer(manager.target, containerName(key, manager.instance));
     throw new MountSourceError(problem, isOutsideKey(key));
   }
   state.config = configHash(manager.image, args);

@@ -2,6 +2,7 @@
 
 import { ComputerRefusedError } from '../errors.ts';
 import {
+  containerName,
   desktopVolume,
   downloadsVolume,
   isOutsideKey,
@@ -21,7 +22,7 @@ const START_INTERRUPTED = 'Der Computer wurde während des Starts gestoppt.';
 
 export function stopComputer(manager: ComputerManager, key: string): Promise<void> {
   return queueEnding(manager, key, async () => {
-    await stopContainer(manager.target, manager.containerName(key));
+    await stopContainer(manager.target, containerName(key, manager.instance));
     markOff(manager, key);
   });
 }
@@ -36,7 +37,7 @@ export async function removeComputer(manager: ComputerManager, key: string): Pro
   state?.startAbort?.abort(new ComputerRefusedError(COMPUTER_GONE));
   const ended = queueEnding(manager, key, async () => {
     if (isOutside) await discard(manager, key);
-    else await removeContainer(manager.target, manager.containerName(key)).catch(() => {});
+    else await removeContainer(manager.target, containerName(key, manager.instance)).catch(() => {});
     if (manager.cfg.isAbandoned?.(key)) await removeVolumes(manager, key);
     manager.outsideSeen.delete(key);
     if (!state) return;
@@ -59,7 +60,7 @@ export async function removeComputer(manager: ComputerManager, key: string): Pro
 export function resetComputerFiles(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
   return queueEnding(manager, key, async () => {
-    await removeContainer(target, manager.containerName(key)).catch(() => {});
+    await removeContainer(target, containerName(key, manager.instance)).catch(() => {});
     manager.filesMigrationFailed.delete(key);
     markOff(manager, key);
     await removeVolume(target, downloadsVolume(key, instance));
@@ -72,7 +73,7 @@ export function resetComputerFiles(manager: ComputerManager, key: string): Promi
 export function resetComputerProfile(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
   return queueEnding(manager, key, async () => {
-    await killContainer(target, manager.containerName(key));
+    await killContainer(target, containerName(key, manager.instance));
     manager.legacyProfile.delete(key);
     manager.profileMigrated.delete(key);
     markOff(manager, key);
@@ -93,7 +94,7 @@ export async function discard(manager: ComputerManager, key: string): Promise<vo
   const state = manager.computer.get(key);
   if (state) state.config = undefined;
   if (state?.info.status !== 'off') markOff(manager, key);
-  await killContainer(manager.target, manager.containerName(key));
+  await killContainer(manager.target, containerName(key, manager.instance));
   await removeVolumes(manager, key);
 }
 

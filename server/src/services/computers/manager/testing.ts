@@ -9,6 +9,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import { onTestFinished } from 'vitest';
 import { keyFolder } from '../keys.ts';
 import type { DockerTarget, TargetProcess } from './docker.ts';
+import { ensureImage } from './image.ts';
 import { ComputerManager } from './index.ts';
 import type { ComputerConfig, RuntimeState } from './types.ts';
 
@@ -239,7 +240,7 @@ export function testManager(config: Partial<ComputerConfig> = {}): TestManager {
 export async function readyManager(config: Partial<ComputerConfig> = {}): Promise<TestManager> {
   const made = testManager(config);
   await made.manager.init();
-  await made.manager.ensureImage();
+  await ensureImage(made.manager);
   made.docker.calls.length = 0;
   return made;
 }

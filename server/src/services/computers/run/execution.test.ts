@@ -4,6 +4,8 @@ import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import { readyManager } from '../manager/testing.ts';
+import { computerExecution } from './execution.ts';
+import { oneTimeProcess, stdioTarget } from './one-time.ts';
 import { CLEAR_LOGIN_FOLDERS, ENTER_FOLDER } from './scripts.ts';
 
 afterEach(() => {
@@ -36,9 +38,11 @@ test.each([
   [true, { CLAUDE_CODE_OAUTH_TOKEN: 'run-value' }],
 ])('with forwardedLogin %s a run gets only the allowed variables, by name', async (forwardedLogin, login) => {
   const { manager, start, cwd } = await setUp();
-  manager
-    .execution('ada', { CLAUDE_CODE_OAUTH_TOKEN: 'login-value' }, { forwardedLogin })
-    .start('claude', [], { cwd, env: { CLAUDE_CODE_OAUTH_TOKEN: 'run-value' }, secretFile: 'secret-value' });
+  computerExecution(manager, 'ada', { CLAUDE_CODE_OAUTH_TOKEN: 'login-value' }, { forwardedLogin }).start(
+    'claude',
+    [],
+    { cwd, env: { CLAUDE_CODE_OAUTH_TOKEN: 'run-value' }, secretFile: 'secret-value' },
+  );
 
   const [args, env] = start.mock.calls[0]!;
   const variables = { ...login, HTTPS_PROXY: 'proxy-value', NORV_RUN_SECRET: 'secret-value' };
@@ -92,7 +96,7 @@ test('what an agent left in a shared login folder is gone before the next start,
 test('cancelling removes a one-time container that no signal could end', async () => {
   const { manager, docker } = await setUp();
   docker.hold(/^run /);
-  const process = await manager.oneTime(['codex', 'login']);
+  const process = await oneTimeProcess(manager, ['codex', 'login']);
   const name = /--name (\S+)/.exec(docker.calls[0] ?? '')?.[1];
   vi.useFakeTimers();
   process.cancel();
@@ -103,7 +107,7 @@ test('cancelling removes a one-time container that no signal could end', async (
 
 test('a stdio target runs in the run folder, and not on a node', async () => {
   const { manager, docker } = await setUp();
-  const target = () => manager.stdioTarget('ada', 'playwright-mcp', ['--x'], '/run');
+  const target = () => stdioTarget(manager, 'ada', 'playwright-mcp', ['--x'], '/run');
   expect(target()).toEqual({
     transport: 'stdio',
     command: 'docker',

@@ -22,10 +22,10 @@ import { PLAYWRIGHT_MCP_ENV } from '#runtime/browser-mcp.ts';
 import { explainArgumentErrors, makeRunFolder } from '#runtime/host-place.ts';
 import { withSecretPath } from '#runtime/secret-file.ts';
 import { LLM_ENV_PATTERN } from '#services/harness/llm-proxy/index.ts';
-import { isOutsideKey } from '../keys.ts';
+import { containerName, isOutsideKey } from '../keys.ts';
 import type { TargetProcess } from '../manager/docker.ts';
 import type { ComputerManager } from '../manager/index.ts';
-import { syncedFolders } from '../manager/mounts.ts';
+import { mountFolders, syncedFolders } from '../manager/mounts.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
 import {
   CLEAR_LOGIN_FOLDERS,
@@ -75,8 +75,8 @@ export function computerExecution(
 ): Execution {
   const { cfg, target } = manager;
   const isOutside = isOutsideKey(key);
-  const mountRoots = manager.mountFolders(key);
-  const container = manager.containerName(key);
+  const mountRoots = mountFolders(manager, key);
+  const container = containerName(key, manager.instance);
   return {
     location: 'container',
     completionAfterEnd: !target.local,
@@ -114,7 +114,7 @@ export function computerExecution(
 
 /** Ends the runs that an earlier daemon left in the key's container. */
 export async function killLeftoverRuns(manager: ComputerManager, key: string): Promise<void> {
-  await manager.docker(['exec', manager.containerName(key), SH, '-c', KILL_LEFTOVER_RUNS]);
+  await manager.docker(['exec', containerName(key, manager.instance), SH, '-c', KILL_LEFTOVER_RUNS]);
 }
 
 /**

@@ -5,8 +5,9 @@ import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import { explainArgumentErrors, makeRunFolder } from '#runtime/host-place.ts';
 import { hostGatewayArgs } from '../host-gateway.ts';
 import { INSTANCE_LABEL, instancePrefix } from '../instance.ts';
-import { HELPER_LABEL, loginVolumes } from '../keys.ts';
+import { containerName, HELPER_LABEL, loginVolumes } from '../keys.ts';
 import { killContainer } from '../manager/docker.ts';
+import { ensureImage } from '../manager/image.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import type { StdioTarget } from '../manager/types.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
@@ -28,7 +29,7 @@ interface OneTimeContainer {
  * the image cannot be built or pulled.
  */
 export async function oneTimeProcess(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
-  await manager.ensureImage();
+  await ensureImage(manager);
   return startContainer(manager, { command });
 }
 
@@ -88,7 +89,7 @@ export function stdioTarget(
   return {
     transport: 'stdio',
     command: manager.cfg.dockerBin,
-    args: ['exec', '-i', '-w', cwd, manager.containerName(key), command, ...args],
+    args: ['exec', '-i', '-w', cwd, containerName(key, manager.instance), command, ...args],
     env: dockerEnv(),
   };
 }

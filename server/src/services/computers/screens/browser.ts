@@ -8,7 +8,7 @@
  */
 
 import { type CdpEndpoint, cdpGet } from '#base/cdp-client.ts';
-import { BROWSER_REOPEN_MS } from '../manager/browser.ts';
+import { BROWSER_REOPEN_MS, startChrome } from '../manager/browser.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import type { RuntimeState } from '../manager/types.ts';
 
@@ -47,7 +47,7 @@ export async function browserReady(
   if (state?.cdpPort === undefined) return false;
   await state.chrome;
   // This returns at once if the browser answers.
-  return succeeds(manager.startChrome(key, state, waitMs));
+  return succeeds(startChrome(manager, key, state, waitMs));
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {

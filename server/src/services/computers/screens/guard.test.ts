@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { holdComputer } from '../manager/idle.ts';
 import { readyManager } from '../manager/testing.ts';
 import { guardCdp, UNCHECKED_CDP, UNGUARDED_CDP } from './guard.ts';
 
@@ -12,7 +13,7 @@ async function setUp(key: string, output: () => string) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { manager } = await readyManager();
   await manager.ensure(key);
-  manager.use(key);
+  holdComputer(manager, key);
   const state = manager.runtime(key);
   const probe = vi.spyOn(manager, 'docker').mockImplementation(async () => `${output()}\n`);
   const guard = () =>

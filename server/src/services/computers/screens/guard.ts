@@ -4,9 +4,10 @@
  */
 
 import { UnguardedCdpError } from '../errors.ts';
-import { isOutsideKey, ownerKey } from '../keys.ts';
+import { containerName, isOutsideKey, ownerKey } from '../keys.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { CDP_PORT } from '../manager/run-args.ts';
+import { stopComputer } from '../manager/stop.ts';
 import type { CdpProbeResult, RuntimeState } from '../manager/types.ts';
 
 export const UNGUARDED_CDP = 'Computer-Image ohne Schutz der Fernsteuerung — Image aktualisieren';
@@ -51,8 +52,7 @@ export async function guardCdp(manager: ComputerManager, key: string, state: Run
   const { status, control } = state.info;
   // An outside computer needs no stop here, because it is discarded as soon as no run uses it.
   if (!isOutsideKey(key) && state.active === 0 && control !== 'human' && status === 'running') {
-    manager
-      .stop(key)
+    stopComputer(manager, key)
       .then(() => manager.setInfo(key, { hint }))
       .catch(() => {});
   }
@@ -62,7 +62,7 @@ export async function guardCdp(manager: ComputerManager, key: string, state: Run
 async function probeCdp(manager: ComputerManager, key: string, state: RuntimeState): Promise<CdpProbeResult> {
   const port = state.cdpPort;
   if (port === undefined) return 'none';
-  const name = manager.containerName(key);
+  const name = containerName(key, manager.instance);
   const args = ['exec', name, 'sh', '-c', CDP_PROBE_SCRIPT, 'sh', `${CDP_PORT}`, `${CDP_PROBE_MS / 1000}`];
   const output = (await manager.docker(args, CDP_PROBE_MS + 10_000).catch(() => '')).trim();
   if (state.cdpPort !== port) return 'stale';

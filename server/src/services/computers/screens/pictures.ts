@@ -3,6 +3,7 @@
 import { fields, listOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { type CdpEndpoint, cdpCall, cdpGet, cdpSocketUrl } from '#base/cdp-client.ts';
+import { containerName } from '../keys.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { cdpEndpoint, runningState } from './browser.ts';
 import { locateExpression, SNAPSHOT_SCRIPT } from './scripts.ts';
@@ -36,7 +37,15 @@ export async function screenSnapshot(
   const endpoint = cdpEndpoint(state);
   const region = text && endpoint ? await locate(endpoint, text) : null;
   const numbers = region ? [region.x, region.y, region.width, region.height].map(pixelArgument) : [];
-  const args = ['exec', '-e', 'DISPLAY=:1', manager.containerName(key), 'python3', '-c', SNAPSHOT_SCRIPT];
+  const args = [
+    'exec',
+    '-e',
+    'DISPLAY=:1',
+    containerName(key, manager.instance),
+    'python3',
+    '-c',
+    SNAPSHOT_SCRIPT,
+  ];
   return decodeJpeg(await manager.docker([...args, ...numbers], SNAPSHOT_MS).catch(() => ''));
 }
 

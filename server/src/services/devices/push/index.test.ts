@@ -4,7 +4,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { updateViewSettings } from '#services/people/view-settings.ts';
+import { addPerson } from '#services/rounds/members.ts';
 import { approval, pushScene } from './testing.ts';
 
 const file = (name: string, kind: Attachment['kind'] = 'file') =>
@@ -145,7 +147,7 @@ test('people hear of a memo and of a round they were added to, and without conte
   );
   expect(await shown(toms)).toEqual(['Abmahnung Tom | Nutzer hat dich dazugeholt']);
   expo.requests.length = 0;
-  engine.groups.addPerson(chatId, mia);
+  addPerson(engine, chatId, mia);
   expect(await shown(loud)).toEqual(['Abmahnung Tom | Nutzer hat dich dazugeholt']);
   expect(await shown(discreet)).toEqual(['Runde | Hier gibt es Neues']);
   expect(await shown(toms)).toEqual([]);
@@ -213,7 +215,7 @@ test('no notification is sent for a chat that was deleted meanwhile', async () =
   const chatId = testRound(store, OWNER_ID, [], [ada.id]);
   post({ chatId, card: approval('Mail an Meyer') });
   post({ text: 'Bleibt' });
-  engine.deleteChat(chatId);
+  deleteChat(engine, chatId);
   expect(await shown()).toEqual(['Ada | Bleibt']);
 });
 

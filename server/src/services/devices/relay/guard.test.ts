@@ -48,7 +48,7 @@ async function setUp() {
     const bridge = new NostrBridge(engine, {
       relayLocal: relay.url,
       relayPublic,
-      relayDir: join(engine.cfg.dataDir, 'relay'),
+      relayDir: join(engine.daemonOptions.dataDir, 'relay'),
       template,
       port: () => 0,
       host: '127.0.0.1',

@@ -36,7 +36,7 @@ interface Setup extends PeopleServer {
 async function setUp(options: Partial<NostrOptions> = {}): Promise<Setup> {
   const people = await startWithPeople();
   const { engine, url, devices } = people;
-  const relayDir = join(engine.cfg.dataDir, 'relay');
+  const relayDir = join(engine.daemonOptions.dataDir, 'relay');
   const settings = join(relayDir, 'settings.yaml');
   const relay = await startRelay({ settings });
   onTestFinished(() => relay.stop());
@@ -276,7 +276,7 @@ test('keeps its key while the vault cannot hand it out, and connects later', asy
   const next = new NostrBridge(engine, {
     relayLocal: relay.url,
     relayPublic: relay.url,
-    relayDir: join(engine.cfg.dataDir, 'relay'),
+    relayDir: join(engine.daemonOptions.dataDir, 'relay'),
     template: rootPath('relay', 'settings.yaml'),
     port: () => 0,
     host: '127.0.0.1',

@@ -81,7 +81,7 @@ export class PairingAnswers {
     this.#engine = engine;
     const { store } = engine;
     for (const key of store.heartbeatKeys(STORED)) {
-      const entry = store.readHeartbeat(key);
+      const entry = store.readSetting(key);
       if (!entry) continue;
       const ageMs = Math.max(0, Date.now() - Date.parse(entry.time));
       const until = performance.now() + REPEATED_MS - ageMs;
@@ -101,7 +101,7 @@ export class PairingAnswers {
   /** Call this in the transaction that stores the device. */
   store(sender: string, message: Fields): void {
     const pubkey = keyIn(message);
-    if (pubkey) this.#engine.store.writeHeartbeat(STORED + sender, pubkey);
+    if (pubkey) this.#engine.store.writeSetting(STORED + sender, pubkey);
   }
 
   remember(sender: string, message: Fields, { status, body }: NostrResponse): void {
@@ -134,7 +134,7 @@ export class PairingAnswers {
 
   #remove(key: string): void {
     this.#paired.delete(key);
-    skipDuringOutage(() => this.#engine.store.deleteHeartbeat(STORED + key));
+    skipDuringOutage(() => this.#engine.store.deleteSetting(STORED + key));
   }
 }
 

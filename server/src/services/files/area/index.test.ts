@@ -16,6 +16,7 @@ import { ProjectRepository } from '#base/git/project.ts';
 import type { HttpError } from '#base/http-error.ts';
 import * as safeFs from '#base/safe-fs/index.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import { commits, testProjects } from '#services/projects/testing.ts';
 import { put } from '../media/testing.ts';
 
@@ -28,7 +29,7 @@ function areaScene() {
   const { engine, store } = test;
   const { files } = engine;
   const { agent, chat } = testAgent(store);
-  const mia = engine.inviteUser('Mia');
+  const mia = inviteUser(engine, 'Mia');
   const task = (chatId: string | null, title: string) => {
     const id = testTask(store, agent.id, chatId, { status: 'done' });
     store.updateTask(id, { title });
@@ -36,7 +37,7 @@ function areaScene() {
   };
   const ownersTask = task(chat.id, 'Gehälter');
   const miasTask = task(store.chatForAgent(agent.id, mia)?.id ?? '', 'Urlaub');
-  const at = (rel: string) => join(engine.cfg.dataDir, rel);
+  const at = (rel: string) => join(engine.daemonOptions.dataDir, rel);
   const work = `work/${agent.id}`;
   test.add('p');
   for (const id of [ownersTask, miasTask]) {

@@ -24,9 +24,9 @@ import type { FileListing } from '@norv/shared/records/files';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside } from '#base/safe-fs/index.ts';
 import { list } from './list.ts';
-import { notFound, resolvePath } from './path.ts';
+import { notFound } from './path.ts';
 import { Protection } from './protect.ts';
-import { deleteChecked, deletePaths } from './remove.ts';
+import { deletePaths } from './remove.ts';
 import { type FilesEngine, Viewer } from './viewer.ts';
 
 export { DELETED_PATHS_MAX } from './remove.ts';
@@ -41,11 +41,7 @@ export class Files {
 
   constructor(engine: FilesEngine) {
     this.#engine = engine;
-    this.#dataDir = resolve(engine.cfg.dataDir);
-  }
-
-  resolve(rel: string): string {
-    return resolvePath(this.#dataDir, rel);
+    this.#dataDir = resolve(engine.daemonOptions.dataDir);
   }
 
   /** Lists a folder. The empty path is the top level. */
@@ -76,10 +72,6 @@ export class Files {
    */
   delete(paths: readonly string[], person: string): Promise<DeletedFiles> {
     return deletePaths(() => this.#viewer(person), paths, this.deleteCheckMax);
-  }
-
-  deleteChecked(abs: string, rel: string): void {
-    deleteChecked(this.#engine, this.#dataDir, abs, rel);
   }
 
   #viewer(person: string): Viewer {

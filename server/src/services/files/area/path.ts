@@ -33,7 +33,7 @@ export function foldedNames(rel: string): string[] {
  * Returns the absolute path of an existing entry that is reached without a link. Does not check who may see it. Throws
  * `HttpError` otherwise.
  */
-export function resolvePath(dataDir: string, path: string): string {
+function resolvePath(dataDir: string, path: string): string {
   const rel = trimSlashes(path);
   if (!rel) throw new HttpError(400, 'Pfad fehlt');
   const names = rel.split('/');

@@ -55,12 +55,7 @@ export async function deletePaths(
  * Moves an entry into the trash and deletes it there, without checking who may do that. Throws `HttpError` if the entry
  * is missing or was swapped. What arrives in the trash in its place is kept.
  */
-export function deleteChecked(
-  { store, config }: FilesEngine,
-  dataDir: string,
-  abs: string,
-  rel: string,
-): void {
+function deleteChecked({ store, config }: FilesEngine, dataDir: string, abs: string, rel: string): void {
   const result = isStable(dataDir, rel) ? removeInside(abs, dataDir, config.trashDir()) : null;
   if (result?.status === 'removed') return;
   if (result?.status === 'missing') throw notFound();

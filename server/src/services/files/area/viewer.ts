@@ -8,7 +8,10 @@ import type { Engine } from '#engine/index.ts';
 import { isInTree, norvTaskIn } from '#services/projects/paths.ts';
 import { foldedNames, type Located, locate, notFound, readNames, trimSlashes } from './path.ts';
 
-export type FilesEngine = Pick<Engine, 'cfg' | 'store' | 'config' | 'tasks' | 'projects' | 'emitProject'>;
+export type FilesEngine = Pick<
+  Engine,
+  'daemonOptions' | 'store' | 'config' | 'tasks' | 'projects' | 'emitProject'
+>;
 
 /** Older versions began the ids of tasks with `auf_`. */
 export const TASK_ID = /^(tsk|auf)_[0-9a-f]+$/;

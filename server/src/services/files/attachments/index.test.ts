@@ -13,8 +13,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { writeAttachment } from './index.ts';
+import { copyToTask } from './task-copy.ts';
 import { upload } from './testing.ts';
 
 function chatting(options: Parameters<typeof testEngine>[0] = {}) {
@@ -140,7 +142,7 @@ it('a message takes only unsent attachments of its own chat, and each only once'
   const sent = engine.sendMessage(chat.id, '', [id, id]);
   expect(sent.attachments).toMatchObject([{ id, messageId: sent.id }]);
   expect(() => engine.sendMessage(chat.id, 'Noch mal', [id])).toThrow('„a.txt“ wurde schon verschickt');
-  await engine.idle();
+  await whenIdle(engine);
   expect(store.messages(chat.id).filter(({ author }) => author === 'human')).toHaveLength(1);
 });
 
@@ -167,7 +169,7 @@ it('an unsent attachment is removed after a day, and a discarded draft at once',
   expect([...drafts, draft].map(({ id }) => store.attachment(id))).toEqual([null, null, null]);
   expect(kept.map(existsSync)).toEqual([true, true]);
   expect(attachments.cleanUp()).toBe(0);
-  await engine.idle();
+  await whenIdle(engine);
 });
 
 it('a clean-up keeps other files that share a folder with one of an old release', async () => {
@@ -256,7 +258,7 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   const project = join(engine.config.root, 'projekt');
   mkdirSync(join(project, 'attachments'), { recursive: true });
   symlinkSync('nirgends', join(project, 'attachments/bild.png'));
-  expect(attachments.copyToTask(project, [gone, picture])).toEqual(
+  expect(copyToTask(engine, project, [gone, picture])).toEqual(
     new Map([[picture, join(project, 'attachments/bild-2.png')]]),
   );
 });

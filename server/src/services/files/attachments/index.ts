@@ -26,10 +26,13 @@ import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, promptText, shortText } from './prompt.ts';
 import { storedFile } from './read.ts';
-import { copyToTask, inTask } from './task-copy.ts';
+import { inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 
-type AttachmentsEngine = Pick<Engine, 'cfg' | 'config' | 'now' | 'speech' | 'store' | 'tasks' | 'workKey'>;
+type AttachmentsEngine = Pick<
+  Engine,
+  'daemonOptions' | 'config' | 'now' | 'speech' | 'store' | 'tasks' | 'workKey'
+>;
 
 export * from './limits.ts';
 export { agentAttachmentsFolder, writeAttachment } from './write.ts';
@@ -213,10 +216,6 @@ export class Attachments {
     return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
   }
 
-  copyToTask(taskFolder: string, attachments: readonly Attachment[]): Map<Attachment, string> {
-    return copyToTask(this.#engine, taskFolder, attachments);
-  }
-
   /** Keeps what an agent has shown in rounds, before its work folders are archived. Never rejects. */
   keepRoundFiles(agentId: string): Promise<void> {
     const { config } = this.#engine;
@@ -253,7 +252,7 @@ export class Attachments {
 
   /** The folder for attachments of chats without an agent of their own. */
   #sharedFolder(): string {
-    return join(this.#engine.cfg.dataDir, 'norv', 'attachments');
+    return join(this.#engine.daemonOptions.dataDir, 'norv', 'attachments');
   }
 
   #memoName(): string {

@@ -129,7 +129,7 @@ it('reads nothing through a link that the agent made', async () => {
   const { engine, chat, path, read } = chatting();
   const file = await upload(engine, chat.id, 'a.txt', 'von Anna');
   const folder = dirname(path(file));
-  const elsewhere = join(engine.cfg.dataDir, 'geheim');
+  const elsewhere = join(engine.daemonOptions.dataDir, 'geheim');
   mkdirSync(elsewhere);
   writeFileSync(join(elsewhere, 'a.txt'), 'geheim');
   renameSync(folder, `${folder}-weg`);

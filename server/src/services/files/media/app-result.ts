@@ -10,6 +10,7 @@ import type { GuardedFetch } from '#base/net-guard/fetch.ts';
 import { parseUrl } from '#base/url.ts';
 import { ATTACHMENT_MAX, IMAGE_INLINE_MAX } from '../attachments/limits.ts';
 import { essence, safeName } from '../attachments/names.ts';
+import { copyToTask } from '../attachments/task-copy.ts';
 import type { DroppedMedium } from './place.ts';
 import type { Posted } from './post.ts';
 import {
@@ -81,11 +82,12 @@ export function withNote(result: McpResult, found: readonly FoundMedium[], note:
 
 /** Copies the posted media into the run's folder, and tells the agent what the person sees and where the files lie. */
 export function copyAndDescribe(
-  { attachments: service, store, tasks }: MediaEngine,
+  engine: MediaEngine,
   { agentId, taskId }: MediaLocation,
   { attachments, dropped }: Posted,
   run: MediaRun | undefined,
 ): string {
+  const { store, tasks } = engine;
   const droppedLines = dropped.map(
     ({ name, size, reason }) => `- ${name} (${sizeText(size)}) — nicht gezeigt: ${DROP_REASONS[reason]}`,
   );
@@ -95,7 +97,7 @@ export function copyAndDescribe(
   }
 
   const folder = run?.dir ?? (taskId && tasks.folder(agentId, taskId));
-  const copies = folder ? service.copyToTask(folder, attachments) : null;
+  const copies = folder ? copyToTask(engine, folder, attachments) : null;
   const base = run?.absolute ? null : folder;
   const whereIs = (attachment: Attachment): string => {
     const copy = copies?.get(attachment);

@@ -28,7 +28,6 @@ import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outp
 import { MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
 import { readShownFile, resultFiles } from './read.ts';
-import { type PathBases, resolveMediaPath } from './resolve.ts';
 import { type ShowLocation, showTool } from './show-tool.ts';
 import {
   type MediaEngine,
@@ -87,10 +86,6 @@ export class Media {
       location,
       () => new MediaBatch(this.#engine, this.#shown, location, { showsAgain: true }),
     );
-  }
-
-  resolve(raw: string, root: string, bases: PathBases): string | null {
-    return resolveMediaPath(raw, root, bases);
   }
 
   /** Reads the first ten files of a result that can be shown. Each is an absolute path inside its `folder`. */

@@ -57,11 +57,11 @@ export async function outputsBefore(
   dir: string,
   anchor: string,
 ): Promise<OutputsSnapshot> {
-  const stored = parseJson(store.readHeartbeat(snapshotKey(taskId))?.value);
+  const stored = parseJson(store.readSetting(snapshotKey(taskId))?.value);
   if (isRecord(stored)) return new Map(Object.entries(stored).map(([path, value]) => [path, String(value)]));
   const snapshot = await snapshotOutputs(dir, anchor);
   skipDuringOutage(() =>
-    store.writeHeartbeat(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))),
+    store.writeSetting(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))),
   );
   return snapshot;
 }
@@ -79,7 +79,7 @@ export async function unpostedOutputs(engine: MediaEngine, taskId: string): Prom
   const dir = agentId && join(tasks.folder(agentId, taskId), OUTPUTS_DIR);
   const anchor = dir && tasks.mountRoot(agentId, dir);
   if (!anchor || !chatId) {
-    store.deleteHeartbeat(snapshotKey(taskId));
+    store.deleteSetting(snapshotKey(taskId));
     return null;
   }
   const change = await changedOutputs(dir, anchor, await outputsBefore(engine, taskId, dir, anchor));
@@ -98,7 +98,7 @@ export async function postOutputs(
   try {
     attachments = await retryUntilStored(() =>
       store.transaction(() => {
-        if (taskId) store.deleteHeartbeat(snapshotKey(taskId));
+        if (taskId) store.deleteSetting(snapshotKey(taskId));
         // The chat may have been deleted while the files were written.
         return notes && isChatAlive(engine, chatId) ? storeMessages(engine, batch, job, notes) : [];
       }),

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testTask } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
 import { MIB, mediaScene, put } from './testing.ts';
 
@@ -114,7 +115,7 @@ test.each(['task', 'chat'])(
     const { engine, store, media, agent, inTask: owners, add, path, posted } = inTask();
     add('p');
     const folder = path('p');
-    const member = engine.inviteUser('Mia');
+    const member = inviteUser(engine, 'Mia');
     const chatId = store.chatForAgent(agent.id, member)?.id ?? '';
     const taskId = kind === 'task' ? testTask(store, agent.id, chatId, { requestedBy: member }) : null;
     const location = { agentId: agent.id, chatId, taskId };

@@ -2,9 +2,10 @@ import type { PublicLinksInput } from '@norv/shared/public-links';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { startBucket } from '../../../../../test/fakes/services/bucket.ts';
-import { disposition, objectName } from './create.ts';
+import { createPublicLink, disposition, objectName } from './create.ts';
 import { backoff } from './delete.ts';
 import { PRIVATE_ENDPOINT_WARNING, PUBLIC_BUCKET_ERROR } from './probe.ts';
+import { readPendingLinks } from './register.ts';
 
 const MINUTE = 60_000;
 
@@ -28,12 +29,18 @@ async function linksScene(options?: TestEngineOptions) {
       return links.setEnabled(true);
     },
     create: (taskId = 'tsk_1', denied?: () => string | null) =>
-      links.create({ taskId, name: 'Grüße (1).png', mime: 'image/png', data: Buffer.from('Bild'), denied }),
+      createPublicLink(links, {
+        taskId,
+        name: 'Grüße (1).png',
+        mime: 'image/png',
+        data: Buffer.from('Bild'),
+        denied,
+      }),
     pass: (ms: number) => {
       clock.now = new Date(clock.now.getTime() + ms);
     },
     decryptions: () => engine.vault.accesses(null).length,
-    count: (taskId = 'tsk_1') => store.readHeartbeat(`public-links:task:${taskId}`)?.value,
+    count: (taskId = 'tsk_1') => store.readSetting(`public-links:task:${taskId}`)?.value,
   };
 }
 
@@ -45,7 +52,7 @@ describe('settings', () => {
     expect(await refusal(links.setEnabled(true))).toContain('409 Erst „Testen“');
 
     expect(await links.test()).toMatchObject({ ok: true, warnings: [PRIVATE_ENDPOINT_WARNING] });
-    expect([bucket.objects.size, links.pending()]).toEqual([0, []]);
+    expect([bucket.objects.size, readPendingLinks(links.engine)]).toEqual([0, []]);
     expect(await links.setEnabled(true)).toMatchObject({ enabled: true, tested: true, active: 0 });
 
     const { endpoint, secret } = bucket.settings as { endpoint: string; secret: string };
@@ -99,7 +106,7 @@ describe('settings', () => {
     upload.release();
     await running;
     expect(await saved).toMatchObject({ tested: false, lastTest: null, config: { prefix: 'anders/' } });
-    expect([links.pending(), bucket.objects.size]).toEqual([[], 0]);
+    expect([readPendingLinks(links.engine), bucket.objects.size]).toEqual([[], 0]);
   });
 });
 
@@ -119,11 +126,11 @@ describe('the test', () => {
     expect(await result({ refuse: { GET: [500, 'x'.repeat(101)] } })).toBe(
       'Der Speicher meldet einen Fehler (HTTP 500).',
     );
-    expect([bucket.objects.size, links.pending()]).toEqual([0, []]);
+    expect([bucket.objects.size, readPendingLinks(links.engine)]).toEqual([0, []]);
     expect(await result({ refuse: { DELETE: [403, 'AccessDenied'] } })).toMatch(
       /^Löschen klappt nicht: Zugriff/,
     );
-    expect(links.pending()).toMatchObject([{ taskId: null }]);
+    expect(readPendingLinks(links.engine)).toMatchObject([{ taskId: null }]);
   });
 
   test('follows no redirect', async () => {
@@ -175,7 +182,7 @@ describe('a link', () => {
       upload.release();
       const answer = await created;
       await acted;
-      expect([bucket.objects.size, links.pending(), count()]).toEqual([0, [], '0']);
+      expect([bucket.objects.size, readPendingLinks(links.engine), count()]).toEqual([0, [], '0']);
       return answer;
     };
     expect(await during(() => links.setEnabled(false))).toContain('Öffentliche Links sind aus');
@@ -197,20 +204,23 @@ describe('a link', () => {
     await switchOn();
     bucket.refuse.PUT = [400, 'EntityTooLarge'];
     expect(await refusal(create())).toMatch(/^Hochladen fehlgeschlagen: Die Datei ist/);
-    expect([count(), links.pending()]).toEqual(['0', []]);
+    expect([count(), readPendingLinks(links.engine)]).toEqual(['0', []]);
     // The answer of a gateway does not show whether the object arrived.
     bucket.refuse.PUT = [504, ''];
     expect(await refusal(create())).toMatch(/^Hochladen fehlgeschlagen: /);
-    expect(links.pending()).toHaveLength(1);
+    expect(readPendingLinks(links.engine)).toHaveLength(1);
     await links.sweep();
-    expect([count(), links.pending()]).toEqual(['0', []]);
+    expect([count(), readPendingLinks(links.engine)]).toEqual(['0', []]);
 
     bucket.refuse = {};
     const results = await Promise.all(Array.from({ length: 21 }, () => refusal(create())));
     expect(results.filter(Boolean)).toEqual([expect.stringContaining('Höchstens 20 öffentliche Links')]);
     pass(15 * MINUTE);
     await links.sweep();
-    expect([links.pending(), await refusal(create())]).toEqual([[], expect.stringContaining('Höchstens 20')]);
+    expect([readPendingLinks(links.engine), await refusal(create())]).toEqual([
+      [],
+      expect.stringContaining('Höchstens 20'),
+    ]);
   });
 });
 
@@ -240,7 +250,7 @@ test('a withdrawn link whose deletion failed is deleted before it expires', asyn
   bucket.refuse = {};
   pass(MINUTE);
   await links.sweep();
-  expect([bucket.objects.size, links.pending()]).toEqual([0, []]);
+  expect([bucket.objects.size, readPendingLinks(links.engine)]).toEqual([0, []]);
 });
 
 test('a text with thousands of unknown signatures is searched quickly while many links are open', async () => {

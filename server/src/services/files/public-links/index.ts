@@ -26,7 +26,7 @@ import type { PublicLinksStatus, PublicLinksTestResult } from '@norv/shared/publ
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { type CreatedLink, createPublicLink, type NewLink, signatureHash } from './create.ts';
+import { signatureHash } from './create.ts';
 import { type DeleteContext, deleteWhere } from './delete.ts';
 import { NOT_CONFIGURED, testConfiguration } from './probe.ts';
 import { type PendingLink, readPendingLinks, removePending, SignatureHashes } from './register.ts';
@@ -57,7 +57,7 @@ export class PublicLinks implements DeleteContext {
     const settings = readSettings(this.engine);
     const { config, enabled, lastTest, warnings } = settings;
     const fingerprint = fingerprintOf(this.engine, config);
-    const pending = this.pending();
+    const pending = readPendingLinks(this.engine);
     const ofThis = pending.filter((link) => link.fingerprint === fingerprint);
     return {
       enabled,
@@ -100,7 +100,7 @@ export class PublicLinks implements DeleteContext {
   /** Deletes all objects of the present configuration now. */
   async purge(): Promise<PublicLinksStatus> {
     const deleted = await this.#delete(() => true);
-    const left = this.pending().length;
+    const left = readPendingLinks(this.engine).length;
     this.engine.store.audit('human', 'public_links.purge', null, { deleted, left });
     return this.status();
   }
@@ -117,10 +117,6 @@ export class PublicLinks implements DeleteContext {
     return this.status();
   }
 
-  create(link: NewLink): Promise<CreatedLink> {
-    return createPublicLink(this, link);
-  }
-
   /** Whether the signature belongs to a link of the daemon whose object still exists. */
   issued(signature: string): boolean {
     const hashes = this.#signatureHashes.read(this.engine);
@@ -129,16 +125,12 @@ export class PublicLinks implements DeleteContext {
 
   /** Deletes the links of these tasks in the background. */
   forgetTasks(match: (taskId: string) => boolean): void {
-    const links = this.pending().filter(({ taskId }) => taskId && match(taskId));
+    const links = readPendingLinks(this.engine).filter(({ taskId }) => taskId && match(taskId));
     if (links.length === 0) return;
     const keys = new Set(links.map(({ key }) => key));
     this.#delete(({ key }) => keys.has(key)).catch((error) => {
       console.warn('[norvd] Öffentliche Links löschen', errorText(error));
     });
-  }
-
-  pending(): PendingLink[] {
-    return readPendingLinks(this.engine);
   }
 
   /** Deletes expired objects now, and then once a minute. */
@@ -184,7 +176,9 @@ export class PublicLinks implements DeleteContext {
   #stale(): PendingLink[] {
     const fingerprint = fingerprintOf(this.engine, readSettings(this.engine).config);
     const now = this.#now();
-    return this.pending().filter((link) => link.fingerprint !== fingerprint && link.expires <= now);
+    return readPendingLinks(this.engine).filter(
+      (link) => link.fingerprint !== fingerprint && link.expires <= now,
+    );
   }
 
   #now(): string {

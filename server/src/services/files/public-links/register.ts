@@ -29,7 +29,7 @@ type RegisterEngine = Pick<Engine, 'store'>;
 const PENDING_KEY = 'public-links:pending';
 
 export function readPendingLinks({ store }: RegisterEngine): PendingLink[] {
-  return parsePending(store.readHeartbeat(PENDING_KEY)?.value);
+  return parsePending(store.readSetting(PENDING_KEY)?.value);
 }
 
 /**
@@ -41,7 +41,7 @@ export class SignatureHashes {
   #hashes: ReadonlySet<string | undefined> = new Set();
 
   read({ store }: RegisterEngine): ReadonlySet<string | undefined> {
-    const stored = store.readHeartbeat(PENDING_KEY)?.value;
+    const stored = store.readSetting(PENDING_KEY)?.value;
     if (stored !== this.#stored) {
       this.#hashes = new Set(parsePending(stored).map(({ sigHash }) => sigHash));
       this.#stored = stored;
@@ -74,16 +74,16 @@ export function updatePending(engine: RegisterEngine, key: string, change: Parti
 
 /** The number of links that the task has created, including expired ones. */
 export function linkCount({ store }: RegisterEngine, taskId: string): number {
-  return Math.max(0, Number(store.readHeartbeat(taskCountKey(taskId))?.value) || 0);
+  return Math.max(0, Number(store.readSetting(taskCountKey(taskId))?.value) || 0);
 }
 
 export function changeLinkCount(engine: RegisterEngine, taskId: string, by: 1 | -1): void {
   const count = Math.max(0, linkCount(engine, taskId) + by);
-  engine.store.writeHeartbeat(taskCountKey(taskId), String(count));
+  engine.store.writeSetting(taskCountKey(taskId), String(count));
 }
 
 function writePending({ store }: RegisterEngine, links: PendingLink[]): void {
-  store.writeHeartbeat(PENDING_KEY, links.length > 0 ? JSON.stringify(links) : null);
+  store.writeSetting(PENDING_KEY, links.length > 0 ? JSON.stringify(links) : null);
 }
 
 function parsePending(stored: string | null | undefined): PendingLink[] {

@@ -34,7 +34,7 @@ const SECRET_NAME = 'S3-Secret (öffentliche Links)';
 const HASH_LENGTH = 32;
 
 export function readSettings({ store }: Pick<Engine, 'store'>): StoredSettings {
-  const stored = fields(parseJson(store.readHeartbeat(SETTINGS_KEY)?.value));
+  const stored = fields(parseJson(store.readSetting(SETTINGS_KEY)?.value));
   const known = Object.entries(PUBLIC_LINKS_DEFAULTS).map(([name, value]) => [
     name,
     typeof stored[name] === typeof value ? stored[name] : value,
@@ -51,7 +51,7 @@ export function readSettings({ store }: Pick<Engine, 'store'>): StoredSettings {
 /** Changes some settings and keeps the others. */
 export function changeSettings(engine: Pick<Engine, 'store'>, change: Partial<StoredSettings>): void {
   const { config, ...others } = { ...readSettings(engine), ...change };
-  engine.store.writeHeartbeat(SETTINGS_KEY, JSON.stringify({ ...config, ...others }));
+  engine.store.writeSetting(SETTINGS_KEY, JSON.stringify({ ...config, ...others }));
 }
 
 /** The vault's entry for the secret, without its value. Does not write to the vault's access log. */

@@ -84,13 +84,13 @@ async function workforce() {
     },
   });
   await engine.harness.status(true);
-  const { store, harnessOrder, cfg } = engine;
+  const { store, harnessOrder, daemonOptions } = engine;
   const chatId = store.norvChat(null, OWNER_ID)?.id ?? '';
   return {
     engine,
     runtimes,
     chatId,
-    folders: join(cfg.dataDir, 'helper-runs'),
+    folders: join(daemonOptions.dataDir, 'helper-runs'),
     exhaust: (harness: Harness) => harnessOrder.markExhausted(harness, { resetAt: null, kind: 'weekly' }),
     run: (input: Partial<HelperRunInput> = {}) =>
       harnessOrder.helperRun({
@@ -146,7 +146,7 @@ describe('a job without an agent', () => {
         prompt: 'Frage',
         system: 'Knapp.',
         model: 'sonnet',
-        cwd: join(engine.cfg.dataDir, 'norv'),
+        cwd: join(engine.daemonOptions.dataDir, 'norv'),
         jsonSchema,
         maxBudgetUsd: 0.05,
       },
@@ -306,13 +306,13 @@ describe('folders of a killed daemon', () => {
     for (const folder of [marked, join(runFolder, 'deep')]) mkdirSync(folder, { recursive: true });
     writeFileSync(join(marked, 'file'), '');
     symlinkSync(marked, join(runFolder, 'deep', 'link'));
-    testEngine({ cfg: { dataDir } });
+    testEngine({ daemonOptions: { dataDir } });
     expect(existsSync(join(dataDir, 'helper-runs'))).toBe(false);
     expect(readdirSync(join(dataDir, '.trash'))).toEqual([]);
     expect(readdirSync(marked)).toEqual(['file']);
 
     symlinkSync(marked, join(dataDir, 'helper-runs'));
-    testEngine({ cfg: { dataDir } });
+    testEngine({ daemonOptions: { dataDir } });
     expect(readdirSync(join(dataDir, 'helper-runs'))).toEqual(['file']);
   });
 });

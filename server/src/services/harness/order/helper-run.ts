@@ -119,7 +119,7 @@ interface Attempt {
 }
 
 async function runOn(engine: HarnessOrderEngine, harness: Harness, input: HelperRunInput): Promise<Attempt> {
-  const { cfg, store } = engine;
+  const { daemonOptions, store } = engine;
   const attempt: Attempt = { end: null, runId: null, active: false };
   let place: Place | null = null;
   let run: RunHandle | null = null;
@@ -132,7 +132,7 @@ async function runOn(engine: HarnessOrderEngine, harness: Harness, input: Helper
       const { chatId, kind } = input;
       attempt.runId = store.startRun({ agentId: null, chatId, kind, runtime: runtime.name });
     }
-    const model = input.tier === 'small' ? cfg.conciergeModel : cfg.defaultModel;
+    const model = input.tier === 'small' ? daemonOptions.conciergeModel : daemonOptions.defaultModel;
     run = runtime.start({
       prompt,
       system: input.system,
@@ -185,18 +185,18 @@ async function helperPlace(
   harness: Harness,
   runtime: RuntimeAdapter,
 ): Promise<Place> {
-  const { cfg, computer } = engine;
-  if (runtime === engine.runtime) return { folder: join(cfg.dataDir, 'norv'), free: () => {} };
+  const { daemonOptions, computer } = engine;
+  if (runtime === engine.runtime) return { folder: join(daemonOptions.dataDir, 'norv'), free: () => {} };
   if (!computer?.local.available) {
     const { name } = HARNESSES[harness];
     throw new Error(`${name} läuft nur im Computer-Image (${DOCKER_NAME}) — der ist gerade nicht verfügbar.`);
   }
-  const root = join(cfg.dataDir, HELPER_RUNS);
+  const root = join(daemonOptions.dataDir, HELPER_RUNS);
   await mkdir(root, { recursive: true });
   await grantContainerAccess([root]);
   const folder = join(root, randomBytes(6).toString('hex'));
   await mkdir(folder);
-  const free = () => removeRunFolder(folder, root, trashDir(cfg.dataDir));
+  const free = () => removeRunFolder(folder, root, trashDir(daemonOptions.dataDir));
   try {
     return {
       folder,

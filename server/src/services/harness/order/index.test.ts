@@ -73,7 +73,7 @@ describe('the stored order', () => {
     ],
   ])('is complete after %s', (_case, value, order, disabled) => {
     const { engine } = testEngine();
-    if (value !== null) engine.store.writeHeartbeat('harness:order', value);
+    if (value !== null) engine.store.writeSetting('harness:order', value);
     expect(engine.harnessOrder.settings()).toEqual({ order, disabled });
   });
 

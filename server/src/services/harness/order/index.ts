@@ -28,7 +28,7 @@ export type HarnessOrderEngine = Pick<
   | 'bookCosts'
   | 'bookFailed'
   | 'bus'
-  | 'cfg'
+  | 'daemonOptions'
   | 'claudeLoginMissing'
   | 'computer'
   | 'emit'
@@ -257,7 +257,7 @@ export class HarnessOrder {
 
   /** Removes the folders of interrupted helper runs. Call at start-up. */
   removeLeftovers(): void {
-    removeLeftovers(this.#engine.cfg.dataDir);
+    removeLeftovers(this.#engine.daemonOptions.dataDir);
   }
 
   /**

@@ -45,7 +45,7 @@ export function updateHarnessOrder(
   if (allOf(settings.disabled))
     throw new HttpError(400, 'Mindestens ein Harness muss eingeschaltet bleiben.');
   store.transaction(() => {
-    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    store.writeSetting(KEY, JSON.stringify(settings));
     store.audit('human', 'harness.order', null, settings);
   });
   return settings;

@@ -17,14 +17,14 @@ export const FOLDER_KEY = 'data-folder';
  * somebody moved the folder. Call this at every start, before anything reads a stored path.
  */
 export function relocateStoredPaths(store: Store, dataDir: string): void {
-  const known = store.readHeartbeat(FOLDER_KEY)?.value;
+  const known = store.readSetting(FOLDER_KEY)?.value;
   if (known === dataDir) return;
   const former = known ?? formerFolder(store, dataDir);
   tx(store.db, () => {
     if (former !== null && former !== dataDir) {
       for (const table of TABLES) relocate(store, table, former, dataDir);
     }
-    store.writeHeartbeat(FOLDER_KEY, dataDir);
+    store.writeSetting(FOLDER_KEY, dataDir);
   });
 }
 

@@ -1,7 +1,11 @@
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
+import { liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
+import { datasetHistory } from './read.ts';
+import { appDatum } from './stored.ts';
+import { userWrite, writeDataset } from './write.ts';
 
 test('a write increases the revision, adds to the history, and informs the clients before the triggers', () => {
   const { live, ada, write, eventsOf } = liveScene({ datasets: { a: {} } });
@@ -23,27 +27,27 @@ test('a write increases the revision, adds to the history, and informs the clien
     '["a",{"x":1},null,1]',
     '["a",{"x":1,"y":2,"__proto__":3},{"x":1},2]',
   ]);
-  expect(live.history('art_1', 'a', 0)).toMatchObject([{ value: { x: 1, y: 2 } }]);
-  expect(live.history('art_1', 'a')).toHaveLength(2);
+  expect(datasetHistory(live, 'art_1', 'a', 0)).toMatchObject([{ value: { x: 1, y: 2 } }]);
+  expect(datasetHistory(live, 'art_1', 'a')).toHaveLength(2);
 
   expect(() => write('constructor', 1)).toThrow('Datensatz „constructor“ steht nicht im Schema (a).');
   expect(() => write('a', [1], 'merge')).toThrow('merge braucht ein Objekt');
   const stale = { origin: 'agent', actor: ada, rev: 1 } as const;
-  expect(() => live.write('art_1', 'a', 'set', { x: 1 }, stale)).toThrow('wurde inzwischen geändert');
+  expect(() => writeDataset(live, 'art_1', 'a', 'set', { x: 1 }, stale)).toThrow('wurde inzwischen geändert');
 });
 
 test('a list drops its oldest entries instead of refusing new ones', () => {
   const { live, write } = liveScene({ datasets: { calls: {} } });
   const entry = (n: number) => ({ n, text: 'ä'.repeat(5000) });
   for (let n = 0; n < 300; n++) {
-    live.write('art_1', 'calls', 'append', entry(n), { origin: 'webhook', actor: 'webhook' });
+    writeDataset(live, 'art_1', 'calls', 'append', entry(n), { origin: 'webhook', actor: 'webhook' });
   }
   const kept = live.values('art_1').calls as { n: number }[];
   expect(kept.at(-1)?.n).toBe(299);
   expect(kept.length).toBeGreaterThan(95);
   expect(Buffer.byteLength(JSON.stringify(kept))).toBeLessThanOrEqual(1_000_000);
   // A webhook's list stores only the new entry of each call in its history.
-  expect(live.history('art_1', 'calls', 1)).toMatchObject([{ value: entry(299) }]);
+  expect(datasetHistory(live, 'art_1', 'calls', 1)).toMatchObject([{ value: entry(299) }]);
 
   expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
     'Datensatz zu groß (1000 kB, max. 1 MB).',
@@ -81,7 +85,7 @@ test('the history is limited to 500 entries, 30 days and 10 MB, but always keeps
 test('writing an unchanged value keeps a dataset fresh if it expects regular values', () => {
   const { live, write, passSeconds, eventsOf, store } = liveScene({ datasets: { open: { every: 60 } } });
   const triggers = vi.spyOn(live, 'checkDatasetTriggers');
-  const summary = () => live.summary(store.artifact('art_1')!);
+  const summary = () => liveSummary(live, store.artifact('art_1')!);
   expect(summary()).toMatchObject({ freshness: 'empty', updated: null, staleAt: null });
   for (let minute = 0; minute < 10; minute++) {
     passSeconds(60);
@@ -89,23 +93,23 @@ test('writing an unchanged value keeps a dataset fresh if it expects regular val
   }
   expect(summary()).toMatchObject({ freshness: 'fresh', staleAt: '2026-09-23T10:12:00.000Z' });
   expect(live.dataset('art_1', 'open').rev).toBe(1);
-  expect(live.history('art_1', 'open')).toHaveLength(1);
+  expect(datasetHistory(live, 'art_1', 'open')).toHaveLength(1);
   expect(triggers).toHaveBeenCalledTimes(1);
   expect(eventsOf('artifact.data').filter(({ same }) => same)).toHaveLength(9);
-  const key = live.stateKey(live.artifact('art_1'), ['open']);
+  const key = stateKey(live, live.artifact('art_1'), ['open']);
   passSeconds(120);
   expect(summary().freshness).toBe('fresh');
-  expect(live.stateKey(live.artifact('art_1'), ['open'])).toBe(key);
+  expect(stateKey(live, live.artifact('art_1'), ['open'])).toBe(key);
   passSeconds(1);
   expect(live.summaries()).toMatchObject([{ freshness: 'overdue', staleAt: null }]);
-  expect(live.stateKey(live.artifact('art_1'), ['open'])).not.toBe(key);
+  expect(stateKey(live, live.artifact('art_1'), ['open'])).not.toBe(key);
 });
 
 test('people and pages can write only the datasets meant for them, in the current version of the page', () => {
   const { live } = liveScene({ datasets: { notes: { writable: 'user', wake: true }, total: {} } });
   const wake = vi.spyOn(live, 'scheduleWake');
   const put = (name: string, value: unknown, more = {}) =>
-    live.userWrite('art_1', name, value, { origin: 'page', ...more });
+    userWrite(live, 'art_1', name, value, { origin: 'page', ...more });
   expect(() => put('weg', 1, { version: 2 })).toThrow(
     'Das ist Version 2 — Eingaben gehen nur in der aktuellen',
   );
@@ -128,10 +132,10 @@ test('notes that are hidden while a source is paused cannot be overwritten', () 
   const { live, store, write } = liveScene();
   store.setArtifactLive('art_1', SEALED);
   const sources = vi.spyOn(live, 'appAllOk').mockReturnValue(true);
-  const put = (value: unknown) => live.userWrite('art_1', 'notes', value, { origin: 'page', gesture: true });
-  expect(() => live.userWrite('art_1', 'notes', 1, { origin: 'page' })).toThrow('nur nach einer Eingabe');
+  const put = (value: unknown) => userWrite(live, 'art_1', 'notes', value, { origin: 'page', gesture: true });
+  expect(() => userWrite(live, 'art_1', 'notes', 1, { origin: 'page' })).toThrow('nur nach einer Eingabe');
   put(['Milch']);
-  expect([appBound(SEALED, 'notes'), live.appDatum('art_1', 'notes')]).toEqual([true, true]);
+  expect([appBound(SEALED, 'notes'), appDatum(live.engine.store, 'art_1', 'notes')]).toEqual([true, true]);
 
   sources.mockReturnValue(false);
   expect(live.dataset('art_1', 'notes')).toMatchObject({ value: null, rev: 1, bound: true });
@@ -144,6 +148,6 @@ test('notes that are hidden while a source is paused cannot be overwritten', () 
   sources.mockReturnValue(false);
   put(null);
   store.setArtifactLive('art_1', { datasets: { notes: {} } });
-  expect(live.appDatum('art_1', 'notes')).toBe(false);
-  expect(live.history('art_1', 'notes').map(({ value }) => value)).toEqual([null]);
+  expect(appDatum(live.engine.store, 'art_1', 'notes')).toBe(false);
+  expect(datasetHistory(live, 'art_1', 'notes').map(({ value }) => value)).toEqual([null]);
 });

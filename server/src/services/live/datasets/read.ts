@@ -9,7 +9,7 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { type SourceRow, sourceRows } from '../sources/state.ts';
+import { appView, type SourceRow, sourceRows } from '../sources/state.ts';
 import { freshnessOf } from '../summary.ts';
 import { type DataRow, readRows } from './stored.ts';
 
@@ -53,7 +53,7 @@ function toDataset(
 ): LiveDataset {
   const spec = ownEntry(artifact.schema.datasets, name) ?? {};
   const isApp = spec.source?.kind === 'app';
-  const app = isApp && source?.kind === 'app' ? live.appView(artifact, name, source) : undefined;
+  const app = isApp && source?.kind === 'app' ? appView(live, artifact, name, source) : undefined;
   const isBound = appBound(artifact.schema, name);
   const hidden = isApp ? app?.state !== 'ok' : isBound && !appAllOk();
   return {
@@ -79,7 +79,7 @@ export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: st
   const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
   if (source?.kind !== 'app') return !live.appAllOk(artifact);
   const row = sourceRows(live.engine.store, artifact.id, name).get(name);
-  return row?.kind !== 'app' || live.appView(artifact, name, row).state !== 'ok';
+  return row?.kind !== 'app' || appView(live, artifact, name, row).state !== 'ok';
 }
 
 /** Returns a dataset's history without app data, newest first. Empty for a dataset that is not in the schema. */

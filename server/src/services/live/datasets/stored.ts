@@ -50,6 +50,7 @@ export function storedValue(
   return row ? { value: parseJson(row.value) ?? null, origin: row.origin } : null;
 }
 
+/** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */
 export function appDatum(store: Store, artifactId: string, name: string): boolean {
   const sql = 'SELECT app_bound FROM artifact_data WHERE artifact_id = ? AND name = ?';
   return (

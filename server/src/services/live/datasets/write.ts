@@ -21,6 +21,7 @@ import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { isActive } from '../members.ts';
 import { ownEntry } from '../schema.ts';
+import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
 import { type DataRow, readRows } from './stored.ts';
@@ -31,6 +32,7 @@ const DAY_MS = 86_400_000;
 /** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
 
+/** Writes a dataset. All writers use this function. Returns the dataset with its whole value. */
 export function writeDataset(
   live: LiveArtifacts,
   artifactId: string,
@@ -234,7 +236,7 @@ function announce(
   same?: true,
 ): void {
   const isLarge = bytes > LIVE_LIMITS.eventValueBytes;
-  const summary = live.summary(artifact);
+  const summary = liveSummary(live, artifact);
   live.engine.emit({
     type: 'artifact.data',
     artifactId: artifact.id,
@@ -265,6 +267,7 @@ export function announceStored(
   return dataset;
 }
 
+/** Writes a dataset for a person in the viewer or for the page's script. Only some datasets allow this. */
 export function userWrite(
   live: LiveArtifacts,
   artifactId: string,

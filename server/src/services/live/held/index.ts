@@ -14,7 +14,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { storedValue } from '../datasets/stored.ts';
-import { announceRemoval, announceStored } from '../datasets/write.ts';
+import { announceRemoval, announceStored, removeDataset } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, heldNames, moveData } from './stored.ts';
 
@@ -23,7 +23,7 @@ export function hold(live: LiveArtifacts, artifactId: string, name: string): voi
   const { store } = live.engine;
   if (hasHeldData(store, artifactId, name)) {
     // While earlier entries are held, only a source can have written the dataset.
-    live.remove(artifactId, name);
+    removeDataset(live, artifactId, name);
     return;
   }
   moveData(store, artifactId, name, HELD_PREFIX + name);

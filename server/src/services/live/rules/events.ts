@@ -63,19 +63,20 @@ function watchesTask({ when, updated }: LiveRuleSpec, task: Task, finished: Time
  * count as new until then.
  */
 function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean {
-  const mark = fields(parseJson(store.readHeartbeat(DONE_KEY)?.value));
+  const mark = fields(parseJson(store.readSetting(DONE_KEY)?.value));
   const time = now();
   if (finished > time) return false;
   const at = typeof mark.at === 'string' && mark.at <= time ? mark.at : '';
   const ids = listOf(mark.ids);
   if (finished < at || (finished === at && ids.includes(taskId))) return false;
   const handled = finished === at ? [...ids, taskId].slice(-DONE_IDS_MAX) : [taskId];
-  store.writeHeartbeat(DONE_KEY, JSON.stringify({ at: finished, ids: handled }));
+  store.writeSetting(DONE_KEY, JSON.stringify({ at: finished, ids: handled }));
   return true;
 }
 
 // Datasets that turn red
 
+/** Detects datasets that have turned red. Called once a minute. */
 export function tickRedRules(rules: ArtifactRules): void {
   const { live, store } = rules.engine;
   for (const [artifactId, artifactRules] of readAllRules(store)) {

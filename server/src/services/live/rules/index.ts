@@ -9,17 +9,12 @@
  */
 
 import type { ServerEvent } from '@norv/shared/events';
-import type { Fields } from '@norv/shared/json';
 import { USER_RULE_PREFIX } from '@norv/shared/live/limits';
-import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
-import type { LivePushRuleState, LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
+import type { LiveRuleSpec } from '@norv/shared/records/live';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import * as events from './events.ts';
-import * as push from './push.ts';
-import { artifactSchedulesFor } from './schedules.ts';
 import { bareName, isTriggerRule, type RuleMap, readAllRules, readRules } from './stored.ts';
-import * as triggers from './triggers.ts';
 
 const WOKEN_TASKS_MAX = 5000;
 
@@ -51,55 +46,7 @@ export class ArtifactRules {
     return isTriggerRule(rule) ? rule : null;
   }
 
-  create(artifactId: string, rule: Fields, userId: string): LiveTriggerState[] {
-    return triggers.createRule(this, artifactId, rule, userId);
-  }
-
-  update(artifactId: string, name: string, rule: Fields, userId: string): LiveTriggerState[] {
-    return triggers.updateRule(this, artifactId, name, rule, userId);
-  }
-
-  remove(artifactId: string, name: string, userId?: string): LiveTriggerState[] {
-    return triggers.removeRule(this, artifactId, name, userId);
-  }
-
-  schedulesFor(agentId: string, userId: string): ArtifactScheduleRef[] {
-    return artifactSchedulesFor(this, agentId, userId);
-  }
-
-  // Push rules, which notify their person
-
-  pushStatesFor(artifactId: string, userId: string): LivePushRuleState[] {
-    return push.pushStatesFor(this, artifactId, userId);
-  }
-
-  createPush(artifactId: string, rule: Fields, userId: string): void {
-    push.createPush(this, artifactId, rule, userId);
-  }
-
-  updatePush(artifactId: string, name: string, rule: Fields, userId: string): void {
-    push.updatePush(this, artifactId, name, rule, userId);
-  }
-
-  removePush(artifactId: string, name: string, userId: string): void {
-    push.removePush(this, artifactId, name, userId);
-  }
-
-  /** Resets the limits of the push rules. Called when a person switches live off. */
-  resetPush(artifactId: string): void {
-    push.resetPush(this, artifactId);
-  }
-
   // Events for which rules fire
-
-  /** Detects datasets that have turned red. Called once a minute. */
-  tick(): void {
-    events.tickRedRules(this);
-  }
-
-  webhookCalled(artifactId: string, excerpt: string): void {
-    events.webhookCalled(this, artifactId, excerpt);
-  }
 
   /**
    * Records that the artifact's own wake-up created a task, so that the end of the task does not wake the artifact

@@ -98,7 +98,7 @@ export function removePush(
     saveRules(store, artifactId, rules, now().toISOString());
     const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
     statement(store.db, sql).run(artifactId, PUSH_RULE_PREFIX + name);
-    store.deleteHeartbeat(countKey(artifactId, name));
+    store.deleteSetting(countKey(artifactId, name));
     store.audit('human', 'artifact.push_rule_removed', artifactId, { name, user: userId });
   });
 }
@@ -109,6 +109,7 @@ function mustFind(rules: RuleMap, runtimeName: string): string {
   return name;
 }
 
+/** Resets the limits of the push rules. Called when a person switches live off. */
 export function resetPush({ engine: { store } }: ArtifactRules, artifactId: string): void {
   store.transaction(() => {
     statement(
@@ -116,7 +117,7 @@ export function resetPush({ engine: { store } }: ArtifactRules, artifactId: stri
       `UPDATE artifact_triggers SET last_fired = NULL, last_skipped = NULL
        WHERE artifact_id = ? AND substr(name, 1, length(?)) = ?`,
     ).run(artifactId, PUSH_RULE_PREFIX, PUSH_RULE_PREFIX);
-    for (const key of store.heartbeatKeys(countKey(artifactId, ''))) store.deleteHeartbeat(key);
+    for (const key of store.heartbeatKeys(countKey(artifactId, ''))) store.deleteSetting(key);
   });
 }
 
@@ -203,7 +204,7 @@ export function notify(
     store.audit('norv', 'artifact.push', id, { name, user: userId }, time);
   });
   const text = `${rule.label || name}: ${reason}`;
-  const states = rules.pushStatesFor(id, userId);
+  const states = pushStatesFor(rules, id, userId);
   engine.emit({
     type: 'artifact.push',
     artifactId: id,

@@ -4,7 +4,12 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
+import { setMembers } from '../members.ts';
 import { wakeScene } from '../testing.ts';
+import { webhookCalled } from './events.ts';
+import { createPush, pushStatesFor, removePush, updatePush } from './push.ts';
+import { artifactSchedulesFor } from './schedules.ts';
+import { createRule, removeRule, updateRule } from './triggers.ts';
 
 const SCHEMA: LiveSchema = { datasets: { n: { writable: 'user', every: 3600 }, alt: {} } };
 
@@ -32,7 +37,7 @@ function scene() {
 test('a rule gets its name from its label, and keeps it', () => {
   const { rules, store } = scene();
   const create = (label: string) => {
-    rules.create('art_1', { label, when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
+    createRule(rules, 'art_1', { label, when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
     return rules.entries('art_1').at(-1)?.[0];
   };
   const labels = ['Tickets zählen', 'tickets ZÄHLEN!', 'Constructor', '42', 'Éclair & Größe', 'x'.repeat(60)];
@@ -44,20 +49,20 @@ test('a rule gets its name from its label, and keeps it', () => {
     '~u:eclair_groesse',
     `~u:${'x'.repeat(34)}`,
   ]);
-  rules.createPush('art_1', { label: '42', when: { dataset: 'n', changed: true } }, OWNER_ID);
-  expect(rules.pushStatesFor('art_1', OWNER_ID)).toMatchObject([{ name: '~push:regel_2' }]);
+  createPush(rules, 'art_1', { label: '42', when: { dataset: 'n', changed: true } }, OWNER_ID);
+  expect(pushStatesFor(rules, 'art_1', OWNER_ID)).toMatchObject([{ name: '~push:regel_2' }]);
   for (let count = labels.length; count < 20; count++) create('a');
   expect(() => create('a')).toThrow('Höchstens 20 eigene Trigger pro Artefakt.');
-  for (const [name] of rules.entries('art_1')) rules.remove('art_1', name);
-  rules.removePush('art_1', '~push:regel_2', OWNER_ID);
+  for (const [name] of rules.entries('art_1')) removeRule(rules, 'art_1', name);
+  removePush(rules, 'art_1', '~push:regel_2', OWNER_ID);
   expect(store.heartbeatKeys('artifact-rules:')).toEqual([]);
-  expect(() => rules.remove('art_1', '~u:constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
+  expect(() => removeRule(rules, 'art_1', '~u:constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
 });
 
 test('an invalid rule is refused with a reason', () => {
   const { rules } = scene();
-  const trigger = (rule: object) => () => rules.create('art_1', { instruction: 'x', ...rule }, OWNER_ID);
-  const push = (when: object) => () => rules.createPush('art_1', { label: 'Neu', when }, OWNER_ID);
+  const trigger = (rule: object) => () => createRule(rules, 'art_1', { instruction: 'x', ...rule }, OWNER_ID);
+  const push = (when: object) => () => createPush(rules, 'art_1', { label: 'Neu', when }, OWNER_ID);
   const cases: [() => void, string][] = [
     [trigger({ instruction: ' ' }), 'Was soll der Agent tun?'],
     [trigger({ agent: 'Niemand' }), 'Wer wird geweckt: einen Agenten „Niemand“'],
@@ -71,8 +76,10 @@ test('an invalid rule is refused with a reason', () => {
     [push({ dataset: 'n', op: '>' }), 'Trigger „neu“: when.op > braucht eine Zahl'],
   ];
   for (const [create, message] of cases) expect(create).toThrow(message);
-  expect(() => rules.update('art_1', 'x', {}, OWNER_ID)).toThrow('Diesen Trigger hat der Pfleger angelegt');
-  expect([rules.entries('art_1'), rules.pushStatesFor('art_1', OWNER_ID)]).toEqual([[], []]);
+  expect(() => updateRule(rules, 'art_1', 'x', {}, OWNER_ID)).toThrow(
+    'Diesen Trigger hat der Pfleger angelegt',
+  );
+  expect([rules.entries('art_1'), pushStatesFor(rules, 'art_1', OWNER_ID)]).toEqual([[], []]);
 });
 
 test("a person's rule can wake any agent without approval, and a new page revision does not change it", () => {
@@ -81,7 +88,7 @@ test("a person's rule can wake any agent without approval, and a new page revisi
   const when = { dataset: 'n', op: '>', value: 10 };
   edit('n', 11);
   const rule = { label: 'Hoch', when, agent: '@bo', instruction: 'Melde dich' };
-  const [state] = rules.create('art_1', rule, OWNER_ID);
+  const [state] = createRule(rules, 'art_1', rule, OWNER_ID);
   expect(state).toMatchObject({ name: '~u:hoch', agentId: bo, needsApproval: false, origin: 'user' });
   edit('n', 12);
   live.enable('art_1', SCHEMA);
@@ -94,7 +101,7 @@ test("a person's rule can wake any agent without approval, and a new page revisi
     { agentId: bo, text: expect.stringContaining('vom Nutzer, nicht im Schema') },
   ]);
 
-  live.setMembers('art_1', { add: [], remove: [bo] }, 'human');
+  setMembers(live, 'art_1', { add: [], remove: [bo] }, 'human');
   edit('n', 1);
   edit('n', 13);
   pass(10);
@@ -102,9 +109,14 @@ test("a person's rule can wake any agent without approval, and a new page revisi
   expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([
     { problem: 'Bo wirkt nicht mehr mit', lastSkipped: expect.any(String) },
   ]);
-  rules.update('art_1', '~u:hoch', { when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
-  expect(rules.schedulesFor(ada, OWNER_ID)).toMatchObject([{ name: '~u:hoch', whenText: 'täglich 07:00' }]);
-  expect([rules.schedulesFor(bo, OWNER_ID), rules.schedulesFor(ada, 'usr_x')]).toEqual([[], []]);
+  updateRule(rules, 'art_1', '~u:hoch', { when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
+  expect(artifactSchedulesFor(rules, ada, OWNER_ID)).toMatchObject([
+    { name: '~u:hoch', whenText: 'täglich 07:00' },
+  ]);
+  expect([artifactSchedulesFor(rules, bo, OWNER_ID), artifactSchedulesFor(rules, ada, 'usr_x')]).toEqual([
+    [],
+    [],
+  ]);
 });
 
 test('a finished task fires a rule once, but never for the artifact whose wake-up created the task', () => {
@@ -112,7 +124,7 @@ test('a finished task fires a rule once, but never for the artifact whose wake-u
   const project = testProject(store, 'prj_1', { lead: ada });
   const rule = { when: { task: { agent: ada, project } }, instruction: 'Trag es ein' };
   const before = new Date(Date.parse('2026-09-23T09:00:00Z')).toISOString();
-  rules.create('art_1', rule, OWNER_ID);
+  createRule(rules, 'art_1', rule, OWNER_ID);
   const wakes = (task: Partial<Task>) => {
     passSeconds(400);
     finish({ projectId: project, ...task });
@@ -132,10 +144,10 @@ test('a finished task fires a rule once, but never for the artifact whose wake-u
 
   // The clock was ahead when a task ended, and was set back afterwards.
   const ahead = '2999-01-01T00:00:00.000Z';
-  store.writeHeartbeat('artifact-task-done', JSON.stringify({ at: ahead, ids: ['tsk_6'] }));
+  store.writeSetting('artifact-task-done', JSON.stringify({ at: ahead, ids: ['tsk_6'] }));
   const later = '2026-09-23T13:00:00.000Z';
   passSeconds(1e10);
-  rules.update('art_1', '~u:regel', rule, OWNER_ID);
+  updateRule(rules, 'art_1', '~u:regel', rule, OWNER_ID);
   passSeconds(-1e10);
   expect([wakes({ id: 'tsk_6', finished: ahead }), wakes({ id: 'tsk_7', finished: later })]).toEqual([2, 3]);
 });
@@ -145,7 +157,7 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
   const mia = store.addUser('Mia');
   const told: unknown[] = [];
   engine.push = { artifact: (...args: unknown[]) => told.push(args) } as never;
-  rules.createPush('art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
+  createPush(rules, 'art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
   edit('n', 0);
   expect(notices()).toEqual([]);
   write('n', 1);
@@ -169,10 +181,10 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
     passSeconds(301);
   }
   expect(notices()).toHaveLength(21);
-  expect(rules.pushStatesFor('art_1', mia)).toEqual([]);
+  expect(pushStatesFor(rules, 'art_1', mia)).toEqual([]);
 
   // A person who can no longer see the artifact gets no notification.
-  rules.updatePush('art_1', '~push:neu', { when: { dataset: 'n', changed: true } }, mia);
+  updatePush(rules, 'art_1', '~push:neu', { when: { dataset: 'n', changed: true } }, mia);
   passSeconds(86_400);
   write('n', 'y');
   expect([notices().length, audits('artifact.push')]).toEqual([21, 21]);
@@ -182,13 +194,14 @@ test('conditions and red datasets cause a notification only when they begin', ()
   const { rules, live, notices, woken, edit, passSeconds, pass, clock } = scene();
   const big = 'x'.repeat(20_000);
   edit('n', 'x');
-  rules.createPush(
+  createPush(
+    rules,
     'art_1',
     { label: 'Lang', when: { dataset: 'n', path: 'length', op: '>', value: 9 } },
     OWNER_ID,
   );
-  rules.createPush('art_1', { label: 'Rot', when: { dataset: 'n', red: true } }, OWNER_ID);
-  rules.create('art_1', { when: { dataset: 'n', red: true }, instruction: 'Kümmere dich' }, OWNER_ID);
+  createPush(rules, 'art_1', { label: 'Rot', when: { dataset: 'n', red: true } }, OWNER_ID);
+  createRule(rules, 'art_1', { when: { dataset: 'n', red: true }, instruction: 'Kümmere dich' }, OWNER_ID);
   edit('n', big);
   edit('n', `${big}x`);
   expect(notices()).toEqual(['Lang: n.length > 9 ist jetzt erfüllt']);
@@ -200,9 +213,9 @@ test('conditions and red datasets cause a notification only when they begin', ()
   expect(notices().slice(1)).toEqual(['Rot: n ist überfällig']);
   expect(woken).toMatchObject([{ text: expect.stringContaining('(n ist überfällig)') }]);
 
-  rules.create('art_1', { label: 'Hook', when: { webhook: true }, instruction: 'Lies' }, OWNER_ID);
-  rules.webhookCalled('art_1', '<webhook>eins</webhook>');
-  rules.webhookCalled('art_1', '<webhook>zwei</webhook>');
+  createRule(rules, 'art_1', { label: 'Hook', when: { webhook: true }, instruction: 'Lies' }, OWNER_ID);
+  webhookCalled(rules, 'art_1', '<webhook>eins</webhook>');
+  webhookCalled(rules, 'art_1', '<webhook>zwei</webhook>');
   pass(6);
   expect(woken.at(-1)?.text).toMatch(/\(Webhook aufgerufen\)\. .*Lies\n<webhook>zwei<\/webhook>$/);
 });

@@ -21,7 +21,7 @@ export const isTriggerRule = (rule: StoredRule | undefined): rule is LiveRuleSpe
   rule !== undefined && !('type' in rule);
 
 export function readRules(store: Store, artifactId: string): RuleMap {
-  return parseRules(store.readHeartbeat(PREFIX + artifactId)?.value);
+  return parseRules(store.readSetting(PREFIX + artifactId)?.value);
 }
 
 /** Returns the rules of all artifacts that have any, by artifact id. */
@@ -35,8 +35,8 @@ export function readAllRules(store: Store): Map<string, RuleMap> {
 
 export function saveRules(store: Store, artifactId: string, rules: RuleMap, time: string): void {
   const key = PREFIX + artifactId;
-  if (rules.size === 0) store.deleteHeartbeat(key);
-  else store.writeHeartbeat(key, JSON.stringify(Object.fromEntries(rules)), time);
+  if (rules.size === 0) store.deleteSetting(key);
+  else store.writeSetting(key, JSON.stringify(Object.fromEntries(rules)), time);
 }
 
 /** Lets the rules that watch the tasks of one project watch those of another. */

@@ -5,6 +5,8 @@ import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/lim
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact } from '../index.ts';
+import { setMembers } from '../members.ts';
+import { ruleChanged } from '../triggers/approval.ts';
 import { noTrigger } from '../triggers/rules.ts';
 import { labelIn, newName, readTriggerRule } from './check.ts';
 import type { ArtifactRules } from './index.ts';
@@ -62,9 +64,9 @@ function apply(
   const { when, agent, instruction } = rule;
   store.transaction(() => {
     // Make the chosen agent a member, like an agent that the schema names.
-    if (agent && !live.isMember(artifact, agent)) live.setMembers(id, { add: [agent], remove: [] }, 'human');
+    if (agent && !live.isMember(artifact, agent)) setMembers(live, id, { add: [agent], remove: [] }, 'human');
     saveRules(store, id, new Map(rules).set(name, rule), updated);
-    live.ruleChanged(id, USER_RULE_PREFIX + name, currentState(live, artifact, when));
+    ruleChanged(live, id, USER_RULE_PREFIX + name, currentState(live, artifact, when));
     store.audit('human', action, id, { name, when, agent: agent ?? null, instruction, user: userId });
   });
   return live.triggerStates(artifact);
@@ -84,7 +86,7 @@ export function removeRule(
   rules.delete(name);
   store.transaction(() => {
     saveRules(store, artifactId, rules, now().toISOString());
-    live.ruleChanged(artifactId, USER_RULE_PREFIX + name);
+    ruleChanged(live, artifactId, USER_RULE_PREFIX + name);
     store.audit('human', 'artifact.rule_removed', artifactId, {
       ...{ name, instruction: rule.instruction },
       ...(userId && { user: userId }),

@@ -1,13 +1,15 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
+import { createRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
+import { configureHook, hookPath, hookStatus, removeHook, rotateHook, tokenMatches } from './hook.ts';
 
 function hookScene(mode: 'set' | 'append' = 'append') {
   const scene = wakeScene({ datasets: { orders: {}, log: {} } });
   const { engine } = scene;
   const { share } = engine;
-  share.configure('art_1', { dataset: 'orders', mode }, OWNER_ID);
-  const token = () => share.path('art_1')?.split('/').at(-1) ?? '';
+  configureHook(share, 'art_1', { dataset: 'orders', mode }, OWNER_ID);
+  const token = () => hookPath(share, 'art_1')?.split('/').at(-1) ?? '';
   return {
     ...{ ...scene, share, token },
     call: (body: string, contentType = 'application/json', key = token()) =>
@@ -19,14 +21,14 @@ function hookScene(mode: 'set' | 'append' = 'append') {
 test('accepts all calls within the limits, keeps the newest, and fires the rule with their marked content', () => {
   const { engine, share, call, orders, pass, passSeconds, woken } = hookScene();
   const rule = { when: { webhook: true }, instruction: 'Sieh nach' };
-  engine.rules.create('art_1', rule, OWNER_ID);
+  createRule(engine.rules, 'art_1', rule, OWNER_ID);
   const filler = 'x'.repeat(10_000);
   for (let number = 1; number <= 300; number++) {
     expect(call(JSON.stringify({ number, filler })).status).toBe(202);
     pass(1);
   }
   expect(orders()).toMatchObject(Array.from({ length: 99 }, (_, index) => ({ number: index + 202 })));
-  expect(share.status('art_1')).toMatchObject({ today: 300, maxPerDay: 500 });
+  expect(hookStatus(share, 'art_1')).toMatchObject({ today: 300, maxPerDay: 500 });
 
   // Several calls share a run, and at most 30 runs start within an hour.
   expect(woken).toHaveLength(30);
@@ -49,7 +51,7 @@ test('each refusal has a reason, and only accepted calls count towards the limit
     body: { error: 'Zu tief verschachtelt (höchstens 64 Ebenen).' },
   });
   expect(call(`"${'x'.repeat(1_000_000)}"`)).toMatchObject({ status: 413 });
-  expect(share.status('art_1')?.today).toBe(2);
+  expect(hookStatus(share, 'art_1')?.today).toBe(2);
   expect([call('a=1', 'application/x-www-form-urlencoded').status, orders()]).toEqual([202, { a: '1' }]);
 
   for (let count = 3; count < 60; count++) call('1');
@@ -61,7 +63,7 @@ test('each refusal has a reason, and only accepted calls count towards the limit
   live.enable('art_1', { datasets: { orders: { source: { kind: 'norv', what: 'costs' } } } });
   expect(call('2')).toMatchObject({ status: 409 });
   live.enable('art_1', { datasets: { orders: {} } });
-  expect(share.status('art_1')?.today).toBe(60);
+  expect(hookStatus(share, 'art_1')?.today).toBe(60);
 
   clock.now = new Date('2026-09-23T21:00:00Z');
   for (let count = 60; count < 500; count++) {
@@ -70,30 +72,30 @@ test('each refusal has a reason, and only accepted calls count towards the limit
   }
   expect(call('4')).toEqual({ status: 429, body: { error: 'Tagesgrenze erreicht (500)' } });
   clock.now = new Date('2026-09-23T22:00:00Z');
-  expect([call('4').status, share.status('art_1')?.today]).toEqual([202, 1]);
+  expect([call('4').status, hookStatus(share, 'art_1')?.today]).toEqual([202, 1]);
 });
 
 test('an address works while the page is live, until it is replaced', () => {
   const { engine, live, store, share, call, token } = hookScene();
   const first = token();
-  share.configure('art_1', { dataset: 'log', mode: 'set' }, OWNER_ID);
+  configureHook(share, 'art_1', { dataset: 'log', mode: 'set' }, OWNER_ID);
   expect(token()).toBe(first);
   live.disable('art_1');
-  expect([share.tokenMatches('art_1', first), call('1', '', first).status]).toEqual([false, 404]);
+  expect([tokenMatches(share, 'art_1', first), call('1', '', first).status]).toEqual([false, 404]);
   live.setLive('art_1', true);
-  expect(share.tokenMatches('art_1', first)).toBe(true);
-  const second = share.rotate('art_1', OWNER_ID);
+  expect(tokenMatches(share, 'art_1', first)).toBe(true);
+  const second = rotateHook(share, 'art_1', OWNER_ID);
   expect([call('1', '', first).status, call('1', '', second).status]).toEqual([404, 202]);
 
   // The stored address cannot be decrypted with another master key.
   vi.spyOn(engine.vault, 'key', 'get').mockReturnValue(Buffer.alloc(32));
   const third = token();
-  expect([share.tokenMatches('art_1', second), share.tokenMatches('art_1', third)]).toEqual([false, true]);
+  expect([tokenMatches(share, 'art_1', second), tokenMatches(share, 'art_1', third)]).toEqual([false, true]);
   const traces = store.db.prepare('SELECT group_concat(data) FROM audit').pluck().get();
   for (const secret of [first, second, third]) expect(traces).not.toContain(secret);
-  expect(() => share.configure('art_1', { dataset: 'x', mode: 'set' }, OWNER_ID)).toThrow(
+  expect(() => configureHook(share, 'art_1', { dataset: 'x', mode: 'set' }, OWNER_ID)).toThrow(
     'Wohin schreibt der Webhook? „x“ steht nicht im Schema (orders, log).',
   );
-  share.remove('art_1', OWNER_ID);
-  expect([share.path('art_1'), share.tokenMatches('art_1', third)]).toEqual([null, false]);
+  removeHook(share, 'art_1', OWNER_ID);
+  expect([hookPath(share, 'art_1'), tokenMatches(share, 'art_1', third)]).toEqual([null, false]);
 });

@@ -20,6 +20,8 @@ import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
+import { writeDataset } from '../datasets/write.ts';
+import { webhookCalled } from '../rules/events.ts';
 import { ownEntry } from '../schema.ts';
 import type { ArtifactShare } from './index.ts';
 import { ARTIFACT_HOOK_LIMITS } from './types.ts';
@@ -49,7 +51,7 @@ const UNKNOWN = { status: 404, body: { error: 'Unbekannter Webhook' } };
 const keyOf = (artifactId: string): string => `artifact-hook:${artifactId}`;
 
 function readHook(store: Store, artifactId: string): HookRecord | null {
-  const stored = fields(parseJson(store.readHeartbeat(keyOf(artifactId))?.value));
+  const stored = fields(parseJson(store.readSetting(keyOf(artifactId))?.value));
   if (typeof stored.hash !== 'string') return null;
   return {
     hash: stored.hash,
@@ -65,9 +67,10 @@ function readHook(store: Store, artifactId: string): HookRecord | null {
 }
 
 function saveHook(store: Store, artifactId: string, hook: HookRecord): void {
-  store.writeHeartbeat(keyOf(artifactId), JSON.stringify(hook));
+  store.writeSetting(keyOf(artifactId), JSON.stringify(hook));
 }
 
+/** Creates the webhook, or changes where it writes. An existing address is kept. */
 export function configureHook(
   { engine }: ArtifactShare,
   artifactId: string,
@@ -98,6 +101,7 @@ export function configureHook(
   });
 }
 
+/** Replaces the token and returns the new one. The old address stops working immediately. */
 export function rotateHook({ engine }: ArtifactShare, artifactId: string, userId: string): string {
   const { live, store, vault } = engine;
   live.artifact(artifactId);
@@ -115,12 +119,13 @@ export function removeHook({ engine, hookCalls }: ArtifactShare, artifactId: str
   const { store } = engine;
   if (!readHook(store, artifactId)) throw new HttpError(404, NO_HOOK);
   store.transaction(() => {
-    store.deleteHeartbeat(keyOf(artifactId));
+    store.deleteSetting(keyOf(artifactId));
     store.audit('human', 'artifact.webhook_removed', artifactId, { user: userId });
   });
   hookCalls.forget(artifactId);
 }
 
+/** Returns the webhook's path with its token, or null if there is no webhook. */
 export function hookPath(share: ArtifactShare, artifactId: string): string | null {
   const { store, vault } = share.engine;
   const hook = readHook(store, artifactId);
@@ -186,7 +191,7 @@ export function receive(
   const type = mimeOf(contentType);
   try {
     store.transaction(() => {
-      live.write(artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
+      writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });
     });
   } catch (error) {
@@ -195,7 +200,7 @@ export function receive(
   }
   // The value is stored, so an error here must not make the sender repeat the call.
   attempt('Artefakt-Webhook: Trigger', () =>
-    rules.webhookCalled(artifactId, wakeText(hook, call, value, type, now)),
+    webhookCalled(rules, artifactId, wakeText(hook, call, value, type, now)),
   );
   return { status: 202, body: { ok: true } };
 }

@@ -3,8 +3,11 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { userWrite, writeDataset } from '../datasets/write.ts';
+import { refreshNorvSource } from '../sources/internal.ts';
 import { saveLivePage } from '../testing.ts';
 import { DataDocuments } from './documents.ts';
+import { createLink, listLinks, revokeAllLinks, revokeLink, shareDatasets } from './links.ts';
 import type { ShareReply } from './types.ts';
 
 /** A live page with its file and functions to create and open links. */
@@ -14,10 +17,9 @@ async function linkScene(datasets: LiveSchema['datasets']) {
   const { live, share } = engine;
   const { id, chatId } = await saveLivePage(engine, { datasets });
   const create = (person = OWNER_ID) => {
-    const linkId = share.createLink(id, '', person);
+    const linkId = createLink(share, id, '', person);
     const token =
-      share
-        .links(id, '')
+      listLinks(share, id, '')
         .find((link) => link.id === linkId)
         ?.url?.split('/')
         .at(-1) ?? '';
@@ -28,7 +30,7 @@ async function linkScene(datasets: LiveSchema['datasets']) {
     ...scene,
     ...{ live, share, store: engine.store, id, chatId, create },
     write: (name: string, value: unknown) =>
-      live.write(id, name, 'set', value, { origin: 'agent', actor: null }),
+      writeDataset(live, id, name, 'set', value, { origin: 'agent', actor: null }),
     frame: (token: string, visitor = 'v') => share.frame(id, token, visitor, 'norv.example', false),
     data: (token: string, etag: string | null = null) => share.data(id, token, 'v', etag),
     /** Returns the data that a visitor receives, first in the page itself and then in the data document. */
@@ -53,20 +55,20 @@ test('a link shows the released datasets, but never app data', async () => {
   const { live, share, id, create, write, received } = scene;
   const { token, linkId } = create();
   write('a', 1);
-  live.userWrite(id, 'notes', 'privat', { origin: 'user' });
-  live.write(id, 'mails', 'set', ['geheim'], { origin: 'app', actor: null });
+  userWrite(live, id, 'notes', 'privat', { origin: 'user' });
+  writeDataset(live, id, 'mails', 'set', ['geheim'], { origin: 'app', actor: null });
   expect(received(token)).toEqual([{ a: 1 }, { a: 1 }]);
-  expect(share.links(id, '')).toMatchObject([{ name: 'Link 1', datasets: ['a'], unshared: [] }]);
+  expect(listLinks(share, id, '')).toMatchObject([{ name: 'Link 1', datasets: ['a'], unshared: [] }]);
   for (const name of ['mails', 'notes']) {
-    expect(() => share.shareDatasets(id, linkId, [name], OWNER_ID)).toThrow(
+    expect(() => shareDatasets(share, id, linkId, [name], OWNER_ID)).toThrow(
       'die teilt ein Nur-lesen-Link nie',
     );
   }
 
   live.enable(id, { datasets: { a: { source: { kind: 'norv', what: 'costs' } }, later: {} } });
   expect(received(token)).toEqual([{}, {}]);
-  expect(share.links(id, '')[0]?.unshared).toEqual(['a', 'later']);
-  share.shareDatasets(id, linkId, ['later', 'later'], OWNER_ID);
+  expect(listLinks(share, id, '')[0]?.unshared).toEqual(['a', 'later']);
+  shareDatasets(share, id, linkId, ['later', 'later'], OWNER_ID);
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
 });
 
@@ -84,7 +86,7 @@ test("a link shows only the tasks and routines of the artifact's own chat", asyn
     const when = { schedule: 'täglich 08:00', alsoAtNight: false, messageId: null, trigger: 'time' } as const;
     store.createRoutine({ ...shared, ...when, kind: 'agent', text: '' });
   }
-  for (const kind of ['tasks', 'routines'] as const) live.refreshNorvSource(id, kind, kind);
+  for (const kind of ['tasks', 'routines'] as const) refreshNorvSource(live, id, kind, kind);
   expect(live.values(id)).toMatchObject({ tasks: [{}, {}], routines: [{}, {}] });
   const own = { tasks: [{ title: 'Hier' }], routines: [{ title: 'Hier' }] };
   const [page, document] = received(create().token);
@@ -127,30 +129,30 @@ test('a ticket opens the page only once, within a minute and in its own version'
   await saveLivePage(engine, { datasets: { a: {} } }, { artifactId: id, content: '<p>Neu</p>' });
   expect(share.page(old, 'v').status).toBe(404);
   const revoked = ticket();
-  share.revokeLink(id, share.links(id, '')[0]?.id ?? '', OWNER_ID);
+  revokeLink(share, id, listLinks(share, id, '')[0]?.id ?? '', OWNER_ID);
   expect(share.page(revoked, 'v').status).toBe(404);
 });
 
 test('a link ends when it is revoked, when live is switched off, or when its creator loses access', async () => {
   const { engine, live, store, share, id, create, data } = await linkScene({ a: {} });
   const [first, second] = [create(), create()];
-  share.revokeLink(id, first.linkId, OWNER_ID);
+  revokeLink(share, id, first.linkId, OWNER_ID);
   expect([data(first.token).status, data(second.token).status]).toEqual([404, 200]);
   live.setLive(id, false);
   live.setLive(id, true);
-  expect([data(second.token).status, share.links(id, '')]).toEqual([404, []]);
+  expect([data(second.token).status, listLinks(share, id, '')]).toEqual([404, []]);
   for (let count = 0; count < 10; count++) create();
   expect(create).toThrow('Höchstens 10 Links pro Artefakt');
 
   const mia = store.addUser('Mia');
   const round = testRound(store, OWNER_ID, [mia], []);
   store.db.prepare('UPDATE artifacts SET chat_id = ?').run(round);
-  share.revokeAll(id);
+  revokeAllLinks(share, id);
   const { token } = create(mia);
   expect(data(token).status).toBe(200);
   store.setRoundPerson(round, mia, false);
   expect(data(token).status).toBe(404);
-  expect(engine.share.links(id, '')).toHaveLength(1);
+  expect(listLinks(engine.share, id, '')).toHaveLength(1);
 });
 
 test('visitors and links have separate limits, and refused requests do not count', async () => {
@@ -161,9 +163,9 @@ test('visitors and links have separate limits, and refused requests do not count
   expect([opened('a', 40), opened('b', 40), opened('c', 40), opened('d', 40), opened('e', 1)]).toEqual([
     30, 30, 30, 30, 0,
   ]);
-  expect(share.links(id, '')[0]?.opens).toBe(1);
+  expect(listLinks(share, id, '')[0]?.opens).toBe(1);
   passSeconds(61);
-  expect([opened('a', 40), share.links(id, '')[0]?.opens]).toEqual([30, 2]);
+  expect([opened('a', 40), listLinks(share, id, '')[0]?.opens]).toEqual([30, 2]);
 });
 
 test('the cached data documents stay within their size limit, and the least recently used are removed first', () => {

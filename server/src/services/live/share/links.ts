@@ -16,6 +16,7 @@ import { ARTIFACT_LINK_LIMITS } from './types.ts';
 const NAME_MAX_CHARS = 60;
 const NO_LINK = 'Diesen Link gibt es nicht.';
 
+/** Returns the links. `base` is the address under which the person uses Norvd. */
 export function listLinks(
   { engine, server }: ArtifactShare,
   artifactId: string,
@@ -81,6 +82,7 @@ function releaseOf({ schema }: LiveArtifact, names: readonly string[]): Release 
   return Object.fromEntries(names.map((name) => [name, sourceOfSpec(ownEntry(schema.datasets, name) ?? {})]));
 }
 
+/** Allows a link to show datasets that were added after its creation, or whose source has changed since. */
 export function shareDatasets(
   { engine }: ArtifactShare,
   artifactId: string,

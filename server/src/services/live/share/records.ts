@@ -22,13 +22,13 @@ const keyOf = (artifactId: string): string => `artifact-link:${artifactId}`;
 
 /** Returns the links in the order of their creation. */
 export function readLinks(store: Store, artifactId: string): LinkRecord[] {
-  const stored = parseJson(store.readHeartbeat(keyOf(artifactId))?.value);
+  const stored = parseJson(store.readSetting(keyOf(artifactId))?.value);
   return Array.isArray(stored) ? stored.flatMap(toLink) : [];
 }
 
 export function saveLinks(store: Store, artifactId: string, links: readonly LinkRecord[]): void {
-  if (links.length > 0) store.writeHeartbeat(keyOf(artifactId), JSON.stringify(links));
-  else store.deleteHeartbeat(keyOf(artifactId));
+  if (links.length > 0) store.writeSetting(keyOf(artifactId), JSON.stringify(links));
+  else store.deleteSetting(keyOf(artifactId));
 }
 
 function toLink(stored: unknown): LinkRecord[] {

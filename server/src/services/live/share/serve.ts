@@ -15,6 +15,8 @@ import { renderWithKit } from '#services/artifacts/kit/index.ts';
 import { bridgeBoot } from '../bridge/boot.ts';
 import { injectBridge } from '../bridge/inject.ts';
 import type { LiveArtifact } from '../index.ts';
+import { pageAuthor } from '../members.ts';
+import { stateKey } from '../summary.ts';
 import { type DataDocument, DataDocuments } from './documents.ts';
 import { framePage, framePolicy } from './frame-page.ts';
 import { LinkLimits } from './limits.ts';
@@ -66,7 +68,7 @@ export class ShareServer {
     const body = framePage({
       nonce,
       title: artifact.title,
-      author: store.agent(live.pageAuthor(artifact))?.name ?? 'einem Agenten',
+      author: store.agent(pageAuthor(live.engine.store, artifact))?.name ?? 'einem Agenten',
       pagePath: ticketPath,
       dataPath: `/share/${artifactId}/${token}/data`,
       version: artifact.version,
@@ -102,7 +104,7 @@ export class ShareServer {
     dropOldest(this.#lastData, LAST_DATA_MAX);
 
     const names = this.#shownNames(artifact, link);
-    const fingerprint = live.stateKey(artifact, names);
+    const fingerprint = stateKey(live, artifact, names);
     const { body, etag } = this.#documents.get(artifactId, names, fingerprint, () =>
       this.#createDocument(artifact, names),
     );

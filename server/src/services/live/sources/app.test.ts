@@ -2,11 +2,16 @@ import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { removeConnection } from '#services/apps/connections/removal.ts';
+import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
+import { checkConnection } from '#services/apps/tools/check.ts';
 import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
+import { userWrite } from '../datasets/write.ts';
 import { normalizeSchema } from '../schema.ts';
 import { fireTrigger } from '../triggers/fire.ts';
+import { approveSource } from './approve.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
 
@@ -21,8 +26,8 @@ async function sourceScene(datasets: Record<string, object> = { stock: stock() }
   const scene = await appScene(tools);
   const { engine, apps, agent, chat, connectionId, clock, eventsOf } = scene;
   const { live, store } = engine;
-  await apps.check(connectionId);
-  apps.setAgent(agent.id, connectionId, 'read');
+  await checkConnection(apps, connectionId);
+  setAgentConnection(apps, agent.id, connectionId, 'read');
   const values = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Brett', path: '/1', bytes: 1 };
   store.createArtifact({ ...values, kind: 'html' });
   const enable = (given: Record<string, object>): LiveSchema => {
@@ -36,7 +41,7 @@ async function sourceScene(datasets: Record<string, object> = { stock: stock() }
     ...scene,
     ...{ live, store, enable, app },
     approve: (name = 'stock', hash = app(name)?.hash ?? '') =>
-      live.approveSource('art_1', name, hash, OWNER_ID),
+      approveSource(live, 'art_1', name, hash, OWNER_ID),
     refresh: (name = 'stock') => live.refreshSource('art_1', name, OWNER_ID),
     newVersion(title = 'Brett') {
       const version = (store.artifact('art_1')?.version ?? 0) + 1;
@@ -68,7 +73,7 @@ test('a source runs after its confirmation, and pauses and hides its data when t
 
   expect(await approve()).toMatchObject({ value: [1, 2], origin: 'app', app: { state: 'ok', today: 1 } });
   expect(server.calls).toEqual([{ name: 'list', args: { q: 'x' } }]);
-  live.userWrite('art_1', 'notes', ['Milch'], { origin: 'user' });
+  userWrite(live, 'art_1', 'notes', ['Milch'], { origin: 'user' });
   expect(reads()).toEqual([[1, 2], ['Milch']]);
   expect(live.contextText('art_1', agent.id)).toContain('[1,2]');
   const stranger = testAgent(store, { name: 'Eva' }).agent.id;
@@ -137,7 +142,7 @@ test('a failing source turns red, is queried less and less often, and hides the 
   const scene = await sourceScene({ stock: stock(), notes: { writable: 'user' } });
   const { live, server, approve, app, told, passSeconds, clock, audited } = scene;
   await approve();
-  live.userWrite('art_1', 'notes', 1, { origin: 'user' });
+  userWrite(live, 'art_1', 'notes', 1, { origin: 'user' });
   server.tools = [
     { ...LIST, run: () => ({ content: [{ type: 'text', text: 'Lager\n geschlossen' }], isError: true }) },
   ];
@@ -200,7 +205,7 @@ test('all datasets with the same tool share a limit of 288 queries per day in Be
   await approve('a');
   await approve('b');
   const [key = ''] = store.heartbeatKeys('app-day:art_1:');
-  store.writeHeartbeat(key, JSON.stringify({ day: '2026-09-23', count: 287 }));
+  store.writeSetting(key, JSON.stringify({ day: '2026-09-23', count: 287 }));
   passSeconds(60);
   await refresh('a');
   await expect(refresh('b')).rejects.toThrow('heute schon 288 Abrufe gelaufen — morgen wieder.');
@@ -217,8 +222,8 @@ test('an answer that contains a secret of the connection is neither stored nor q
   const scene = await sourceScene();
   const { apps, server, live, agent, enable, approve, passSeconds } = scene;
   const id = scene.connect('Kasse', { secrets: { TOKEN: { value: secret } } });
-  await apps.check(id);
-  apps.setAgent(agent.id, id, 'read');
+  await checkConnection(apps, id);
+  setAgentConnection(apps, agent.id, id, 'read');
   enable({ cash: { source: { kind: 'app', tool: 'kasse__list', input: {} } } });
   const answers = [
     { content: [], structuredContent: { note: `x ${secret}` } },
@@ -259,11 +264,11 @@ test('only a changed query needs a new confirmation, and removing a source delet
 test('another connection with the same name needs a new confirmation', async () => {
   const { apps, server, agent, connectionId, connect, approve, app, live } = await sourceScene();
   await approve();
-  await apps.remove(connectionId);
+  await removeConnection(apps, connectionId, 'human');
   expect(app()).toMatchObject({ state: 'ok', problem: expect.stringContaining('gibt es') });
   const id = connect('Lager');
-  await apps.check(id);
-  apps.setAgent(agent.id, id, 'read');
+  await checkConnection(apps, id);
+  setAgentConnection(apps, agent.id, id, 'read');
   expect([app()?.state, live.dataset('art_1', 'stock').value, server.calls.length]).toEqual([
     'pending',
     null,

@@ -18,7 +18,7 @@ import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { SourceCall } from '#services/apps/gateway/sources.ts';
 import { appValue, resultText } from '../app-value.ts';
-import { announceState } from '../datasets/write.ts';
+import { announceState, writeDataset } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { appHash, ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
@@ -156,7 +156,7 @@ export class AppFetches {
           WHERE artifact_id = ? AND dataset = ?`;
         statement(store.db, sql).run(now().toISOString(), id, name);
         if (row.status === 'error') store.audit('norv', 'artifact.source_ok', id, { dataset: name });
-        return live.write(id, name, 'set', value, { origin: 'app', actor: null }).rev !== revBefore;
+        return writeDataset(live, id, name, 'set', value, { origin: 'app', actor: null }).rev !== revBefore;
       }),
     );
   }

@@ -2,7 +2,9 @@ import type { LiveSchema, NorvSourceKind } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { datasetHistory } from '../datasets/read.ts';
 import { liveScene } from '../testing.ts';
+import { norvValue } from './internal.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
@@ -37,7 +39,7 @@ test('pages show changes of tasks, with a single calculation for all events with
   expect(live.values('art_1').open).toMatchObject(open);
   expect(live.values('art_2').tasks).toMatchObject(open);
   expect(tasks).toHaveBeenCalledOnce();
-  expect(live.history('art_1', 'open')).toEqual([]);
+  expect(datasetHistory(live, 'art_1', 'open')).toEqual([]);
 
   const task = store.updateTask(id, { status: 'done', step: 'Geheimer Zwischenstand' });
   if (task) engine.emit({ type: 'task.updated', task });
@@ -90,7 +92,7 @@ test('people and rounds get only their own figures', () => {
   routine('Morgens', store.chatForAgent(ada, OWNER_ID)?.id ?? '');
   routine('Rundenpost', round);
   const titles = (kind: NorvSourceKind, principal: string) =>
-    (live.norvValue(kind, principal) as { title?: string; name?: string }[]).map(
+    (norvValue(live.engine.store, kind, principal) as { title?: string; name?: string }[]).map(
       ({ title, name }) => title ?? name,
     );
   expect(titles('tasks', OWNER_ID)).toEqual(['In der Runde', 'Für Olga']);
@@ -100,7 +102,7 @@ test('people and rounds get only their own figures', () => {
     ['Rundenpost'],
   ]);
   expect([titles('agents', mia), titles('agents', round)]).toEqual([['Ada', miasAgent.name], ['Ada']]);
-  expect(live.norvValue('costs', mia)).toEqual({
+  expect(norvValue(live.engine.store, 'costs', mia)).toEqual({
     monthEur: 0,
     perAgent: [
       { id: ada, name: 'Ada', eur: 0, budgetEur: null },
@@ -113,6 +115,6 @@ test('people and rounds get only their own figures', () => {
   // Other people must not learn that an agent waits for Mia.
   store.setAgentStatus(ada, 'waiting');
   store.setAgentActivity(ada, [{ id: 'tsk_1', chatId: miasChat.id }], false);
-  const status = (principal: string) => live.norvValue('agents', principal);
+  const status = (principal: string) => norvValue(live.engine.store, 'agents', principal);
   expect([status(mia), status(round)]).toMatchObject([[{ status: 'waiting' }, {}], [{ status: 'sleeping' }]]);
 });

@@ -15,6 +15,7 @@ import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
+import { writeDataset } from '../datasets/write.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { sourceRows } from './state.ts';
@@ -119,7 +120,7 @@ export function refreshNorvSource(
     store.transaction(() => {
       // Update the source's state before writing the value, because the event of that write contains the state.
       mark('ok', null);
-      live.write(artifactId, name, 'set', value, { origin: 'norv', actor: null });
+      writeDataset(live, artifactId, name, 'set', value, { origin: 'norv', actor: null });
     });
   } catch (error) {
     if (error instanceof StorageError) throw error;

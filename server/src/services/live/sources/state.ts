@@ -19,7 +19,9 @@ import { dayCount, setDayCount } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { appDayKey } from '#db/store/live-artifact-keys.ts';
 import type { SourceLookup } from '#services/apps/gateway/sources.ts';
+import { appDatum } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { pageAuthor } from '../members.ts';
 import { appHash, appTools, ownEntry } from '../schema.ts';
 
 /** The stored state of a dataset's source. */
@@ -111,7 +113,7 @@ export function appView(
   const state = appState(artifact, spec, row, found);
   const pageChanged =
     state === 'paused'
-      ? { version: artifact.version, by: live.agentName(live.pageAuthor(artifact)) }
+      ? { version: artifact.version, by: live.agentName(pageAuthor(live.engine.store, artifact)) }
       : undefined;
   const problem = found.ok ? pageChanged && pausedText(pageChanged) : found.reason;
   return {
@@ -163,7 +165,7 @@ export function appReadable(
 ): boolean {
   const { schema, id } = artifact;
   // A value that was stored for an earlier source does not tell from which connection it came.
-  if (!appBound(schema, name)) return !live.appDatum(id, name);
+  if (!appBound(schema, name)) return !appDatum(live.engine.store, id, name);
   if (agentId === null) return false;
   const spec = ownEntry(schema.datasets, name);
   const tools = isAppDataset(spec) ? [spec.source.tool] : [...appTools(schema)];

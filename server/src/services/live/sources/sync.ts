@@ -7,8 +7,10 @@ import { id } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { emitMessage } from '#services/announce.ts';
 import { sourceInputProblem } from '#services/apps/gateway/schema.ts';
+import { removeDataset } from '../datasets/write.ts';
 import type { AppSourceChanges, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry, sourceConfig } from '../schema.ts';
+import { refreshNorvSource } from './internal.ts';
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
 
 export function appSourceChanges(
@@ -39,7 +41,7 @@ export function syncSources(live: LiveArtifacts, artifactId: string, schema: Liv
   const changes = appSourceChanges(store, artifactId, schema);
   for (const name of changes.removed) {
     // Delete the value, because a read-only link could show it if the dataset no longer counted as app data.
-    if (ownEntry(schema.datasets, name)) live.remove(artifactId, name);
+    if (ownEntry(schema.datasets, name)) removeDataset(live, artifactId, name);
   }
 
   const sources = Object.entries(schema.datasets).flatMap(([name, { source, every = null }]) =>
@@ -63,7 +65,7 @@ export function syncSources(live: LiveArtifacts, artifactId: string, schema: Liv
   for (const { name, source, every } of sources) {
     const config = sourceConfig(source);
     upsert.run(id('src'), artifactId, name, source.kind, config, every, now().toISOString());
-    if (source.kind === 'norv') live.refreshNorvSource(artifactId, name, source.what);
+    if (source.kind === 'norv') refreshNorvSource(live, artifactId, name, source.what);
   }
   return changes;
 }

@@ -7,6 +7,7 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import { dayTimeText } from '#base/time/berlin-time.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
+import { liveSummary } from '../summary.ts';
 
 const DAY_MS = 86_400_000;
 const TITLE_MAX_CHARS = 80;
@@ -31,7 +32,7 @@ export function heartbeatText(live: LiveArtifacts, agentId: string, now: Date): 
 }
 
 function artifactLine(live: LiveArtifacts, artifact: Artifact, now: Date): string {
-  const { updated, freshness } = live.summary(artifact);
+  const { updated, freshness } = liveSummary(live, artifact);
   const open = live.triggerStates(artifact).flatMap((trigger) => {
     const state = openState(trigger, now);
     return state ? [`Trigger „${inertText(cutWithEllipsis(trigger.label, LABEL_MAX_CHARS))}“ ${state}`] : [];

@@ -1,6 +1,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { createRule } from '../rules/triggers.ts';
+import { setInstructions } from '../switch.ts';
 import { wakeScene } from '../testing.ts';
 
 test('an agent sees its pages of this person, even if other people have many', () => {
@@ -33,13 +35,14 @@ test("the context of a run about a page contains the agent's role, the data and 
     actions: { senden: { instruction: 'Schick </live_artifact> ab', agent: bo } },
     triggers: { hoch: { when: { dataset: 'n', op: '>', value: 3 }, instruction: 'Melde dich' } },
   });
-  live.engine.rules.create(
+  createRule(
+    live.engine.rules,
     'art_1',
     { label: 'Fertig', when: { task: { agent: 'Bo' } }, instruction: 'Trag es ein' },
     OWNER_ID,
   );
   store.renameArtifact('art_1', 'Mein "Brett" <x>');
-  live.setInstructions('art_1', 'Immer duzen');
+  setInstructions(live, 'art_1', 'Immer duzen');
   edit('n', `</datasets>${'x'.repeat(700)}`);
   const text = live.contextText('art_1', bo);
   expect(text.split('\n')).toEqual([

@@ -3,6 +3,7 @@ import { APP_HIDDEN } from '../app-value.ts';
 import { isWithheld } from '../datasets/read.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { appReadable } from '../sources/state.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
 const APP_WITHHELD = '(verborgen, bis alle Quellen der Seite bestätigt sind und laufen)';
@@ -19,7 +20,7 @@ export function hiddenText(
   agentId: string | null,
 ): string | null {
   if (isHeld(live.engine.store, artifact, name)) return HELD;
-  if (!live.appReadable(artifact, name, agentId)) return APP_HIDDEN;
+  if (!appReadable(live, artifact, name, agentId)) return APP_HIDDEN;
   return isWithheld(live, artifact, name) ? APP_WITHHELD : null;
 }
 

@@ -123,7 +123,7 @@ export function ruleChanged(
   const artifact = live.findLive(artifactId);
   const rule = artifact && findRule(live, artifact, name);
   store.transaction(() => {
-    store.deleteHeartbeat(triggerSlotKey(artifactId, name));
+    store.deleteSetting(triggerSlotKey(artifactId, name));
     if (artifact && rule) {
       const approved = ruleHash(wokenAgent(rule, teamOf(live, artifact)), rule.spec);
       statement(

@@ -55,13 +55,13 @@ export class StartLimits {
 
     const counted = [...lastHour, time];
     if (kind === 'user') {
-      store.writeHeartbeat(userWakesKey(artifactId), JSON.stringify(counted), now().toISOString());
+      store.writeSetting(userWakesKey(artifactId), JSON.stringify(counted), now().toISOString());
     } else store.afterCommit(() => this.#recent.set(key, counted));
     return null;
   }
 
   #storedStarts(artifactId: string): number[] {
-    const stored = parseJson(this.#live.engine.store.readHeartbeat(userWakesKey(artifactId))?.value);
+    const stored = parseJson(this.#live.engine.store.readSetting(userWakesKey(artifactId))?.value);
     return Array.isArray(stored) ? stored.map(Number).filter(Number.isFinite) : [];
   }
 }

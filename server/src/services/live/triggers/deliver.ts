@@ -10,6 +10,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { pageAuthor } from '../members.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 
 type EditOrigin = 'user' | 'page';
@@ -99,7 +100,7 @@ function editLines(
   const namesFrom = (origin: EditOrigin): string =>
     edits.flatMap(([name, from]) => (from === origin ? [`„${name}“`] : [])).join(', ');
   const [byUser, byPage] = [namesFrom('user'), namesFrom('page')];
-  const author = live.pageAuthor(artifact);
+  const author = pageAuthor(live.engine.store, artifact);
   const inPage =
     author === agentId
       ? `In der Seite wurde ${byPage} geändert.`

@@ -2,13 +2,14 @@ import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveTriggerState } from '@norv/shared/records/live';
 import { statement } from '#db/statements.ts';
 import type { LiveArtifacts } from '../index.ts';
+import { removeRule } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
 import { noTrigger } from './rules.ts';
 
 /** Deletes a trigger and stores that a person did so. If the maintainer adds it again, it starts paused. */
 export function removeTrigger(live: LiveArtifacts, artifactId: string, name: string): LiveTriggerState[] {
   const { rules, store } = live.engine;
-  if (isUserRule(name)) return rules.remove(artifactId, name);
+  if (isUserRule(name)) return removeRule(rules, artifactId, name);
   const { schema } = live.artifact(artifactId);
   const removed = ownEntry(schema.triggers, name);
   if (!removed) throw noTrigger(name);

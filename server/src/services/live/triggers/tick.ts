@@ -29,7 +29,7 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const key = triggerSlotKey(id, name);
       const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
       if (!taken) continue;
-      store.writeHeartbeat(key, taken.slot, now.toISOString());
+      store.writeSetting(key, taken.slot, now.toISOString());
       if (!taken.isDue || isResting) continue;
       const reasons = `Zeitplan ${whenText(live, spec.when)}`;
       attempt('Live-Artefakte: Zeitplan', () =>

@@ -3,7 +3,9 @@ import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
+import { userWrite, writeDataset } from '../datasets/write.ts';
 import { wakeScene } from '../testing.ts';
+import { removeTrigger } from './remove.ts';
 
 const board = (trigger: LiveTriggerSpec): LiveSchema => ({
   datasets: { n: { writable: 'user' }, log: {} },
@@ -110,12 +112,12 @@ test('two agents that react to each other run at most once in five minutes, and 
   engine.wake = (agentId, reason) => {
     note(agentId, reason);
     const name = agentId === ada ? 'a' : 'b';
-    live.write('art_1', name, 'set', ++count, { origin: 'agent', actor: agentId });
+    writeDataset(live, 'art_1', name, 'set', ++count, { origin: 'agent', actor: agentId });
   };
   const states = () => live.triggerStates(store.artifact('art_1')!);
   const by = (agentId: string) => woken.filter((run) => run.agentId === agentId).length;
 
-  live.write('art_1', 'b', 'set', 'los', { origin: 'agent', actor: bo });
+  writeDataset(live, 'art_1', 'b', 'set', 'los', { origin: 'agent', actor: bo });
   pass(900);
   expect([by(ada), by(bo)]).toEqual([1, 0]);
 
@@ -142,8 +144,8 @@ test('a deleted trigger that is added again starts paused, and the maintainer is
   const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Los' });
   const { live, ada, woken, edit, pass } = wakeScene(schema);
   edit('n', 1);
-  live.removeTrigger('art_1', 'watch');
-  expect(() => live.removeTrigger('art_1', 'constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
+  removeTrigger(live, 'art_1', 'watch');
+  expect(() => removeTrigger(live, 'art_1', 'constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
   expect(live.contextText('art_1', ada)).toContain('sie kämen pausiert an): watch');
   live.enable('art_1', schema);
   expect(live.contextText('art_1', ada)).toContain('- watch (vom Nutzer gelöscht');
@@ -188,7 +190,7 @@ test('nothing but people wakes an agent for the page of an archived project', ()
   store.archiveProject('prj_bau');
   clock.now = new Date('2026-09-24T05:00:00Z');
   live.tick(clock.now);
-  live.write('art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });
+  writeDataset(live, 'art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });
   pass(60);
   expect(woken).toEqual([]);
   edit('n', 2);
@@ -214,7 +216,7 @@ test('a trigger that fires too often is skipped, and the maintainer is told', ()
   // The daily limit is stored and counted separately for each agent.
   clock.now = new Date('2026-09-23T21:00:00Z');
   const key = `live-trigger-day:trigger:art_1:${ada}`;
-  store.writeHeartbeat(key, JSON.stringify({ day: '2026-09-23', count: 100 }));
+  store.writeSetting(key, JSON.stringify({ day: '2026-09-23', count: 100 }));
   expect(() => live.allowTrigger('art_1', 'trigger', ada)).toThrow('Mehr als 100 Trigger-Läufe heute.');
   live.allowTrigger('art_1', 'trigger', 'agt_2');
   clock.now = new Date('2026-09-23T22:00:00Z');
@@ -233,7 +235,7 @@ test("a person's changes wake the responsible agents, together with other reason
   });
   edit('a', 1);
   edit('b', 1);
-  live.userWrite('art_1', 'c', 1, { origin: 'page' });
+  userWrite(live, 'art_1', 'c', 1, { origin: 'page' });
   pass(19.75);
   live.deliver('art_1', ada, 'Noch etwas');
   pass(1);

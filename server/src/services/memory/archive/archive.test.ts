@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 import { Backfill } from './backfill.ts';
@@ -144,7 +145,7 @@ test('the post of an incognito agent is not archived as the question of the next
   const { engine, store, agent, memory, find } = withAda();
   const secret = testAgent(store, { name: 'Ida' }).agent;
   const round = store.chat(testRound(store, OWNER_ID, [], [agent.id, secret.id]))!;
-  engine.setAgentPrivacy(secret.id, { incognito: true }, OWNER_ID);
+  setAgentPrivacy(engine, secret.id, { incognito: true }, OWNER_ID);
   const harvested = vi.spyOn(memory.harvest, 'pass');
   const post = (agentId: string, text: string) =>
     store.addMessage({ chatId: round.id, author: 'agent', agentId, text });
@@ -163,7 +164,7 @@ test("the task that an incognito agent gave to a colleague is not archived, beca
     putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
     memory.indexTask(taskId);
   };
-  engine.setAgentPrivacy(secret.id, { incognito: true }, OWNER_ID);
+  setAgentPrivacy(engine, secret.id, { incognito: true }, OWNER_ID);
   taskOf(secret.id, `Mispel heimlich. ${BODY}`);
   taskOf(null, `Mispel offen. ${BODY}`);
   expect(await find('Mispel', OWNER_ID)).toEqual([expect.stringContaining('offen')]);
@@ -273,7 +274,7 @@ test('a rebuild does not restore chunks that a person has deleted', async () => 
 
 test('a rebuild leaves out the work of an agent from the time when it was incognito', async () => {
   const { engine, clock, agent, chat, turn, memory, find } = withAda();
-  const set = (incognito: boolean) => engine.setAgentPrivacy(agent.id, { incognito }, OWNER_ID);
+  const set = (incognito: boolean) => setAgentPrivacy(engine, agent.id, { incognito }, OWNER_ID);
   turn(chat, 'Birnbaum vorher', BODY);
   set(true);
   turn(chat, 'Birnbaum dabei', BODY);

@@ -64,7 +64,7 @@ export class Backfill {
   }
 
   isScheduled(): boolean {
-    return this.#engine.store.readHeartbeat(PROGRESS_KEY) !== null;
+    return this.#engine.store.readSetting(PROGRESS_KEY) !== null;
   }
 
   /** Carries out the rest of the scheduled back-fill, or joins the run that is doing so. */
@@ -77,7 +77,7 @@ export class Backfill {
 
   async #run(): Promise<void> {
     const { store } = this.#engine;
-    const stored = fields(parseJson(store.readHeartbeat(PROGRESS_KEY)?.value));
+    const stored = fields(parseJson(store.readSetting(PROGRESS_KEY)?.value));
     const progress = { harvestDays: Number(stored.harvestDays) || 0, chat: Number(stored.chat) || 0 };
     const slices = new Slices();
     const sources =
@@ -87,7 +87,7 @@ export class Backfill {
     await this.#archive.idle();
     await this.#removeOrphans(slices);
     if (this.#isStopped) return;
-    await retryUntilStored(() => store.deleteHeartbeat(PROGRESS_KEY));
+    await retryUntilStored(() => store.deleteSetting(PROGRESS_KEY));
     if (sources > 0) {
       console.log(
         `[norvd] Gedächtnis: ${counted(sources, 'Quelle', 'Quellen')} rückwirkend ins Archiv übernommen`,
@@ -125,11 +125,11 @@ export class Backfill {
     });
     await this.#archive.idle();
     if (this.#isStopped) return;
-    await retryUntilStored(() => store.writeHeartbeat(MASKED_KEY, now().toISOString()));
+    await retryUntilStored(() => store.writeSetting(MASKED_KEY, now().toISOString()));
   }
 
   hasMaskedHeadings(): boolean {
-    this.#hasMasked ||= this.#engine.store.readHeartbeat(MASKED_KEY) !== null;
+    this.#hasMasked ||= this.#engine.store.readSetting(MASKED_KEY) !== null;
     return this.#hasMasked;
   }
 
@@ -303,7 +303,7 @@ export class Backfill {
   }
 
   #save(progress: Progress): void {
-    this.#engine.store.writeHeartbeat(PROGRESS_KEY, JSON.stringify(progress));
+    this.#engine.store.writeSetting(PROGRESS_KEY, JSON.stringify(progress));
   }
 }
 

@@ -91,7 +91,7 @@ export class Archive {
       }
       const key = keyOf(source);
       const unfinished = { source: { ...source, text: '' }, pieces };
-      store.writeHeartbeat(key, JSON.stringify(unfinished));
+      store.writeSetting(key, JSON.stringify(unfinished));
       store.afterCommit(() => {
         this.#unfinished.set(key, { ...unfinished, written: 0 });
         this.#start();
@@ -107,7 +107,7 @@ export class Archive {
       const text = valueStatement<string>(store.db, 'SELECT text FROM chunks WHERE id = ?').get(id) ?? '';
       const isWholeTurn = sourceType === 'message' && this.#rowsOf(source).length === 1;
       const deleted = [...this.#deletedOf(source), isWholeTurn ? WHOLE_TURN : sha256Hex(text)];
-      store.writeHeartbeat(deletedKey(source), JSON.stringify(deleted));
+      store.writeSetting(deletedKey(source), JSON.stringify(deleted));
       this.remove([id]);
     });
   }
@@ -162,7 +162,7 @@ export class Archive {
   }
 
   #deletedOf(source: SourceId): ReadonlySet<unknown> {
-    const deleted = parseJson(this.#engine.store.readHeartbeat(deletedKey(source))?.value);
+    const deleted = parseJson(this.#engine.store.readSetting(deletedKey(source))?.value);
     return new Set(listOf(deleted));
   }
 
@@ -220,7 +220,7 @@ export class Archive {
     let next = written;
     store.transaction(() => {
       while (next < pieces.length && performance.now() < end) this.#insert(source, pieces[next++] ?? '');
-      if (next === pieces.length) store.deleteHeartbeat(key);
+      if (next === pieces.length) store.deleteSetting(key);
     });
     if (next === pieces.length) this.#unfinished.delete(key);
     else this.#unfinished.set(key, { source, pieces, written: next });
@@ -237,7 +237,7 @@ export class Archive {
   #endWriting(key: string): void {
     if (!this.#unfinished.has(key)) return;
     const { store } = this.#engine;
-    store.deleteHeartbeat(key);
+    store.deleteSetting(key);
     store.afterCommit(() => this.#unfinished.delete(key));
   }
 
@@ -245,12 +245,9 @@ export class Archive {
   #resume(key: string, isGone: (source: SourceText) => boolean): void {
     if (this.#unfinished.has(key)) return;
     const { store } = this.#engine;
-    const stored = JSON.parse(store.readHeartbeat(key)?.value ?? 'null') as Omit<
-      Unfinished,
-      'written'
-    > | null;
+    const stored = JSON.parse(store.readSetting(key)?.value ?? 'null') as Omit<Unfinished, 'written'> | null;
     if (!stored || isGone(stored.source)) {
-      store.deleteHeartbeat(key);
+      store.deleteSetting(key);
       return;
     }
     const { source } = stored;

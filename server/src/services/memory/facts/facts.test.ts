@@ -5,8 +5,11 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
+import { memoryStatus } from '../status.ts';
 import { memoryScene } from '../testing.ts';
 import type { NewFact } from '../types.ts';
+import { countRetrievals } from './promotion.ts';
+import { listFacts } from './rows.ts';
 
 const COLOGNE = 'Die Firma sitzt in Köln.';
 
@@ -21,7 +24,7 @@ function withPeople() {
 }
 
 test('two people who enter the same sentence each find their own fact, even after a correction', async () => {
-  const { memory, mia, tom, add, find, events } = withPeople();
+  const { engine, memory, mia, tom, add, find, events } = withPeople();
   const [own, mias] = [add(COLOGNE), add(COLOGNE, mia)];
   expect([add(' die  Firma sitzt in Köln.').id, mias.id === own.id]).toEqual([own.id, false]);
   expect(events.filter(({ type }) => type === 'memory.updated')).toHaveLength(2);
@@ -35,13 +38,13 @@ test('two people who enter the same sentence each find their own fact, even afte
   expect(await find('Köln', mia)).toEqual([]);
   const again = add(COLOGNE, mia);
   expect(await find('Köln', mia)).toEqual([COLOGNE]);
-  expect(memory.facts({ userId: mia, withOld: true }).map(({ id }) => id)).toEqual([again.id, mias.id]);
-  expect(memory.facts({ userId: mia }).map(({ id }) => id)).toEqual([again.id]);
+  expect(listFacts(engine, { userId: mia, withOld: true }).map(({ id }) => id)).toEqual([again.id, mias.id]);
+  expect(listFacts(engine, { userId: mia }).map(({ id }) => id)).toEqual([again.id]);
   expect(() => memory.markWrong(mias.id)).toThrow(expect.objectContaining({ status: 409 }));
 });
 
 test('the facts of a round are visible to its people, and a round finds no personal facts', async () => {
-  const { store, memory, mia, tom, add, find } = withPeople();
+  const { engine, store, memory, mia, tom, add, find } = withPeople();
   const { agent } = testAgent(store);
   const round = testRound(store, OWNER_ID, [mia], [agent.id]);
   add('Das Fest ist im Mai.', round);
@@ -50,8 +53,8 @@ test('the facts of a round are visible to its people, and a round finds no perso
   const scope = { agentId: agent.id, projectIds: [], chatId: round, userId: round };
   const count = async (person: string) => [
     (await find('Fest', person)).length,
-    memory.facts({ userId: person }).length,
-    memory.status(person).facts,
+    listFacts(engine, { userId: person }).length,
+    memoryStatus(engine, memory, person).facts,
   ];
   expect([await count(OWNER_ID), await count(mia), await count(tom)]).toEqual([
     [3, 3, 3],
@@ -112,7 +115,7 @@ test('a new database restores all facts from the facts file, except for broken l
   memory.markWrong(old.id, 'Die Firma sitzt in Bonn.');
   add('Trinkt Tee.');
   memory.stop();
-  const file = join(engine.cfg.dataDir, 'memory', 'facts.jsonl');
+  const file = join(engine.daemonOptions.dataDir, 'memory', 'facts.jsonl');
   const lines = readFileSync(file, 'utf8').trimEnd().split('\n');
   expect(lines).toHaveLength(3);
   const broken = [
@@ -130,7 +133,7 @@ test('a new database restores all facts from the facts file, except for broken l
   vi.spyOn(console, 'log').mockReturnValueOnce();
   const next = new Memory(lost.engine);
   next.init();
-  expect(next.facts({ withOld: true })).toHaveLength(3);
+  expect(listFacts(lost.engine, { withOld: true })).toHaveLength(3);
   expect(next.chain(old.id).map(({ text, userId }) => [text, userId])).toEqual([
     [COLOGNE, mia],
     ['Die Firma sitzt in Bonn.', mia],
@@ -149,7 +152,7 @@ test('a fact that is often used is proposed once, and only in a chat of its owne
   const propose = vi.spyOn(engine.settings, 'proposeRemember');
   const recall = (userId: string) => {
     const hits = [{ memoryEntry: fact }] as MemoryHit[];
-    memory.countRetrievals(hits, { agentId: agent.id, projectIds: [], chatId: chat.id, userId });
+    countRetrievals(engine, hits, { agentId: agent.id, projectIds: [], chatId: chat.id, userId });
   };
   for (let use = 0; use < 4; use++) recall(OWNER_ID);
   clock.now = new Date(clock.now.getTime() + 15 * 86_400_000);

@@ -30,11 +30,11 @@ const OUTDATED_KEY = 'memory:facts-file-outdated';
 const ID_MAX = 200;
 
 export function markFileOutdated({ store, now }: MemoryEngine): void {
-  store.writeHeartbeat(OUTDATED_KEY, now().toISOString());
+  store.writeSetting(OUTDATED_KEY, now().toISOString());
 }
 
 export function isFileOutdated({ store }: MemoryEngine): boolean {
-  return store.readHeartbeat(OUTDATED_KEY) !== null;
+  return store.readSetting(OUTDATED_KEY) !== null;
 }
 
 /** Writes and commits the file. Returns the commit, or null when there was nothing to commit or it failed. */
@@ -46,7 +46,7 @@ export function exportFacts(engine: MemoryEngine, root: string): string | null {
     const path = join(root, FILE);
     const isChanged = readText(path) !== text;
     if (isChanged) writeText(path, text);
-    store.deleteHeartbeat(OUTDATED_KEY);
+    store.deleteSetting(OUTDATED_KEY);
     if (!isChanged) return null;
     const valid = facts.filter(({ validUntil }) => validUntil === null).length;
     return commitAll(config, 'norv', `Gedächtnis: ${valid} Fakten`, [`memory/${FILE}`]);

@@ -6,8 +6,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
+import { configHistory, resetToCommit } from '#services/config/history.ts';
 import { testSettings } from '#services/settings/testing.ts';
 import { applyMemorySplit } from '../split.ts';
+import { listFacts } from './rows.ts';
 
 const FEST = 'Das Sommerfest ist im Juni';
 
@@ -42,7 +44,7 @@ function withFest(options: TestEngineOptions = {}) {
         fact: FEST,
         scope: scope === 'agent' ? 'person' : 'agent',
       });
-      const fact = memory.facts({ owner: principal })[0] as MemoryEntry;
+      const fact = listFacts(scene.engine, { owner: principal })[0] as MemoryEntry;
       return { fact, open: open.id };
     },
     prompt: (by: Agent, principal: string) => JSON.stringify(config.promptContext(by, principal)),
@@ -73,7 +75,7 @@ describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentenc
       }
 
       expect(prompt(by, principal)).not.toContain(FEST);
-      expect(memory.facts({ owner: principal }).map(({ text }) => text)).toEqual(
+      expect(listFacts(scene.engine, { owner: principal }).map(({ text }) => text)).toEqual(
         way === 'correction' ? ['Das Sommerfest ist im Juli'] : [],
       );
       expect(prompt(by, principal).includes('im Juli')).toBe(way === 'correction');
@@ -94,7 +96,7 @@ test('a longer note stays and is named, and so does the same sentence of another
   });
   expect(config.memory('person', null, OWNER_ID)).not.toContain(`${FEST}.\n`);
   expect(prompt(paula, mia)).toContain(FEST);
-  expect(memory.facts({ owner: mia })).toHaveLength(1);
+  expect(listFacts(scene.engine, { owner: mia })).toHaveLength(1);
 });
 
 test('an unreadable file refuses the correction, and nothing has changed', async () => {
@@ -103,7 +105,7 @@ test('an unreadable file refuses the correction, and nothing has changed', async
   const file = scene.path('people', OWNER_ID, 'MEMORY.md');
   writeFileSync(file, Buffer.concat([readFileSync(file), Buffer.of(0xff)]));
   expect(() => scene.memory.markWrong(fact.id, 'Im Juli')).toThrow(expect.objectContaining({ status: 409 }));
-  expect(scene.memory.facts({ owner: OWNER_ID })).toMatchObject([{ id: fact.id }]);
+  expect(listFacts(scene.engine, { owner: OWNER_ID })).toMatchObject([{ id: fact.id }]);
 });
 
 test('a correction from a conversation proposes the new line, which replaces the old one', async () => {
@@ -126,7 +128,7 @@ test('a correction from a conversation proposes the new line, which replaces the
   expect(config.memory('person', null, OWNER_ID)).toBe(
     '## Sonstiges\n- Das Sommerfest ist im Juli in Köln\n',
   );
-  expect(memory.facts({ owner: OWNER_ID }).map(({ text }) => text)).toEqual([
+  expect(listFacts(scene.engine, { owner: OWNER_ID }).map(({ text }) => text)).toEqual([
     'Das Sommerfest ist im Juli in Köln',
   ]);
 });
@@ -137,7 +139,7 @@ test('lines of the shared memory end with their facts, but not when the memory i
     config.remember('norv', null, text, 'human', 'Gemerkt');
     memory.fromRemember('norv', null, text, 'msg_1', null);
   };
-  const shared = () => memory.facts({ userId: mia }).map(({ text }) => text);
+  const shared = () => listFacts(engine, { userId: mia }).map(({ text }) => text);
   share(FEST);
   share('Mag Tee');
   const refused = await call(paula, chat(paula, mia), 'forget', { fact: FEST });
@@ -154,8 +156,8 @@ test('lines of the shared memory end with their facts, but not when the memory i
   edit('MEMORY.md', (text) => text.replace('Mainz', 'Trier'));
   config.sync();
   share('Firma in Köln');
-  const [{ hash } = { hash: '' }] = config.history(null);
+  const [{ hash } = { hash: '' }] = configHistory(config, null);
   share('Firma in Bonn');
-  config.reset(null, hash);
+  resetToCommit(config, null, hash);
   expect(shared().sort()).toEqual([FEST, 'Firma in Köln', 'Mag Tee']);
 });

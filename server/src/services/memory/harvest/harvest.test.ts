@@ -4,7 +4,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { listFacts } from '../facts/rows.ts';
 import { memoryScene } from '../testing.ts';
 
 /**
@@ -13,7 +15,7 @@ import { memoryScene } from '../testing.ts';
  */
 function harvesting(harvestQuietMs = 60_000) {
   const runtime = new MockAdapter(0);
-  const scene = memoryScene({ runtime, cfg: { memory: { harvest: true, harvestQuietMs } } });
+  const scene = memoryScene({ runtime, daemonOptions: { memory: { harvest: true, harvestQuietMs } } });
   const { store, memory } = scene;
   const { agent, chat } = testAgent(store);
   const task = (result: string, title = 'Rechnungen') => {
@@ -42,14 +44,14 @@ function harvesting(harvestQuietMs = 60_000) {
     answer: (...facts: object[]) => {
       runtime.structured = () => ({ facts });
     },
-    facts: (owner = OWNER_ID) => memory.facts({ owner }).map(({ text }) => text),
+    facts: (owner = OWNER_ID) => listFacts(scene.engine, { owner }).map(({ text }) => text),
   };
 }
 
 const NEW = { action: 'new', text: 'Neu', kind: 'fact', scope: 'norv', importance: 3, source: 'user' };
 
 it('turns in quick succession are harvested in one run, and a correction replaces the fact', async () => {
-  const { store, chat, turn, memory, runs, facts } = harvesting();
+  const { engine, store, chat, turn, memory, runs, facts } = harvesting();
   for (const text of ['Hallo', 'Ab jetzt Angebote immer als PDF', 'Schönen Tag']) turn(chat, text, 'Gern.');
   await memory.idle();
   expect(runs).toHaveLength(1);
@@ -59,7 +61,7 @@ it('turns in quick succession are harvested in one run, and a correction replace
   turn(chat, 'Angebote künftig doch lieber als Word', 'Gut.');
   await memory.idle();
   expect(facts()).toEqual(['Nutzer: Angebote künftig doch lieber als Word']);
-  expect(memory.facts({ owner: OWNER_ID, withOld: true })).toHaveLength(2);
+  expect(listFacts(engine, { owner: OWNER_ID, withOld: true })).toHaveLength(2);
 
   const mia = store.addUser('Mia');
   const round = store.chat(testRound(store, OWNER_ID, [mia], [chat.agentId ?? ''])) as Chat;
@@ -83,7 +85,7 @@ it('each turn restarts the quiet time', async () => {
 });
 
 it('a task’s result neither creates nor ends a preference of the person', async () => {
-  const { memory, task, answer, agent } = harvesting();
+  const { engine, memory, task, answer, agent } = harvesting();
   const values = { scope: 'norv', sourceType: 'pelko', userId: OWNER_ID } as const;
   const wish = memory.createFact({ ...values, kind: 'preference', text: 'Will Rechnungen nur per Post.' });
   const event = memory.createFact({ ...values, kind: 'event', text: 'Rechnungen von Mai sind offen.' });
@@ -101,7 +103,7 @@ it('a task’s result neither creates nor ends a preference of the person', asyn
     false,
     true,
   ]);
-  expect(memory.facts({ owner: OWNER_ID }).find(({ text }) => text.includes('E-Mail'))).toMatchObject({
+  expect(listFacts(engine, { owner: OWNER_ID }).find(({ text }) => text.includes('E-Mail'))).toMatchObject({
     kind: 'event',
     scope: 'norv',
     importance: 3,
@@ -134,7 +136,7 @@ it('a fact that a person deletes or corrects during a run is not restored by the
 });
 
 it('malformed decisions are read field by field, and only the first eight are applied', async () => {
-  const { chat, turn, memory, answer } = harvesting(0);
+  const { engine, chat, turn, memory, answer } = harvesting(0);
   answer(
     null as never,
     7 as never,
@@ -148,7 +150,7 @@ it('malformed decisions are read field by field, and only the first eight are ap
   );
   turn(chat, 'Hallo', 'Hallo.');
   await memory.idle();
-  const found = memory.facts({ owner: OWNER_ID }).reverse();
+  const found = listFacts(engine, { owner: OWNER_ID }).reverse();
   expect(found.map(({ text, kind, scope, importance }) => [text, kind, scope, importance])).toEqual([
     ['Zwei Zeilen', 'fact', 'norv', 3],
     ['Wichtig', 'fact', 'norv', 5],
@@ -208,7 +210,7 @@ it('a queued run calls no model when it is no longer wanted', async () => {
   expect(await retry()).toBe(0);
   memory.configure({ harvest: true });
   expect(await retry()).toBe(1);
-  engine.deleteChat(chat.id);
+  deleteChat(engine, chat.id);
   expect(await retry()).toBe(1);
 });
 

@@ -69,7 +69,7 @@ it('no text can close the block of the result', async () => {
 
 it('an agent is told why its result was returned, and its next one is delivered', async () => {
   const { engine, begin, nextRun, started, steps } = await taskBench({
-    cfg: { learning: { enabled: true } },
+    daemonOptions: { learning: { enabled: true } },
   });
   const { run, taskId } = await begin();
   await run.call('set_plan', { steps: ['Suchen'] });

@@ -20,13 +20,13 @@
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { LearnedOverview, MemoryEntry } from '@norv/shared/records/memory';
+import type { MemoryEntry } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { LearningEngine } from '../types.ts';
 import { beforeResult, type CheckOutcome, type DeliveredResult } from './check.ts';
 import * as lessons from './lessons.ts';
-import { learnedOverview } from './overview.ts';
+import { lessonsOf } from './lessons.ts';
 import { retrospective } from './retro.ts';
 
 const RETRO_QUIET_MS = 600_000;
@@ -95,8 +95,8 @@ export class Learning {
 
   configure({ check, retro }: Partial<LearningFlags>): LearningFlags {
     const { store } = this.#engine;
-    if (check !== undefined) store.writeHeartbeat(CHECK_KEY, check ? 'on' : 'off');
-    if (retro !== undefined) store.writeHeartbeat(RETRO_KEY, retro ? 'on' : 'off');
+    if (check !== undefined) store.writeSetting(CHECK_KEY, check ? 'on' : 'off');
+    if (retro !== undefined) store.writeSetting(RETRO_KEY, retro ? 'on' : 'off');
     const flags = this.flags();
     if (check !== undefined || retro !== undefined) {
       store.audit('human', 'learning.settings', null, { ...flags });
@@ -182,11 +182,6 @@ export class Learning {
 
   // Lessons
 
-  /** The agent's valid lessons for exactly this person or round, newest first. */
-  lessons(agentId: string, principal: string, limit?: number): MemoryEntry[] {
-    return lessons.lessonsOf(this.#engine, agentId, principal, limit);
-  }
-
   saveLesson(
     agent: Agent,
     principal: string,
@@ -201,18 +196,9 @@ export class Learning {
     lessons.setTopic(this.#engine, agentId, principal, topic, state);
   }
 
-  topicState(agentId: string, principal: string, topic: string): lessons.TopicState | null {
-    return lessons.topicState(this.#engine, agentId, principal, topic);
-  }
-
-  /** Deletes the lesson of a card. The lesson that it had refined becomes valid again. */
-  undo(messageId: string): Message {
-    return lessons.undoLesson(this.#engine, messageId);
-  }
-
   /** The block `<lessons>` for a task's run. Empty without any. */
   block(agentId: string, principal: string, query: string): string {
-    return lessons.lessonsBlock(this.#engine, this.lessons(agentId, principal), principal, query);
+    return lessons.lessonsBlock(this.#engine, lessonsOf(this.#engine, agentId, principal), principal, query);
   }
 
   /** The block `<lessons>` for a chat turn. Empty when its session has it already. */
@@ -220,17 +206,12 @@ export class Learning {
     return lessons.chatBlock(this.#engine, agent.id, chat.id, { sessionRef, query, runId });
   }
 
-  /** An agent's lessons and the figures of its work, as far as the viewer may see them. */
-  overview(agentId: string, viewer: string): LearnedOverview {
-    return learnedOverview(this.#engine, agentId, viewer);
-  }
-
   get #quietMs(): number {
     return this.#config.quietMs ?? RETRO_QUIET_MS;
   }
 
   #isOn(key: string): boolean {
-    const value = this.#engine.store.readHeartbeat(key)?.value;
+    const value = this.#engine.store.readSetting(key)?.value;
     if (value === 'on' || value === 'off') return value === 'on';
     return this.#config.enabled ?? this.#engine.runtime.name !== 'mock';
   }

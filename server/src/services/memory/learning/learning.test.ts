@@ -2,11 +2,15 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import { testEngine } from '#engine/testing.ts';
 import { withDeliveryNote } from '#prompts/delivery-note.ts';
+import { decideSettingCard } from '#services/settings/decide.ts';
 import { skillFrontmatter } from '#services/skills/format.ts';
 import { externalKey } from '#services/tasks/markers.ts';
-import { topicKey } from './lessons.ts';
+import { memoryStatus } from '../status.ts';
+import { lessonsOf, topicKey, undoLesson } from './lessons.ts';
+import { learnedOverview } from './overview.ts';
 import { learningScene } from './testing.ts';
 import { similar, skillMd, taskWords } from './workshop.ts';
 
@@ -27,31 +31,31 @@ describe('a retrospective', () => {
     await say('Angebote bitte kürzer');
     expect(cards('setting')).toHaveLength(1);
 
-    engine.settings.decide(proposal?.id ?? '', { decision: 'apply' }, OWNER_ID);
+    await decideSettingCard(engine, proposal?.id ?? '', { decision: 'apply' }, OWNER_ID);
     expect(learning.block(agent.id, OWNER_ID, '')).toMatch(
       /^<lessons note=".*für diesen Menschen gelernt.*">\n- Bitte Angebote kürzer\. \(aus „Angebot schreiben“, [\d.]{10}\)\n<\/lessons>$/,
     );
-    expect(learning.block(agent.id, engine.inviteUser('Mia'), '')).toBe('');
+    expect(learning.block(agent.id, inviteUser(engine, 'Mia'), '')).toBe('');
 
     finish();
     await say('Angebote höchstens eine Seite');
     const [line] = cards('lesson');
     expect(eventsOf('message.new').at(-1)?.message.id).toBe(line?.id);
-    const lessons = () => learning.lessons(agent.id, OWNER_ID).map(({ text }) => text);
+    const lessons = () => lessonsOf(engine, agent.id, OWNER_ID).map(({ text }) => text);
     expect(lessons()).toEqual(['Angebote höchstens eine Seite.']);
-    expect(learning.undo(line?.id ?? '').card).toMatchObject({ status: 'undone' });
+    expect(undoLesson(engine, line?.id ?? '').card).toMatchObject({ status: 'undone' });
     expect(lessons()).toEqual(['Bitte Angebote kürzer.']);
-    expect(() => learning.undo(line?.id ?? '')).toThrow('Schon rückgängig gemacht');
-    expect(() => learning.undo(proposal?.id ?? '')).toThrow('Nichts Gelerntes gefunden');
+    expect(() => undoLesson(engine, line?.id ?? '')).toThrow('Schon rückgängig gemacht');
+    expect(() => undoLesson(engine, proposal?.id ?? '')).toThrow('Nichts Gelerntes gefunden');
   });
 
   it('always asks when the task came from outside', async () => {
-    const { store, learning, agent, finish, say, cards } = learningScene();
+    const { engine, store, learning, agent, finish, say, cards } = learningScene();
     learning.setTopic(agent.id, OWNER_ID, 'Bitte Angebote', 'accepted');
-    store.writeHeartbeat(externalKey(finish()), '1');
+    store.writeSetting(externalKey(finish()), '1');
     await say('Bitte Angebote kürzer');
     expect(cards('setting')[0]?.card).toMatchObject({ external: true, status: 'open' });
-    expect(learning.lessons(agent.id, OWNER_ID)).toEqual([]);
+    expect(lessonsOf(engine, agent.id, OWNER_ID)).toEqual([]);
   });
 
   it('calls no model when nobody commented on the task', async () => {
@@ -66,7 +70,7 @@ describe('a retrospective', () => {
     const first = finish('Erster Auftrag');
     await new Promise((resolve) => setTimeout(resolve, 2));
     const last = finish('Zweiter Auftrag');
-    const elsewhere = store.chatForAgent(agent.id, engine.inviteUser('Mia'))?.id ?? '';
+    const elsewhere = store.chatForAgent(agent.id, inviteUser(engine, 'Mia'))?.id ?? '';
     await say('Kürzer', elsewhere);
     expect(store.taskLearned(first).learned).toBeNull();
     await say('Bitte Tabellen statt Text');
@@ -222,7 +226,7 @@ describe('lessons in prompts', () => {
 
   it('are included once per session, and again after a failed run or a new lesson', () => {
     const { store, learning, agent, chat } = learningScene();
-    const write = vi.spyOn(store, 'writeHeartbeat');
+    const write = vi.spyOn(store, 'writeSetting');
     const turn = (session: string | null, status: 'done' | 'error' = 'done') => {
       const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
       const block = learning.chatBlock(agent, chat, session, '', runId);
@@ -242,20 +246,20 @@ describe('lessons in prompts', () => {
 
   it('from a round are used only in this round', async () => {
     const { engine, store, learning, agent, finish, say, cards } = learningScene();
-    const mia = engine.inviteUser('Mia');
+    const mia = inviteUser(engine, 'Mia');
     const round = testRound(store, OWNER_ID, [mia], [agent.id]);
     finish('Protokoll', { chatId: round });
     await say('Bitte kürzer', round);
-    engine.settings.decide(cards('setting', round)[0]?.id ?? '', { decision: 'apply' }, mia);
+    await decideSettingCard(engine, cards('setting', round)[0]?.id ?? '', { decision: 'apply' }, mia);
     expect([round, OWNER_ID, mia].map((principal) => learning.block(agent.id, principal, '') !== '')).toEqual(
       [true, false, false],
     );
     expect(learning.block(agent.id, round, '')).toContain('in dieser Runde gelernt');
-    expect(learning.overview(agent.id, mia)).toMatchObject({
+    expect(learnedOverview(engine, agent.id, mia)).toMatchObject({
       lessons: [{ taskTitle: 'Protokoll', roundTitle: 'Runde' }],
       corrected: { done: 0 },
     });
-    expect(learning.overview(agent.id, engine.inviteUser('Tom')).lessons).toEqual([]);
+    expect(learnedOverview(engine, agent.id, inviteUser(engine, 'Tom')).lessons).toEqual([]);
   });
 });
 
@@ -282,12 +286,12 @@ describe('the skill workshop', () => {
     const decided = await engine.skillProposals.decide(proposal?.id ?? '', { decision: 'apply' }, OWNER_ID);
     expect(decided.card).toMatchObject({ status: 'applied' });
     const skills = (person: string) => engine.skills.pluginCalls(agent.id, person).length;
-    expect([skills(OWNER_ID), skills(engine.inviteUser('Mia'))]).toEqual([1, 0]);
+    expect([skills(OWNER_ID), skills(inviteUser(engine, 'Mia'))]).toEqual([1, 0]);
   });
 
   it('offers no skill in rounds, to members without a skill, and for corrected tasks', async () => {
     const { engine, store, agent, finish, say, cards, chat } = learningScene();
-    const mia = engine.inviteUser('Mia');
+    const mia = inviteUser(engine, 'Mia');
     const round = testRound(store, OWNER_ID, [mia], [agent.id]);
     const miasChat = store.chatForAgent(agent.id, mia)?.id ?? '';
     for (const chatId of [round, miasChat, chat.id]) {
@@ -332,8 +336,8 @@ describe('the skill workshop', () => {
 });
 
 it('with the mock runtime, both switches are off by default', () => {
-  const { engine } = testEngine({ cfg: { learning: { enabled: undefined } } });
+  const { engine } = testEngine({ daemonOptions: { learning: { enabled: undefined } } });
   expect(engine.learning.flags()).toEqual({ check: false, retro: false });
   expect(engine.learning.configure({ retro: true })).toEqual({ check: false, retro: true });
-  expect(engine.memory.status().learning).toEqual({ check: false, retro: true });
+  expect(memoryStatus(engine, engine.memory).learning).toEqual({ check: false, retro: true });
 });

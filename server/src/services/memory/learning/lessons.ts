@@ -10,6 +10,7 @@ import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { fenced } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
+import { listFacts } from '../facts/rows.ts';
 import { contentWords, formatDateDe, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { taskTitles } from './task-titles.ts';
@@ -25,13 +26,14 @@ export type TopicState = (typeof TOPIC_STATES)[number];
 const TOPIC_WORDS = 4;
 const TOPIC_KEY_MAX = 40;
 
+/** The agent's valid lessons for exactly this person or round, newest first. */
 export function lessonsOf(
-  { memory }: LearningEngine,
+  engine: LearningEngine,
   agentId: string,
   principal: string,
   limit = LESSONS_READ,
 ): MemoryEntry[] {
-  return memory.facts({ agentId, kind: 'lesson', owner: principal, limit });
+  return listFacts(engine, { agentId, kind: 'lesson', owner: principal, limit });
 }
 
 export function saveLesson(
@@ -65,7 +67,7 @@ export function setTopic(
   topic: string,
   state: TopicState,
 ): void {
-  store.writeHeartbeat(topicEntry(agentId, principal, topic), state);
+  store.writeSetting(topicEntry(agentId, principal, topic), state);
 }
 
 export function topicState(
@@ -74,7 +76,7 @@ export function topicState(
   principal: string,
   topic: string,
 ): TopicState | null {
-  const value = store.readHeartbeat(topicEntry(agentId, principal, topic))?.value;
+  const value = store.readSetting(topicEntry(agentId, principal, topic))?.value;
   return TOPIC_STATES.find((state) => state === value) ?? null;
 }
 
@@ -90,6 +92,7 @@ function topicEntry(agentId: string, principal: string, topic: string): string {
 
 // Undo
 
+/** Deletes the lesson of a card. The lesson that it had refined becomes valid again. */
 export function undoLesson(engine: LearningEngine, messageId: string): Message {
   const { store, memory } = engine;
   const message = store.message(messageId);
@@ -173,11 +176,11 @@ export function chatBlock(
   const text = lessonsBlock(engine, lessons, principal, query);
   const hash = `${text.length}:${lessons.map(({ id }) => id).join()}`;
   const key = `lessons:${chatId}:${agentId}`;
-  const stored = store.readHeartbeat(key)?.value;
+  const stored = store.readSetting(key)?.value;
   const isRead = sessionRef !== null && hasRead(engine, fields(parseJson(stored)), sessionRef, hash);
   const state = JSON.stringify({ session: sessionRef ?? '', hash, ...(!isRead && { runId }) });
   // If the disk is full, the next turn just gets the lessons again.
-  if (state !== stored) skipDuringOutage(() => store.writeHeartbeat(key, state));
+  if (state !== stored) skipDuringOutage(() => store.writeSetting(key, state));
   return isRead ? '' : text;
 }
 

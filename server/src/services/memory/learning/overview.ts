@@ -3,6 +3,7 @@
 import type { LearnedOverview } from '@norv/shared/records/memory';
 import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { memoize } from '#base/async/memoize.ts';
+import { listFacts } from '../facts/rows.ts';
 import type { LearningEngine } from '../types.ts';
 import { taskTitles } from './task-titles.ts';
 
@@ -10,14 +11,12 @@ const LESSONS_MAX = 200;
 const TASKS_MAX = 500;
 const WINDOW_MS = 30 * 86_400_000;
 
-export function learnedOverview(
-  { store, memory, now }: LearningEngine,
-  agentId: string,
-  viewer: string,
-): LearnedOverview {
-  const lessons = memory
-    .facts({ agentId, kind: 'lesson', userId: viewer, limit: LESSONS_MAX })
-    .filter(({ userId }) => userId);
+/** An agent's lessons and the figures of its work, as far as the viewer may see them. */
+export function learnedOverview(engine: LearningEngine, agentId: string, viewer: string): LearnedOverview {
+  const { store, now } = engine;
+  const lessons = listFacts(engine, { agentId, kind: 'lesson', userId: viewer, limit: LESSONS_MAX }).filter(
+    ({ userId }) => userId,
+  );
   const titles = taskTitles(store, lessons);
   const roundTitle = memoize((chatId: string) => store.chat(chatId)?.title || 'Runde');
 

@@ -13,6 +13,7 @@ import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { finishedTask, type LearnableTask } from './finished-task.ts';
+import { lessonsOf, topicState } from './lessons.ts';
 import { LEARNING_BUDGET_USD, RETRO_SCHEMA, retroSystem } from './prompts.ts';
 import { signals } from './signals.ts';
 import { skillWorkshop } from './workshop.ts';
@@ -34,7 +35,7 @@ export async function retrospective(
   taskId: string,
   next: Message | null,
 ): Promise<'done' | 'no-harness'> {
-  const { store, learning } = engine;
+  const { store } = engine;
   const finished = finishedTask(engine, taskId);
   if (!finished) return 'done';
   const { task, agent } = finished;
@@ -46,7 +47,7 @@ export async function retrospective(
   }
 
   const principal = store.principalOf(task.chatId);
-  const existing = learning.lessons(agent.id, principal, EXISTING_LESSONS);
+  const existing = lessonsOf(engine, agent.id, principal, EXISTING_LESSONS);
   const result = await modelJob(engine, {
     chatId: task.chatId,
     system: retroSystem(peopleText(engine, principal)),
@@ -111,10 +112,10 @@ function learn(
   const { from_human: isFromHuman, ...rest } = fields(lesson);
   const text = clean(rest.text, LESSON_MAX).replace(/^[-*] /, '');
   // Read the lessons again: one may have been undone while the model was thinking, or added by the same answer.
-  const existing = learning.lessons(agent.id, principal, EXISTING_LESSONS);
+  const existing = lessonsOf(engine, agent.id, principal, EXISTING_LESSONS);
   if (!text || existing.some((known) => known.text.toLowerCase() === text.toLowerCase())) return;
   const topic = clean(rest.topic, TOPIC_MAX) || text;
-  const state = learning.topicState(agent.id, principal, topic);
+  const state = topicState(engine, agent.id, principal, topic);
   if (state === 'rejected' || state === 'open') return;
 
   const { chatId } = task;

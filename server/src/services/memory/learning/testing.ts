@@ -4,12 +4,12 @@ import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 
 /** Creates an engine with learning switched on and the agent Ada. Retrospectives wait for a message or for `flush`. */
-export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
+export function learningScene({ daemonOptions, ...options }: TestEngineOptions = {}) {
   const runtime = new MockAdapter(0);
   const test = testEngine({
     runtime,
     ...options,
-    cfg: { learning: { enabled: true, quietMs: 0 }, ...cfg },
+    daemonOptions: { learning: { enabled: true, quietMs: 0 }, ...daemonOptions },
   });
   const { engine, clock } = test;
   const { store, learning } = engine;

@@ -15,6 +15,7 @@ import { answerText, clean, modelJob } from '../model-job.ts';
 import { contentWords, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 import { finishedTask, type LearnableTask } from './finished-task.ts';
+import { lessonsOf } from './lessons.ts';
 import { LEARNING_BUDGET_USD, SKILL_SCHEMA, SKILL_SYSTEM } from './prompts.ts';
 
 /** How many similar tasks make a skill, the current one included. */
@@ -162,22 +163,23 @@ function noteOffer(
   tasks: readonly string[],
 ): boolean {
   const entry = `skill-offers:${agent.id}:${person}`;
-  const offers = listOf(parseJson(store.readHeartbeat(entry)?.value)).map(fields);
+  const offers = listOf(parseJson(store.readSetting(entry)?.value)).map(fields);
   const isKnown = offers.some(
     (offer) =>
       offer.key === key || listOf(offer.tasks).filter((id) => tasks.some((t) => t === id)).length >= 2,
   );
   if (isKnown) return false;
-  store.writeHeartbeat(entry, JSON.stringify([...offers, { key, tasks }].slice(-OFFERS_KEPT)));
+  store.writeSetting(entry, JSON.stringify([...offers, { key, tasks }].slice(-OFFERS_KEPT)));
   return true;
 }
 
 function workshopPrompt(
-  { store, learning }: LearningEngine,
+  engine: LearningEngine,
   agent: Agent,
   person: string,
   cluster: readonly TaskText[],
 ): string {
+  const { store } = engine;
   const safe = (text: string) => fenced(text, ...TAGS);
   const results = store.resultCards(cluster.map(({ id }) => id));
   const tasks = cluster.map(({ id, title, description }, index) => {
@@ -188,7 +190,9 @@ function workshopPrompt(
       `Ergebnis: ${result ? shorten(`${result.title}\n${result.content}`, 1500) : ''}`,
     ].join('\n');
   });
-  const lessons = learning.lessons(agent.id, person, LESSONS_READ).map(({ text }) => `- ${singleLine(text)}`);
+  const lessons = lessonsOf(engine, agent.id, person, LESSONS_READ).map(
+    ({ text }) => `- ${singleLine(text)}`,
+  );
   return sections(
     safe(`Agent: ${singleLine(`${agent.name} (${agent.role})`)}`),
     `<tasks>\n${safe(tasks.join('\n\n'))}\n</tasks>`,

@@ -19,10 +19,12 @@ import type { MemoryHit } from '@norv/shared/records/memory';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { statement } from '#db/statements.ts';
 import { withoutTitle } from '../archive/heading.ts';
+import { countRetrievals } from '../facts/promotion.ts';
 import type { Memory } from '../index.ts';
 import { ftsTerms, shorten, trigramTerms } from '../text.ts';
 import type { ChunkMeta, MemoryEngine, SearchOptions } from '../types.ts';
 import type { QueryVector } from '../vectors/query-vectors.ts';
+import { chunkFilter } from '../visibility.ts';
 import { chooseHits } from './choose.ts';
 import { type FusedChunk, fuse, type RankedLists } from './fuse.ts';
 import { bestRows, type RowScores, TermScores } from './term-scores.ts';
@@ -73,7 +75,7 @@ export class Search {
     ]);
     const start = performance.now();
     const hits = this.#choose(this.#lists(query, words, options), query, options);
-    if (options.count) memory.countRetrievals(hits, scope);
+    if (options.count) countRetrievals(this.#engine, hits, scope);
     this.times.push(words.durationMs + performance.now() - start);
     if (this.times.length > TIMES_MAX) this.times.shift();
     return hits;
@@ -128,7 +130,7 @@ export class Search {
   }
 
   #filter(options: SearchOptions): (chunk: ChunkMeta) => boolean {
-    const allowed = this.#memory.filter(options);
+    const allowed = chunkFilter(this.#engine, options);
     return (chunk) => !options.exclude?.has(chunk.id) && allowed(chunk);
   }
 

@@ -57,7 +57,7 @@ test('scoring each term separately gives the same ranking as one query', async (
 
 test('chunks of other people never displace those of the searcher, with and without an embedding model', async () => {
   for (const embedder of [undefined, null]) {
-    const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
+    const scene = memoryScene({ daemonOptions: { memory: { embedder, backfillAfterMs: 0 } } });
     const { store, memory, find } = scene;
     const mia = store.addUser('Mia');
     manyFacts(scene, 1000, OWNER_ID);
@@ -72,7 +72,7 @@ test('chunks of other people never displace those of the searcher, with and with
 });
 
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {
-  const { store, memory, turn, find } = memoryScene({ cfg: { memory: { embedder: null } } });
+  const { store, memory, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);
   await memory.loaded();
   const old = turn(chat, 'Wo ist der Schlüssel zum Keller?', 'Der Schlüssel hängt am Brett.');
@@ -85,7 +85,7 @@ test('a chunk written during a search does not inherit the scores of its reused 
 
 test('after a start, searches go by words until all vectors are loaded', async () => {
   const config = { embedder: new HashEmbedder(), backfillAfterMs: 0 };
-  const scene = memoryScene({ cfg: { memory: config } });
+  const scene = memoryScene({ daemonOptions: { memory: config } });
   manyFacts(scene, 600, OWNER_ID);
   await scene.memory.idle();
   const restarted = new Memory(scene.engine, config);
@@ -105,7 +105,7 @@ test('after a start, searches go by words until all vectors are loaded', async (
 test('a question is embedded without the vault values of the person who asks', async () => {
   const embedder: Embedder = new HashEmbedder();
   const embed = vi.spyOn(embedder, 'embed');
-  const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
+  const scene = memoryScene({ daemonOptions: { memory: { embedder, backfillAfterMs: 0 } } });
   const { store, engine, memory } = scene;
   const { agent, chat } = testAgent(store);
   const mia = store.addUser('Mia');

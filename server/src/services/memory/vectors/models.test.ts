@@ -4,6 +4,7 @@ import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { FakeEmbeddings } from '../../../../../test/fakes/services/embeddings.ts';
+import { memoryStatus } from '../status.ts';
 import { memoryScene } from '../testing.ts';
 
 const GEMMA = 'ollama:embeddinggemma';
@@ -15,8 +16,8 @@ async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
   onTestFinished(() => fake.stop());
   prepare(fake);
   const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
-  const cfg = { ollamaUrl: fake.url, memory: { harvest: false, backfillAfterMs: 0 } };
-  const scene = memoryScene({ runtime, cfg });
+  const daemonOptions = { ollamaUrl: fake.url, memory: { harvest: false, backfillAfterMs: 0 } };
+  const scene = memoryScene({ runtime, daemonOptions });
   const { store, memory, clock } = scene;
   const { agent, chat } = testAgent(store);
   const facts = (texts: string[]) =>
@@ -38,12 +39,12 @@ async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
       memory.vectors.tick();
       await memory.idle();
     },
-    models: () => memory.status().models.map(({ name, status }) => `${name} ${status}`),
+    models: () => memoryStatus(scene.engine, memory).models.map(({ name, status }) => `${name} ${status}`),
   };
 }
 
 test('jobs wait without failed attempts while the service is stopped, and continue when it is back', async () => {
-  const { memory, store, fake, facts, reasons, later } = await withService();
+  const { engine, memory, store, fake, facts, reasons, later } = await withService();
   facts(['Mia fährt einen blauen Wagen.']);
   await memory.idle();
   expect(await reasons('Welches Auto?')).toEqual([['vector']]);
@@ -52,7 +53,7 @@ test('jobs wait without failed attempts while the service is stopped, and contin
   facts(['Das Büro liegt in Köln am Rhein.']);
   await memory.idle();
   expect(await reasons('Wo liegt das Büro?')).toEqual([['keyword', 'substring']]);
-  const { embedder, queue } = memory.status();
+  const { embedder, queue } = memoryStatus(engine, memory);
   expect(embedder).toEqual({ ok: false, hint: `Ollama nicht erreichbar (${fake.url})` });
   expect(queue).toMatchObject({ open: 1, dead: 0 });
   expect(valueStatement(store.db, 'SELECT attempts FROM embedding_jobs').all()).toEqual([0]);
@@ -61,13 +62,17 @@ test('jobs wait without failed attempts while the service is stopped, and contin
   store.secretMask = (text) => text.replaceAll('Köln am Rhein', '•••');
   await fake.start();
   await later(31);
-  expect(memory.status()).toMatchObject({ embedder: { ok: true }, queue: { open: 0 }, vectors: 2 });
+  expect(memoryStatus(engine, memory)).toMatchObject({
+    embedder: { ok: true },
+    queue: { open: 0 },
+    vectors: 2,
+  });
   expect(JSON.stringify(fake.requests)).not.toContain('Köln');
   expect((await reasons('Welches Arbeitszimmer?'))[0]).toEqual(['vector']);
 });
 
 test('a refused text neither makes others fail nor prevents the switch to a new model', async () => {
-  const { memory, fake, facts, reasons, later, models, chat, turn } = await withService();
+  const { engine, memory, fake, facts, reasons, later, models, chat, turn } = await withService();
   facts(Array.from({ length: 999 }, (_, i) => `Der Vorgang ${i} betrifft einen Wagen der Firma.`));
   facts(['Dieser Text ist für den Dienst unlesbar.']);
   await memory.idle();
@@ -78,7 +83,7 @@ test('a refused text neither makes others fail nor prevents the switch to a new 
   expect((await reasons('Welches Auto?')).flat()).toContain('vector');
   for (const seconds of [21, 41, 81, 161, 321]) await later(seconds);
   expect(models()).toEqual(['qwen3-embedding:0.6b old', 'embeddinggemma active']);
-  expect(memory.status()).toMatchObject({ vectors: 999, queue: { open: 0, dead: 1 } });
+  expect(memoryStatus(engine, memory)).toMatchObject({ vectors: 999, queue: { open: 0, dead: 1 } });
   expect((await reasons('Welches Auto?')).flat()).toContain('vector');
 
   fake.requests.length = 0;
@@ -88,7 +93,7 @@ test('a refused text neither makes others fail nor prevents the switch to a new 
   turn(chat, 'Wie weit ist der Bericht für die Geschäftsführung?', 'Er ist am Freitag fertig.');
   await memory.idle();
   expect(models()).toEqual(['qwen3-embedding:0.6b active', 'embeddinggemma old']);
-  expect(memory.status().vectors).toBe(1001);
+  expect(memoryStatus(engine, memory).vectors).toBe(1001);
 });
 
 test('a choice right after the start is applied once the models are loaded', async () => {
@@ -100,12 +105,12 @@ test('a choice right after the start is applied once the models are loaded', asy
 });
 
 test('a missing model is downloaded, and the next choice clears an old error', async () => {
-  const { memory, fake, models } = await withService();
+  const { engine, memory, fake, models } = await withService();
   await memory.idle();
   await fake.stop();
   memory.configure({ model: 'ollama:neu' });
   await memory.idle();
-  expect(memory.status().loading).toEqual({
+  expect(memoryStatus(engine, memory).loading).toEqual({
     model: 'neu',
     percent: null,
     error: `Ollama läuft nicht (${fake.url})`,
@@ -114,17 +119,19 @@ test('a missing model is downloaded, and the next choice clears an old error', a
   await fake.start();
   const percents = [0, 10, 50, 0, 10, 50];
   fake.pullStep = () =>
-    vi.waitFor(() => expect(memory.status().loading?.percent).toBe(percents[0])).then(() => percents.shift());
+    vi
+      .waitFor(() => expect(memoryStatus(engine, memory).loading?.percent).toBe(percents[0]))
+      .then(() => percents.shift());
   fake.pullError = 'disk full';
   memory.configure({ model: 'ollama:neu' });
-  expect(memory.status().loading).toBeNull();
+  expect(memoryStatus(engine, memory).loading).toBeNull();
   await memory.idle();
-  expect(memory.status().loading?.error).toBe('disk full');
+  expect(memoryStatus(engine, memory).loading?.error).toBe('disk full');
   fake.pullError = null;
   memory.configure({ model: 'ollama:neu' });
   await memory.idle();
   expect(percents).toEqual([]);
-  expect(memory.status().loading).toBeNull();
+  expect(memoryStatus(engine, memory).loading).toBeNull();
   expect(models()).toContain('neu building');
   memory.configure({ model: 'auto' });
   await memory.idle();

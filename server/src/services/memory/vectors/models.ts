@@ -221,7 +221,7 @@ export class Models {
   }
 
   get services() {
-    return { ollamaUrl: this.#engine.cfg.ollamaUrl, openAi: this.#engine.speech };
+    return { ollamaUrl: this.#engine.daemonOptions.ollamaUrl, openAi: this.#engine.speech };
   }
 
   #coverage(model: Model): number {

@@ -2,9 +2,19 @@
 
 import { type PassThrough, Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
+import { clipboardText } from '#services/computers/control/clipboard.ts';
+import { handBackComputer, takeOverComputer } from '#services/computers/control/takeover.ts';
 import { legacyVolumeName } from '#services/computers/keys.ts';
+import { ensureImage } from '#services/computers/manager/image.ts';
 import type { ComputerManager } from '#services/computers/manager/index.ts';
+import {
+  removeComputer,
+  resetComputerFiles,
+  resetComputerProfile,
+  stopComputer,
+} from '#services/computers/manager/stop.ts';
 import { type MemoryDocker, testManager } from '#services/computers/manager/testing.ts';
+import { computerExecution } from '#services/computers/run/execution.ts';
 import { oneTimeOnNode } from '#services/computers/run/one-time.ts';
 import { scratchFolder } from '../../../../../test/scratch-folder.ts';
 import { type DockerChannel, guardDocker } from './index.ts';
@@ -39,10 +49,10 @@ function guarded(docker: MemoryDocker): Set<string> {
 }
 
 async function paste(manager: ComputerManager): Promise<void> {
-  manager.apply(KEY);
+  takeOverComputer(manager, KEY);
   await manager.paste(KEY, 'file', 'a b.txt', Readable.from(['x']), 1).catch(() => {});
-  await manager.clipboard(KEY, 'text').catch(() => {});
-  manager.handBack(KEY);
+  await clipboardText(manager, KEY, 'text').catch(() => {});
+  handBackComputer(manager, KEY);
 }
 
 test("the guard accepts the hub's calls for starts, runs, pastes, resets and migrations", async () => {
@@ -56,30 +66,32 @@ test("the guard accepts the hub's calls for starts, runs, pastes, resets and mig
   docker.hasImage = false;
   docker.volumes.add(legacyVolumeName(KEY));
   await manager.init();
-  await manager.ensureImage();
+  await ensureImage(manager);
   await manager.ensure(KEY);
 
-  const run = manager
-    .execution(KEY, { CLAUDE_CODE_OAUTH_TOKEN: 'login' })
-    .start('claude', ['-p'], { cwd: `${root}/work/${KEY}`, env: {}, secretFile: 'secret' });
+  const run = computerExecution(manager, KEY, { CLAUDE_CODE_OAUTH_TOKEN: 'login' }).start('claude', ['-p'], {
+    cwd: `${root}/work/${KEY}`,
+    env: {},
+    secretFile: 'secret',
+  });
   (run.stdin as PassThrough).end();
   run.cancel();
   await oneTimeOnNode(manager, ['sh', '-c', 'codex login status']);
   await paste(manager);
 
-  await manager.stop(KEY);
+  await stopComputer(manager, KEY);
   await manager.ensure(KEY);
   role = 'Zahlen';
   // An old container has its downloads in its own file system instead of a volume.
   docker.container('norv-ada').mounts = [];
-  await manager.stop(KEY);
+  await stopComputer(manager, KEY);
   await manager.ensure(KEY);
-  await manager.resetFiles(KEY);
+  await resetComputerFiles(manager, KEY);
   await manager.ensure(KEY);
-  await manager.resetProfile(KEY);
+  await resetComputerProfile(manager, KEY);
   await manager.ensure(KEY);
   await restarted().init();
-  await manager.remove(KEY);
+  await removeComputer(manager, KEY);
 
   expect(warnings.mock.calls).toEqual([]);
   expect([...commands].sort()).toEqual([

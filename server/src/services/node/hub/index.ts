@@ -37,7 +37,7 @@ const AFTER_CARD_MS = 120_000;
 
 type HubEngine = Pick<
   Engine,
-  'cfg' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'projects' | 'store' | 'tasks'
+  'daemonOptions' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'projects' | 'store' | 'tasks'
 >;
 
 /**
@@ -64,11 +64,11 @@ export function acceptNode(
     const isRevoked = deviceId !== 'local' && engine.devices.device(deviceId)?.revoked !== null;
     if (!hello || isRevoked) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
     const node = new NodeConnection(socket, {
-      ...{ deviceId, hello, dataDir: engine.cfg.dataDir },
+      ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir },
       bytesRead: () => connection.bytesRead ?? 0,
       isProtected: (path) => engine.projects.protected(path) !== null,
       relay: (call, signal, answer) => {
-        const { selfUrl, waitMs } = engine.cfg;
+        const { selfUrl, waitMs } = engine.daemonOptions;
         const options = { signal, answer, inParts: hello.httpParts };
         return relayCall(call, { selfUrl, timeoutMs: waitMs + AFTER_CARD_MS }, options);
       },

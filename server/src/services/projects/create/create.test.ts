@@ -17,8 +17,10 @@ import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { FakeDevice } from '../../../../../test/fakes/device.ts';
+import { projectDetails } from '../page.ts';
 import { commits, git, testProjects } from '../testing.ts';
 import type { NewProject } from '../types.ts';
+import { createProjectOnDevice, listDeviceFolder } from './device-folder.ts';
 import { checkMacFolder, createMacFolder, isSystemDir } from './folder-checks.ts';
 
 let folders: DeviceFolders;
@@ -258,7 +260,7 @@ function withDevice() {
   computer.nodes.push(device as unknown as NodeConnection);
   const test = testProjects({ with: { computer } });
   const create = (macFolder: string, values: NewProject = {}) =>
-    test.projects.createOnDevice({ ...values, macFolder, deviceId: device.deviceId });
+    createProjectOnDevice(test.projects, { ...values, macFolder, deviceId: device.deviceId });
   return { ...test, device, create };
 }
 
@@ -294,7 +296,7 @@ test('a folder on a device is mirrored without being changed, and can belong to 
   const cases: [() => Promise<unknown>, number, string][] = [
     [() => create('/etc/ssl'), 403, 'auf MacBook über „Wählen…“'],
     [() => create(join(folders.code, 'fehlt')), 400, 'Ordner nicht gefunden auf MacBook'],
-    [() => projects.listFolder('dev_x', null), 409, 'Das Gerät ist gerade nicht verbunden.'],
+    [() => listDeviceFolder(projects, 'dev_x', null), 409, 'Das Gerät ist gerade nicht verbunden.'],
     [() => create(folders.code), 409, 'Überschneidet sich mit „App“'],
     [() => create(app, { parentId: project!.id }), 400, 'Eigene Ordner gehen nur als eigenes Projekt'],
   ];
@@ -302,7 +304,7 @@ test('a folder on a device is mirrored without being changed, and can belong to 
     await expect(answer()).rejects.toEqual(refused(status, expect.stringContaining(message)));
   }
   device.closed = true;
-  await expect(projects.listFolder(device.deviceId, '')).rejects.toEqual(
+  await expect(listDeviceFolder(projects, device.deviceId, '')).rejects.toEqual(
     refused(502, 'MacBook: Mac-Verbindung getrennt'),
   );
 });
@@ -324,7 +326,7 @@ test('a project whose own folder no longer exists can continue in the same folde
   const moved = await create(app);
   expect(moved).toMatchObject({ id: project.id, deviceId: device.deviceId, path: app });
   expect(store.chatsInProject([moved.id], null).map(({ id }) => id)).toEqual([chat.id]);
-  expect((await projects.details(moved.id)).memory).toBe('- Gemerkt\n');
+  expect((await projectDetails(projects, moved.id)).memory).toBe('- Gemerkt\n');
   await projects.engine.mirror.sync(moved.id);
 });
 
@@ -350,7 +352,7 @@ test('the projects on a computer stay when it is paired again', async () => {
   const app = join(folders.code, 'app');
   writeFiles(app, { 'a.txt': 'A', 'b.txt': 'B' });
   const first = connect('a'.repeat(64));
-  const { id } = await projects.createOnDevice({ macFolder: app, deviceId: first });
+  const { id } = await createProjectOnDevice(projects, { macFolder: app, deviceId: first });
   await engine.mirror.sync(id);
 
   // The relay key shows that it is the same computer.
@@ -363,7 +365,7 @@ test('the projects on a computer stay when it is paired again', async () => {
     change();
     const deviceId = connect(null);
     expect(await projects.folderInfo(app, deviceId)).toMatchObject({ existing: { id, moves: true } });
-    await projects.createOnDevice({ macFolder: app, deviceId });
+    await createProjectOnDevice(projects, { macFolder: app, deviceId });
     expect(store.projects()).toMatchObject([{ id, deviceId, path: app }]);
     expect(engine.mirror.status(id)).toMatchObject({ syncedAt: null, git: null });
     await engine.mirror.sync(id);

@@ -43,6 +43,7 @@ interface DeviceFolder {
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
 }
 
+/** Creates a project on a folder of another device. */
 export async function createProjectOnDevice(
   projects: Projects,
   values: NewProject & { macFolder: string; deviceId: string },
@@ -82,6 +83,7 @@ export async function previewDeviceFolder(
   return judge(projects, await askAbout(projects, path, deviceId)).check;
 }
 
+/** The folders that a device has released, or the sub-folders of one of them. */
 export async function listDeviceFolder(
   projects: Projects,
   deviceId: string,

@@ -22,7 +22,9 @@ import { FakeDevice } from '../../../../../test/fakes/device.ts';
 import { type GitHost, type HostFile, startGitHost } from '../../../../../test/fakes/services/git-host.ts';
 import { hasPrograms } from '../../../../../test/programs.ts';
 import { git } from '../testing.ts';
+import { emptyOldClones } from './emptied-clones.ts';
 import { ProjectGit } from './index.ts';
+import { prepareRun } from './prepare.ts';
 
 const test = plainTest.runIf(hasPrograms('ssh-keygen', 'ps'));
 
@@ -201,10 +203,10 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   writeFiles(changed.folder, { 'late.txt': 'after the push' });
   const filesOf = ({ folder }: { folder: string }) => Object.keys(filesIn(folder, ['.git']));
 
-  await projectGit.emptyOldClones();
+  await emptyOldClones(projectGit);
   expect(filesOf(done)).toHaveLength(5);
   clock.now = new Date(clock.now.getTime() + 8 * 86_400_000);
-  await projectGit.emptyOldClones();
+  await emptyOldClones(projectGit);
   expect(filesOf(done)).toEqual(['a.txt', 'out/report.pdf']);
   expect(existsSync(join(done.folder, '.git'))).toBe(false);
   expect(filesOf(changed)).toContain('late.txt');
@@ -227,7 +229,7 @@ test('a week after its push, a clone keeps only the files of the cards, until th
 test('a run works in the mirror unless the device was clean and origin has moved on', async () => {
   const { allow, projectGit, newTask, device, engine, app, busy } = await scene();
   const taskId = newTask();
-  const prepare = () => projectGit.prepareRun(ID, taskId);
+  const prepare = () => prepareRun(projectGit, ID, taskId);
   await allow();
   const sync = () => engine.mirror.sync(ID);
   expect(await prepare()).toBeNull();
@@ -404,7 +406,7 @@ test('a branch that the person has checked out becomes the base, and no fetch un
   host.refuse('später');
   expect(await projectGit.finishRun(ID, first)).toContain('konnte nicht gepusht werden');
   const commit = branch(name)?.commitSha;
-  expect(await projectGit.prepareRun(ID, newTask())).toBeNull();
+  expect(await prepareRun(projectGit, ID, newTask())).toBeNull();
   host.refuse(null);
   // The device is back.
   expect((await projectGit.branchAction(ID, name, 'push')).message).toMatch(/^Ergebnis liegt auf Branch/);

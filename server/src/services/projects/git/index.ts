@@ -26,9 +26,7 @@ import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { branchAction } from './branches.ts';
 import { finishRun } from './commit.ts';
-import { continueRun, emptyOldClones } from './emptied-clones.ts';
 import { info } from './info.ts';
-import { prepareRun } from './prepare.ts';
 import { PrivateClone } from './private-clone.ts';
 import { GITHUB, type GitHubOrigins } from './remote.ts';
 import { GitSettings } from './settings.ts';
@@ -61,22 +59,6 @@ export class ProjectGit {
    */
   resume(projectId: string, taskId: string): GitRun | null {
     return resume(this, projectId, taskId);
-  }
-
-  continueRun(projectId: string, taskId: string): Promise<GitRun | null> {
-    return continueRun(this, projectId, taskId);
-  }
-
-  emptyOldClones(): Promise<void> {
-    return emptyOldClones(this);
-  }
-
-  /**
-   * Prepares a clone for a run that starts while the device is off. Null means that the run works in the mirror. Never
-   * rejects.
-   */
-  prepareRun(projectId: string, taskId: string): Promise<GitRun | { error: string } | null> {
-    return prepareRun(this, projectId, taskId);
   }
 
   /**

@@ -20,6 +20,10 @@ import { gitRun, placeClone, resume } from './task-clone.ts';
 
 const NAMES_MAX = 19;
 
+/**
+ * Prepares a clone for a run that starts while the device is off. Null means that the run works in the mirror. Never
+ * rejects.
+ */
 export async function prepareRun(
   git: ProjectGit,
   projectId: string,

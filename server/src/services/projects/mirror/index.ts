@@ -34,6 +34,8 @@ import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { folderIdentity, forgetHashes } from '#services/node/project-folders/mirror-files.ts';
+import { continueRun } from '../git/emptied-clones.ts';
+import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
@@ -121,7 +123,7 @@ export class Mirror {
     if (!project) return {};
     const device = projects.deviceName(project.deviceId);
     try {
-      const started = taskId ? await projectGit.continueRun(projectId, taskId) : null;
+      const started = taskId ? await continueRun(projectGit, projectId, taskId) : null;
       if (started) return { git: started };
     } catch (error) {
       return { block: sentences.cloneNotRestored(errorText(error)) };
@@ -137,7 +139,7 @@ export class Mirror {
       return { text: sentences.commitsFetched(device, forwarded) };
     }
 
-    const run = taskId ? await projectGit.prepareRun(projectId, taskId) : null;
+    const run = taskId ? await prepareRun(projectGit, projectId, taskId) : null;
     if (run && 'folder' in run) {
       return { git: run, text: sentences.worksOnBranch(device, run.branch, run.base) };
     }
@@ -198,7 +200,7 @@ export class Mirror {
    * first sync there has succeeded, the project counts as never mirrored.
    */
   projectMoves(projectId: string): void {
-    this.#engine.store.writeHeartbeat(MOVED_KEY + projectId);
+    this.#engine.store.writeSetting(MOVED_KEY + projectId);
   }
 
   /** Watches the folder of a new or moved project and mirrors it, in the background. */
@@ -260,7 +262,7 @@ export class Mirror {
       const { forward = false, allowDeletes = false } = options;
       const job = { node, folder: project.path, home, mirror, staging, mode, forward, allowDeletes };
       await this.#save(projectId, await syncWithDevice(job, before, result));
-      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteHeartbeat(MOVED_KEY + projectId));
+      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
     } catch (error) {
       result.error = errorText(error);
       const errorCode = error instanceof TooManyDeletes ? 'too_many_deletes' : null;
@@ -305,7 +307,7 @@ export class Mirror {
   }
 
   #hasMoved(projectId: string): boolean {
-    return this.#engine.store.readHeartbeat(MOVED_KEY + projectId) !== null;
+    return this.#engine.store.readSetting(MOVED_KEY + projectId) !== null;
   }
 
   async #save(projectId: string, state: MirrorState): Promise<void> {

@@ -25,7 +25,7 @@ const KEY = 'project-merge:';
 
 /** Stores the steps that remain. Call it in the transaction that stores the merge. */
 export function noteMergeEnd({ engine }: Projects, end: MergeEnd): void {
-  engine.store.writeHeartbeat(`${KEY}${end.sourceId}`, JSON.stringify(end));
+  engine.store.writeSetting(`${KEY}${end.sourceId}`, JSON.stringify(end));
 }
 
 /**
@@ -33,7 +33,7 @@ export function noteMergeEnd({ engine }: Projects, end: MergeEnd): void {
  * well.
  */
 export function assertNotMerging({ engine }: Projects, { id, name }: Project): void {
-  if (!engine.store.readHeartbeat(`${KEY}${id}`)) return;
+  if (!engine.store.readSetting(`${KEY}${id}`)) return;
   throw new HttpError(409, `„${name}“ wird gerade zusammengeführt und kommt dann ins Archiv.`);
 }
 
@@ -54,7 +54,7 @@ export async function finishMerge(projects: Projects, end: MergeEnd): Promise<Me
     console.warn('[norvd] Projekte zusammenführen: Archivieren fehlgeschlagen', sourceId, errorText(error));
     hints.push(`„${source.name}“ ließ sich nicht archivieren: ${errorText(error)}`);
   }
-  skipDuringOutage(() => projects.engine.store.deleteHeartbeat(`${KEY}${sourceId}`));
+  skipDuringOutage(() => projects.engine.store.deleteSetting(`${KEY}${sourceId}`));
   return { commit, archive, hints };
 }
 
@@ -63,11 +63,11 @@ export async function finishInterruptedMerges(projects: Projects): Promise<void>
   const { store } = projects.engine;
   for (const key of store.heartbeatKeys(KEY)) {
     try {
-      const end: MergeEnd = JSON.parse(store.readHeartbeat(key)?.value ?? '');
+      const end: MergeEnd = JSON.parse(store.readSetting(key)?.value ?? '');
       // If one of the projects is archived, the daemon was killed after the last step.
       const isUnfinished = activeProject(projects, end.sourceId) && activeProject(projects, end.targetId);
       if (isUnfinished) await finishMerge(projects, end);
-      else store.deleteHeartbeat(key);
+      else store.deleteSetting(key);
     } catch (error) {
       console.warn('[norvd] Projekte zusammenführen: nicht zu Ende gebracht', key, errorText(error));
     }

@@ -11,7 +11,7 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
-import { activeProject, ownFolderText } from '../lookup.ts';
+import { activeProject, descendants, ownFolderText } from '../lookup.ts';
 import { hasEntry, NO_SUBPROJECTS } from '../paths.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { compareNames } from '../walk.ts';
@@ -86,7 +86,7 @@ function check(projects: Projects, sourceId: string, targetId: string): Checked 
     assertInDataFolder(projects, project);
     assertNotMerging(projects, project);
   }
-  const tree = projects.descendants(source.id);
+  const tree = descendants(projects, source.id);
   // The record of a broken sub-project would keep its old path and be archived with the source.
   for (const { name, configError } of [...tree, target]) {
     if (configError) refuse(`PROJECT.md von „${name}“ ist fehlerhaft — erst reparieren.`);

@@ -173,7 +173,7 @@ export class StagedMove {
   commit<T extends object>(write: () => T): T {
     const { store } = this.#folders;
     return store.transaction(() => {
-      store.writeHeartbeat(FINISHED_KEY, basename(this.#staging));
+      store.writeSetting(FINISHED_KEY, basename(this.#staging));
       return write();
     });
   }
@@ -204,9 +204,9 @@ export class StagedMove {
 }
 
 /** Undoes moves that were interrupted when the daemon ended. Call it before the staging folders are cleared. */
-export function undoInterruptedMoves(engine: Pick<Engine, 'cfg' | 'now' | 'store'>): void {
-  const { store, cfg } = engine;
-  const dataDir = resolve(cfg.dataDir);
+export function undoInterruptedMoves(engine: Pick<Engine, 'daemonOptions' | 'now' | 'store'>): void {
+  const { store, daemonOptions } = engine;
+  const dataDir = resolve(daemonOptions.dataDir);
   const folders = { dataDir, root: join(dataDir, 'projects'), store, now: () => engine.now() };
   const parent = join(dataDir, SYNC_DIR);
   let names: string[] = [];
@@ -218,7 +218,7 @@ export function undoInterruptedMoves(engine: Pick<Engine, 'cfg' | 'now' | 'store
     try {
       const journal = readJournal(staging);
       if (!journal) continue;
-      const isFinished = store.readHeartbeat(FINISHED_KEY)?.value === name;
+      const isFinished = store.readSetting(FINISHED_KEY)?.value === name;
       if (!isFinished) {
         console.log(
           `[norvd] ${OPERATIONS[journal.operation].label}: beim Beenden unterbrochen, wird rückgängig gemacht`,

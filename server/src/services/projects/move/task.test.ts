@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
+import { openTaskFile } from '#services/tasks/files.ts';
 import { commits, git } from '../testing.ts';
 import { undoInterruptedMoves } from './staged-move.ts';
 import { hashesOf, testMoves } from './testing.ts';
@@ -86,7 +87,7 @@ test('a task is moved with its results, its run folder stays, and all paths on i
   ]);
   const files = ['a.txt', 'shared.txt', 'taken.tar-2.gz', 'taken.tar.gz'];
   expect(files.map((name) => read(`neu/teil/results/${name}`))).toEqual(['A', 'Für beide', 'Meins', 'Deins']);
-  const opened = engine.tasks.openFile(taskId, 'log.txt', 'usr_owner');
+  const opened = openTaskFile(engine, taskId, 'log.txt', 'usr_owner');
   closeSync(opened.fd);
   expect(opened.path).toBe(join(runDir, 'log.txt'));
   expect(readdirSync(path('alt/results'))).toEqual(['shared.txt']);
@@ -245,7 +246,7 @@ test('the next start undoes a move that was interrupted when the daemon ended, u
       ...engine,
       now: () => new Date(),
       store,
-      cfg: { ...engine.cfg, dataDir: killed },
+      daemonOptions: { ...engine.daemonOptions, dataDir: killed },
     });
   try {
     // The database has recorded this move as complete.
@@ -255,7 +256,7 @@ test('the next start undoes a move that was interrupted when the daemon ended, u
     expect(hashesOf(inCopy(projects.root))).toEqual(moved);
 
     // Now the record belongs to another move, and the last entry is still in the staging folder.
-    store.writeHeartbeat('project-move', 'another');
+    store.writeSetting('project-move', 'another');
     renameSync(`${killed}/again`, join(killed, '.tmp-sync'));
     renameSync(inCopy(path('neu/teil/results/taken.tar-2.gz')), join(killed, '.tmp-sync', staging, '2'));
     restart();

@@ -17,6 +17,7 @@ import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
+import { createMacFolder } from '../create/folder-checks.ts';
 import { roleCandidates } from '../lookup.ts';
 import { cleanGoal } from '../project-file.ts';
 import type { ProposalsEngine } from './index.ts';
@@ -104,7 +105,7 @@ function create(
   const { kickoff: _kickoff, ...project } = values;
   store.updateMessage(messageId, { card: noted });
   try {
-    const folder = card.macFolder && !values.parentId ? projects.createMacFolder(card.macFolder) : null;
+    const folder = card.macFolder && !values.parentId ? createMacFolder(projects, card.macFolder) : null;
     const { id } = projects.create({ ...project, id: noted.projectId, macFolder: folder });
     // A folder that was a project before keeps its id.
     noted.projectId = id;

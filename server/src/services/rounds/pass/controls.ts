@@ -10,6 +10,7 @@ import { userLabel } from '#services/people/profile.ts';
 import { emitChat, postNote } from '../announce.ts';
 import { agentName, humanIds } from '../people.ts';
 import { visible } from '../post/lines.ts';
+import { summarizeRoundSoon } from '../running-summary.ts';
 import { mustGroup } from '../setup.ts';
 import type { RoundsEngine } from '../types.ts';
 import { driveReason } from '../work.ts';
@@ -126,7 +127,7 @@ export function dismissRoundQuestion(engine: RoundsEngine, chatId: string, userI
   const text = `${userLabel(store, userId)} hat die Frage übergangen — Runde ruht`;
   postNote(engine, chatId, { kind: 'rest', text, cycleId });
   emitChat(engine, chatId);
-  groups.summarizeSoon(chatId);
+  summarizeRoundSoon(engine, chatId);
   return mustGroup(engine, chatId);
 }
 

@@ -7,6 +7,7 @@ import { postNote } from '../announce.ts';
 import { mentionedHumans } from '../mentions.ts';
 import { addressee, agentName, humanIds, humanNames, humans, roundAgents } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
+import { driveRound } from '../work.ts';
 import { budgetPause } from './limits.ts';
 import { moderate } from './moderator.ts';
 import { type Pause, pauseAt, rest } from './rest.ts';
@@ -58,7 +59,7 @@ export async function decide(engine: RoundsEngine, chatId: string, live: Live): 
     return false;
   }
   if (choice.kind === 'nobody' && choice.mayDrive && engine.groups.workMode(chatId)) {
-    return engine.groups.drive(chatId, live);
+    return driveRound(engine, chatId, live);
   }
   rest(engine, chatId, live, 'idle', choice.kind === 'nobody' ? choice.note : null);
   return false;

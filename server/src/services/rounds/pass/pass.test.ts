@@ -3,27 +3,31 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { failedRun } from '#runtime/adapter.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { addPerson } from '../members.ts';
+import { updateRound } from '../setup.ts';
 import { heldPosts, type Picks, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
+import { pauseRound, resumeRound } from './controls.ts';
 
 describe('who speaks', () => {
   it('is only the mentioned agent, in the same thread, or else the agent that the moderator picks', async () => {
     const { engine, store, chatId, write, said, notes, picks, at } = roundScene();
     write(`${at('Emil')} bist du da?`);
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().slice(1)).toEqual(['Emil: Emil hier']);
     expect(notes()).toEqual(['@Emil erwähnt → Emil ist dran']);
 
     picks.push({ next: ['@PAULA', 'Niemand'], reason: 'kennt die Wohnung' });
     const question = write('Wie groß ist die Wohnung?');
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().at(-1)).toBe('Paula: Paula hier');
     expect(notes().at(-1)).toBe('keine Erwähnung · Paula ist dran — kennt die Wohnung');
 
     write(`${at('Paula')} und der Keller?`, undefined, question.id);
-    await engine.idle();
+    await whenIdle(engine);
     const answer = store.messages(chatId).findLast(({ author }) => author === 'agent');
     expect(answer).toMatchObject({ threadId: question.id, text: 'Paula hier' });
     expect(store.lastCycle(chatId)?.status).toBe('idle');
@@ -35,7 +39,7 @@ describe('who speaks', () => {
       write(`${at('Mia')} wann kommst du?`);
       write(`${at('Olga')} gleich!`, 'Mia');
     }
-    await engine.idle();
+    await whenIdle(engine);
     expect(runtime.runs).toEqual([]);
     expect(said()).toHaveLength(10);
   });
@@ -57,7 +61,7 @@ describe('who speaks', () => {
       expect(post.name).toBe(name);
       post.answer('Gern');
     }
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().slice(-others.length - 1)).toEqual([...others, 'Paula'].map((name) => `${name}: Gern`));
     expect(store.requesterAt(chatId, request.id)).toBe(people.Mia);
     expect(scene.prompts('Paula')).toHaveLength(1);
@@ -66,16 +70,16 @@ describe('who speaks', () => {
   it('is the lead when the moderator fails, and nobody when it decides that people talk to each other', async () => {
     const scene = roundScene(undefined, { people: ['Mia'] });
     const { engine, chatId, agents, write, said, picks } = scene;
-    engine.groups.update(chatId, { leadId: agents.Emil?.id });
+    updateRound(engine, chatId, { leadId: agents.Emil?.id });
     picks.push({ next: [], reason: 'reden miteinander' });
     write('Schönes Wetter heute');
-    await engine.idle();
+    await whenIdle(engine);
     expect(said()).toHaveLength(1);
 
     const unusable = { next: 'Paula' } as unknown as Picks;
     picks.push(unusable, unusable);
     write('Wer kann helfen?');
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().at(-1)).toBe('Emil: Emil hier');
   });
 
@@ -83,11 +87,11 @@ describe('who speaks', () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, store, chatId, write, said, picks } = roundScene(() => answers.shift() ?? '');
     write('@Paula @Emil prüft das');
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [OWNER_ID] });
     picks.push({ next: [] });
     write('Die vom März');
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().at(-1)).toBe('Emil: Erledigt');
   });
 });
@@ -102,9 +106,9 @@ it.each([
   second = people.Mia ?? '';
   store.renameUser(second, 'Tom');
   write('Ich komme später.', 'Tom');
-  await engine.idle();
+  await whenIdle(engine);
   write('@Paula ich auch.', 'Mia');
-  await engine.idle();
+  await whenIdle(engine);
   expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [second] });
   expect(scene.notes().at(-1)).toBe('Paula fragt Tom → Runde wartet');
 });
@@ -146,8 +150,8 @@ describe('stop, pause and continue during a post', () => {
     for (const [index, action] of order.entries()) {
       try {
         if (action === 'write') write('@Paula noch etwas');
-        else if (action === 'pause') engine.groups.pause(chatId, OWNER_ID);
-        else if (action === 'continue') engine.groups.resume(chatId, 'continue', OWNER_ID);
+        else if (action === 'pause') pauseRound(engine, chatId, OWNER_ID);
+        else if (action === 'continue') resumeRound(engine, chatId, 'continue', OWNER_ID);
         else {
           engine.groups.stop(chatId);
           stoppedAt = index;
@@ -160,7 +164,7 @@ describe('stop, pause and continue during a post', () => {
     if (stoppedAt === 3) engine.groups.stop(chatId);
     open();
     post?.answer('Erstens');
-    const idle = engine.idle().then(() => null);
+    const idle = whenIdle(engine).then(() => null);
     for (;;) {
       const next = await Promise.race([idle, held.next()]);
       if (!next) break;
@@ -181,16 +185,16 @@ describe('adding the first other person', () => {
     const paula = agents.Paula?.id ?? '';
     write('@Paula fang an');
     (await held.next()).answer('Angefangen');
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.groupSession(chatId, paula).sessionRef).not.toBeNull();
 
     write('@Paula weiter');
     await held.next();
     write('Moment');
-    engine.groups.addPerson(chatId, store.addUser('Mia'));
+    addPerson(engine, chatId, store.addUser('Mia'));
     // A cancelled harness may still report its session afterwards.
     store.setGroupSession(chatId, paula, { sessionRef: 'late' });
-    await engine.idle();
+    await whenIdle(engine);
     expect(store.messages(chatId).findLast(({ agentId }) => agentId === paula)?.status).toBe('cancelled');
     expect(store.groupSession(chatId, paula)).toEqual({
       sessionRef: null,
@@ -200,7 +204,7 @@ describe('adding the first other person', () => {
 
     write('@Paula und jetzt?');
     (await held.next()).answer('Da');
-    await engine.idle();
+    await whenIdle(engine);
     expect(said().at(-1)).toBe('Paula: Da');
     expect(prompts('Paula').at(-1)).toContain('(Verlauf bisher');
   });
@@ -211,13 +215,13 @@ it('an agent whose command line could not start gets the message with the next o
   const { engine, write, prompts, runtime } = roundScene();
   const start = vi.spyOn(runtime, 'start').mockReturnValueOnce(failedRun('CLI nicht gefunden'));
   write('@Paula denk an die Rechnung');
-  await engine.idle();
+  await whenIdle(engine);
   expect(start).toHaveBeenCalled();
   write('@Paula und?');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Paula').at(-1)).toContain('denk an die Rechnung');
   write('@Paula danke');
-  await engine.idle();
+  await whenIdle(engine);
   expect(prompts('Paula').at(-1)).not.toContain('denk an die Rechnung');
 });
 
@@ -227,12 +231,12 @@ describe('the limits of a pass', () => {
     const { engine, chatId, write, said, notes } = roundScene((name) => `@${other[name]} du`);
     const posts = () => said().length - 1;
     write('@Paula los');
-    await engine.idle();
+    await whenIdle(engine);
     expect(posts()).toBe(5);
     expect(notes().at(-1)).toBe('[ping-pong open] Emil und Paula schreiben seit 4 Wechseln hin und her.');
 
-    engine.groups.resume(chatId, 'continue', OWNER_ID);
-    await engine.idle();
+    resumeRound(engine, chatId, 'continue', OWNER_ID);
+    await whenIdle(engine);
     expect(posts()).toBe(13);
     expect(notes().filter((note) => note.startsWith('['))).toEqual([
       '[ping-pong continued] Emil und Paula schreiben seit 4 Wechseln hin und her.',
@@ -246,13 +250,13 @@ describe('the limits of a pass', () => {
     const { engine, store, chatId, write, notes, runtime } = roundScene();
     engine.norvRemaining = () => 0;
     write('Wer kann helfen?');
-    await engine.idle();
+    await whenIdle(engine);
     expect(notes()).toEqual([expect.stringMatching(/^\[budget open\] Die Kostengrenze ist erreicht/)]);
-    expect(() => engine.groups.resume(chatId, 'continue', OWNER_ID)).toThrow('Die Kostengrenze ist erreicht');
+    expect(() => resumeRound(engine, chatId, 'continue', OWNER_ID)).toThrow('Die Kostengrenze ist erreicht');
 
-    engine.groups.addPerson(chatId, store.addUser('Mia'));
+    addPerson(engine, chatId, store.addUser('Mia'));
     write('Na gut');
-    await engine.idle();
+    await whenIdle(engine);
     expect(notes().at(-1)).toMatch(/^Die Kostengrenze ist erreicht\. Olga kann/);
     expect(store.lastCycle(chatId)?.status).toBe('idle');
     expect(runtime.runs).toEqual([]);
@@ -271,7 +275,7 @@ describe('a wake-up', () => {
         onStart: (runId) => started.push(runId),
       });
     expect(wake('Antworte STILL')).toBe('queued');
-    await engine.idle();
+    await whenIdle(engine);
     expect(notes()).toContain('Emil passt');
     expect(said()).toEqual([]);
     expect(results).toEqual([expect.objectContaining({ passed: '', ok: true, runId: started[0] })]);
@@ -293,7 +297,7 @@ describe('a wake-up', () => {
     const results: unknown[] = [];
     const emil = agents.Emil?.id ?? '';
     engine.groups.wake(chatId, emil, 'Klick', (result) => results.push(result), { artifactId: 'art_1' });
-    await engine.idle();
+    await whenIdle(engine);
     expect(results).toMatchObject([{ ok: false, stopped: true }]);
     expect([states[0], states.at(-1)]).toEqual(['art_1 working', 'art_1 idle']);
   });
@@ -311,7 +315,7 @@ describe('a wake-up', () => {
       expect(post.name).toBe(name);
       post.answer('Gut');
     }
-    await engine.idle();
+    await whenIdle(engine);
   });
 });
 
@@ -319,17 +323,17 @@ describe('a finished task', () => {
   it('continues a resting round, but not a stopped one', async () => {
     const { engine, store, chatId, agents, write, prompts, notes } = roundScene();
     write('@Emil los');
-    await engine.idle();
+    await whenIdle(engine);
     const taskId = testTask(store, agents.Emil?.id ?? '', chatId, { status: 'done' });
     engine.taskEnded(taskId);
-    await engine.idle();
+    await whenIdle(engine);
     expect(notes()).toContain('Auftrag fertig → Emil ist dran');
     expect(prompts('Emil').at(-1)).toMatch(/Dein Auftrag „Auftrag“ ist fertig — ordne das Ergebnis/);
 
     write('@Emil nochmal');
     engine.groups.stop(chatId);
     engine.taskEnded(taskId);
-    await engine.idle();
+    await whenIdle(engine);
     expect(prompts('Emil')).toHaveLength(2);
   });
 });
@@ -343,7 +347,7 @@ it('continues after a storage outage that began during a post', async () => {
     throw full;
   });
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(said().at(-1)).toBe('Emil: Gern');
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', posts: 2 });
 });
@@ -356,11 +360,11 @@ it('rests when a step fails, and answers the next message', async () => {
     throw new Error('kaputt');
   });
   write('@Paula eins');
-  await engine.idle();
+  await whenIdle(engine);
   expect(groupLimits).toHaveBeenCalled();
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle' });
   write('@Paula zwei');
-  await engine.idle();
+  await whenIdle(engine);
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });
 
@@ -370,7 +374,7 @@ it.each([
 ])('notes that an agent failed with „%s“, unless the post itself says why it ends', async (error, note) => {
   const { engine, write, notes } = roundScene(() => Promise.reject(new Error(error)));
   write('@Paula los');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes().at(-1)).toMatch(note);
 });
 
@@ -388,14 +392,14 @@ it('a conversation rests after a restart, and a work round asks whether to conti
     'norvd wurde neu gestartet, bevor jemand geantwortet hat. Schreib weiter, dann lesen alle auch deine letzte Nachricht.',
   ]);
 
-  engine.groups.update(chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+  updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
   store.createCycle(chatId, null);
   engine.groups.init();
   expect(notes().slice(1)).toEqual([
     '[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.',
   ]);
   write('@Paula weiter');
-  await engine.idle();
+  await whenIdle(engine);
   expect(notes()[1]).toContain('[restart answered]');
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });

@@ -4,6 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPauseReason, GroupStatus } from '@norv/shared/records/round';
 import { emitChat, storeNote } from '../announce.ts';
+import { summarizeRoundSoon } from '../running-summary.ts';
 import type { RoundsEngine } from '../types.ts';
 import type { KeptPlan, Live, Turn } from './state.ts';
 import { requestedTurns } from './turns.ts';
@@ -51,7 +52,7 @@ export function rest(
   if (status !== 'paused') passes.dropWakes(chatId);
   for (const message of messages) engine.emitMessage(message, false);
   emitChat(engine, chatId);
-  groups.summarizeSoon(chatId);
+  summarizeRoundSoon(engine, chatId);
 }
 
 /** Ends a pass whose work round its lead has closed. */

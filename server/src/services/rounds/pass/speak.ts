@@ -17,6 +17,7 @@ import { agentName, humanIds, humans, roundAgents, writers } from '../people.ts'
 import { block, threadHint } from '../post/block.ts';
 import { systemText } from '../post/section.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
+import { drivePassed } from '../work.ts';
 import { mentionNote, waitForPeople } from './decide.ts';
 import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
 import { cycleCost, ERROR_MAX, restClosed } from './rest.ts';
@@ -266,7 +267,7 @@ function take(
       restClosed(engine, chatId, live);
       return;
     case 'drive-again':
-      engine.groups.drivePassed(chatId, live, turn, move.error);
+      drivePassed(engine, chatId, live, turn, move.error);
       return;
     case 'wait':
       waitForPeople(engine, chatId, live, agentId, live.lastMessageId ?? '');

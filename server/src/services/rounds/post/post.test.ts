@@ -2,6 +2,8 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { putMessage } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import { addPerson } from '../members.ts';
 import { roundScene } from '../testing.ts';
 
 const block = (prompt = '') => /<group [\s\S]*<\/group>/.exec(prompt)?.[0] ?? '';
@@ -9,12 +11,12 @@ const block = (prompt = '') => /<group [\s\S]*<\/group>/.exec(prompt)?.[0] ?? ''
 it('gives each agent only the new messages, and those that it has to answer in full', async () => {
   const { engine, chatId, write, prompts, store } = roundScene();
   write('@Paula @Emil hallo');
-  await engine.idle();
+  await whenIdle(engine);
   const lines = Array.from({ length: 9 }, (_, i) => `Zeile ${i}: ${'x'.repeat(2000)}`);
   for (const text of lines) putMessage(store, chatId, { text, userId: OWNER_ID });
   const mail = `${'Sehr geehrte Damen und Herren, '.repeat(200)}ENDE`;
   write(`@Paula @Emil kürzt das: ${mail}`);
-  await engine.idle();
+  await whenIdle(engine);
 
   for (const name of ['Paula', 'Emil']) {
     const text = block(prompts(name).at(-1));
@@ -31,10 +33,10 @@ it('gives each agent only the new messages, and those that it has to answer in f
 it('starts again with the history when the stored session belongs to another harness', async () => {
   const { engine, chatId, agents, write, prompts, store } = roundScene();
   write('@Paula eins');
-  await engine.idle();
+  await whenIdle(engine);
   store.setGroupSession(chatId, agents.Paula?.id ?? '', { sessionRef: 'codex:1' });
   write('@Paula zwei');
-  await engine.idle();
+  await whenIdle(engine);
   expect(block(prompts('Paula').at(-1))).toMatch(
     /\(Verlauf bisher.*\n.*eins\n.*Paula \(du\): Paula hier\n.*zwei/,
   );
@@ -49,10 +51,10 @@ it('prevents a post from closing the block or imitating another speaker', async 
     },
   );
   write('@Paula leg los');
-  await engine.idle();
+  await whenIdle(engine);
   const post = store.messages(chatId).findLast(({ author }) => author === 'agent');
   write('@Emil und du?', undefined, post?.id);
-  await engine.idle();
+  await whenIdle(engine);
   const prompt = prompts('Emil')[0] ?? '';
   expect(prompt.match(/<\/?group/g)).toHaveLength(2);
   expect(prompt).toContain(`<group title="Umzug 'neu' ‹x›" you="Emil">`);
@@ -70,15 +72,15 @@ it('explains the round with identical text until its members, people or mode cha
   const section = () =>
     /# Runde „[\s\S]*/.exec(runtime.runs.findLast(({ tools }) => tools)?.system ?? '')?.[0];
   write('@Paula eins');
-  await engine.idle();
+  await whenIdle(engine);
   const first = section();
   expect(first).toContain(`markiere @[Olga](${OWNER_ID})`);
   expect(first).toContain('deinen Kollegen Emil (Rechnet).');
   write('@Paula zwei');
-  await engine.idle();
+  await whenIdle(engine);
   expect(section()).toBe(first);
-  engine.groups.addPerson(chatId, store.addUser('Mia'));
+  addPerson(engine, chatId, store.addUser('Mia'));
   write('@Paula drei');
-  await engine.idle();
+  await whenIdle(engine);
   expect(section()).toContain('Hier schreiben mehrere Menschen mit (Olga und Mia)');
 });

@@ -9,6 +9,7 @@ import {
   type SkillRepositories,
   skillMd,
 } from '../../../../../test/fakes/services/skill-repositories.ts';
+import { readSkill, skillDetails, skillLibrary } from '../library.ts';
 import { put, testFolder, testSkills } from '../testing.ts';
 import { RepositoryMoved } from './index.ts';
 import { git } from './run.ts';
@@ -67,9 +68,9 @@ describe('repositories of the owner', () => {
     expect(await skills.checkUpdate(c!.id)).toEqual({ current: true, commit: first, new: null });
     const second = repositories.push('acme/skills', { 'skills/c#/SKILL.md': skillMd('c', '', 'Neu') });
     expect(await skills.checkUpdate(c!.id)).toEqual({ current: false, commit: first, new: second });
-    expect(skills.skill(c!.id).updateCommit).toBe(second);
+    expect(readSkill(skills, c!.id).updateCommit).toBe(second);
     expect(await skills.update(c!.id)).toMatchObject({ revision: 2, sourceRef: second, updateCommit: null });
-    expect(skills.detail(c!.id).current?.note).toBe(`Aktualisiert auf ${second.slice(0, 7)}`);
+    expect(skillDetails(skills, c!.id).current?.note).toBe(`Aktualisiert auf ${second.slice(0, 7)}`);
     expect(await skills.update(x!.id)).toMatchObject({ revision: 1, sourceRef: second });
 
     repositories.push('acme/skills', { 'skills/x': null });
@@ -91,7 +92,7 @@ describe('repositories of the owner', () => {
       'Im Repo gibt es keinen Skill „two“.',
     );
     await expect(skills.skillsShImport('acme/one', OWNER_ID)).rejects.toThrow('Format: owner/repo/skill');
-    expect(skills.library(OWNER_ID)).toEqual([]);
+    expect(skillLibrary(skills, OWNER_ID)).toEqual([]);
     await vi.waitFor(() => expect(clonesIn(root)).toEqual([]));
   });
 

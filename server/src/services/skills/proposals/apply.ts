@@ -5,7 +5,10 @@ import type { Skill, SkillProposalItem, SkillTrust } from '@norv/shared/records/
 import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { assignAllowed, setAgentSkill } from '../assign.ts';
 import { RepositoryMoved } from '../git/index.ts';
+import { createSkill, readSkill, setSkillShared } from '../library.ts';
+import { installSkill } from '../sources/catalog.ts';
 import { type Host, visibilityOf } from './people.ts';
 import { deniedText, TRUST_RANK, TRUST_TEXT, VISIBILITY_TEXT } from './texts.ts';
 
@@ -72,7 +75,7 @@ async function findOrMake(host: Host, application: Application, item: SkillPropo
 
 function findInstalled({ skills }: Host, { ref, trust }: SkillProposalItem): string {
   if (skills.ownerOf(ref) === undefined) throw new Skip('gibt es nicht mehr', true);
-  refuseRiskier(skills.skill(ref).trust, trust);
+  refuseRiskier(readSkill(skills, ref).trust, trust);
   return ref;
 }
 
@@ -84,7 +87,7 @@ function makeDraft(
   // An earlier click may have created the skill without being allowed to assign it.
   if (skillId !== undefined && skills.ownerOf(skillId) === person) return skillId;
   if (!skillMd) throw new Skip('Entwurf fehlt');
-  return skills.create({ skillMd }, person).id;
+  return createSkill(skills, { skillMd }, person).id;
 }
 
 function installFromCatalog(
@@ -94,12 +97,12 @@ function installFromCatalog(
 ): string {
   let installed: Skill;
   try {
-    installed = skills.install(ref, person);
+    installed = installSkill(skills, ref, person);
   } catch (error) {
     if (error instanceof HttpError && error.status === 404) throw new Skip('nicht mehr im Katalog', true);
     throw error;
   }
-  if (shared && installed.userId) skills.setShared(installed.id, true, person);
+  if (shared && installed.userId) setSkillShared(skills, installed.id, true, person);
   return installed.id;
 }
 
@@ -162,20 +165,20 @@ function applyParts(
       if (isNow === visibility.to) {
         notes.push(`war schon ${VISIBILITY_TEXT[visibility.to]}`);
       } else {
-        skills.setShared(skillId, visibility.to === 'team', person);
+        setSkillShared(skills, skillId, visibility.to === 'team', person);
         newVisibility = visibility.to;
       }
     }
   }
 
-  const assigned = new Set(skills.skill(skillId).agents);
+  const assigned = new Set(readSkill(skills, skillId).agents);
   for (const agentId of agentIds) {
     const agent = store.agent(agentId);
     if (!agent || store.archived(agentId)) {
       notes.push('einen der Agenten gibt es nicht mehr');
       continue;
     }
-    const allowed = skills.assignAllowed(skillId, person, agentId);
+    const allowed = assignAllowed(skills, skillId, person, agentId);
     if (allowed !== 'ok') {
       notes.push(deniedText(allowed, agent.name));
       continue;
@@ -183,18 +186,18 @@ function applyParts(
     done++;
     // Assigning again would drop a pinned version.
     if (assigned.has(agentId)) continue;
-    skills.setAgent(agentId, skillId, true);
+    setAgentSkill(skills, agentId, skillId, true);
     added.push(agentId);
   }
   for (const agentId of removeAgentIds) {
-    const allowed = skills.assignAllowed(skillId, person);
+    const allowed = assignAllowed(skills, skillId, person);
     if (allowed !== 'ok') {
       notes.push(deniedText(allowed, store.agent(agentId)?.name ?? 'der Agent'));
       continue;
     }
     done++;
     if (!assigned.has(agentId)) continue;
-    skills.setAgent(agentId, skillId, false);
+    setAgentSkill(skills, agentId, skillId, false);
     removed.push(agentId);
   }
 

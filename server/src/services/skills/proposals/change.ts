@@ -13,7 +13,9 @@ import { truncate } from '@norv/shared/text';
 import { oneOf, schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { asText } from '#services/text.ts';
+import { assignAllowed } from '../assign.ts';
 import { promptName } from '../format.ts';
+import { skillLibrary } from '../library.ts';
 import {
   ITEM_DESCRIPTION_MAX,
   ITEM_NAME_MAX,
@@ -66,7 +68,7 @@ export function changeSkillsTool(host: Host, ceo: Agent, chat: Chat, wake?: () =
       const isUnasked = wake?.() ?? false;
       return refusable(async () => {
         const scene = sceneOf(host, chat);
-        const library = host.skills.library(scene.person);
+        const library = skillLibrary(host.skills, scene.person);
         const unchanged: string[] = [];
         const items: SkillProposalItem[] = [];
         for (const raw of itemsOf(args.items)) {
@@ -150,12 +152,12 @@ function toItem(
 ): SkillProposalItem {
   const name = promptName(skill.name);
   for (const agent of add) {
-    const allowed = host.skills.assignAllowed(skill.id, scene.person, agent.id);
+    const allowed = assignAllowed(host.skills, skill.id, scene.person, agent.id);
     if (allowed !== 'ok')
       throw new Refusal(`„${name}“ an ${agent.name}: ${deniedText(allowed, agent.name)}.`);
   }
   if (remove.length > 0) {
-    const allowed = host.skills.assignAllowed(skill.id, scene.person);
+    const allowed = assignAllowed(host.skills, skill.id, scene.person);
     if (allowed !== 'ok') throw new Refusal(`„${name}“ entziehen: ${deniedText(allowed, 'der Agent')}.`);
   }
   const agentIds = add.map(({ id }) => id);

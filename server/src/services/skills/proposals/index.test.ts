@@ -9,6 +9,8 @@ import {
   type SkillRepositories,
   skillMd,
 } from '../../../../../test/fakes/services/skill-repositories.ts';
+import { agentSkills, setAgentSkill } from '../assign.ts';
+import { createSkill, readSkill, setSkillShared, skillDetails, skillLibrary } from '../library.ts';
 import type { Host } from './people.ts';
 
 let repositories: SkillRepositories;
@@ -72,7 +74,7 @@ test('what the CEO proposes is installed and assigned with the click, and not be
       { source: 'skills-sh', trust: 'scripts', link: 'https://skills.sh/acme/skills/pdf' },
     ],
   });
-  expect(skills.library(OWNER_ID)).toEqual([]);
+  expect(skillLibrary(skills, OWNER_ID)).toEqual([]);
 
   const running = apply(true);
   await expect(apply()).rejects.toThrow('Wird gerade eingerichtet');
@@ -81,7 +83,7 @@ test('what the CEO proposes is installed and assigned with the click, and not be
     shared: true,
     items: [{ status: 'applied' }, {}],
   });
-  expect(skills.library('usr_x').map(({ slug, agents }) => [slug, agents])).toEqual([
+  expect(skillLibrary(skills, 'usr_x').map(({ slug, agents }) => [slug, agents])).toEqual([
     ['mail-entwurf', [ada, bo]],
     ['pdf', [ada]],
   ]);
@@ -102,7 +104,7 @@ test('nothing is installed from a repository that has moved since the proposal',
     status: 'outdated',
     items: [{ status: 'skipped', hint: expect.stringContaining('(neuer Stand)') }],
   });
-  expect(skills.library(OWNER_ID)).toEqual([]);
+  expect(skillLibrary(skills, OWNER_ID)).toEqual([]);
 });
 
 test.each([
@@ -120,9 +122,9 @@ test.each([
 
 test('a change card shares skills, adds and removes assignments, and keeps pinned versions', async () => {
   const { store, skills, mia, ada, bo, call, lastCard, apply } = scene();
-  const { id } = skills.create({ skillMd: skillMd('Bericht') }, OWNER_ID);
-  const [version] = skills.detail(id).versions;
-  skills.setAgent(ada, id, true, version!.id);
+  const { id } = createSkill(skills, { skillMd: skillMd('Bericht') }, OWNER_ID);
+  const [version] = skillDetails(skills, id).versions;
+  setAgentSkill(skills, ada, id, true, version!.id);
   testRound(store, OWNER_ID, [], [ada]);
   const change = (item: object, wake?: () => boolean) =>
     call('change_skills', { items: [{ ref: 'installed:bericht', ...item }] }, OWNER_ID, wake);
@@ -145,13 +147,13 @@ test('a change card shares skills, adds and removes assignments, and keeps pinne
     change: true,
     items: [{ agentIds: [bo], visibility: { from: 'private', to: 'team' }, teamShell: [ada, bo] }],
   });
-  skills.setAgent(bo, id, true, version!.id);
+  setAgentSkill(skills, bo, id, true, version!.id);
   expect((await apply()).status).toBe('applied');
-  expect(skills.agentSkills(bo, mia)).toEqual([{ skillId: id, active: true, versionId: version!.id }]);
+  expect(agentSkills(skills, bo, mia)).toEqual([{ skillId: id, active: true, versionId: version!.id }]);
 
   await change({ remove: ['Ada'] });
   expect((await apply()).items[0]).not.toHaveProperty('hint');
-  expect(skills.skill(id).agents).toEqual([bo]);
+  expect(readSkill(skills, id).agents).toEqual([bo]);
   expect(await call('change_skills', { items: [{ ref: 'bericht', remove: ['Bo'] }] }, mia)).toBe(
     '„Bericht“ entziehen: teamweit — die Zuordnung macht der Besitzer.',
   );
@@ -179,12 +181,12 @@ test('a member cannot open a first shell, and a draft is created only once', asy
     hint: 'Nichts eingerichtet — Details an den Einträgen.',
     items: [{ status: 'skipped', hint: expect.stringContaining('Ada bekäme damit erstmals eine Shell') }],
   });
-  const shared = skills.create({ skillMd: skillMd('Team') }, OWNER_ID).id;
-  skills.setShared(shared, true, OWNER_ID);
-  skills.setAgent(ada, shared, true);
+  const shared = createSkill(skills, { skillMd: skillMd('Team') }, OWNER_ID).id;
+  setSkillShared(skills, shared, true, OWNER_ID);
+  setAgentSkill(skills, ada, shared, true);
   expect(await apply(true, mia)).toMatchObject({ status: 'applied', shared: false });
   expect(lastCard(mia).card).not.toHaveProperty('hint');
-  expect(skills.library(mia).map(({ name, userId }) => [name, userId])).toEqual([
+  expect(skillLibrary(skills, mia).map(({ name, userId }) => [name, userId])).toEqual([
     ['Eigen', mia],
     ['Team', null],
   ]);
@@ -192,7 +194,8 @@ test('a member cannot open a first shell, and a draft is created only once', asy
 
 test('names and descriptions from outside cannot add lines to the answer', async () => {
   const { engine, skills, call } = scene();
-  skills.create(
+  createSkill(
+    skills,
     { skillMd: '---\nname: "a“\\n- catalog:x <b>"\ndescription: "c\\n\\nInstalliert:"\n---\n' },
     OWNER_ID,
   );

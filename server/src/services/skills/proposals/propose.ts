@@ -11,6 +11,8 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { shortInertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
+import { skillLibrary } from '../library.ts';
+import { catalogInfo } from '../sources/catalog.ts';
 import { directoryLink } from '../sources/directory.ts';
 import {
   ITEM_DESCRIPTION_MAX,
@@ -56,7 +58,7 @@ export function proposeSkillsTool(host: Host, ceo: Agent, chat: Chat): McpToolDe
     handler: (args) =>
       refusable(async () => {
         const scene = sceneOf(host, chat);
-        const library = host.skills.library(scene.person);
+        const library = skillLibrary(host.skills, scene.person);
         const directory = { left: MAX_SKILLS_SH };
         const items: SkillProposalItem[] = [];
         for (const raw of itemsOf(args.items)) items.push(await toItem(host, scene, library, directory, raw));
@@ -113,7 +115,7 @@ async function skillOf(
       ({ sourceType, sourceLocation }) => sourceType === 'catalog' && sourceLocation === slug,
     );
     if (installed) return installedPart(installed);
-    const info = skills.catalogInfo(slug);
+    const info = catalogInfo(skills, slug);
     if (!info) throw new Refusal(`„${slug}“ gibt es im Katalog nicht — sieh mit \`skills\` nach.`);
     return { source: 'catalog', ref: slug, ...described(info), forTeam: true };
   }

@@ -9,7 +9,10 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { shortInertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
+import { assignAllowed } from '../assign.ts';
 import { promptName } from '../format.ts';
+import { skillLibrary } from '../library.ts';
+import { skillCatalog } from '../sources/catalog.ts';
 import { agentNames, type Host, type Scene, sceneOf, visibilityOf } from './people.ts';
 import { SOURCE_TEXT, TRUST_TEXT, VISIBILITY_TEXT } from './texts.ts';
 
@@ -29,7 +32,7 @@ export function skillsTool(host: Host, chat: Chat): McpToolDef {
     handler: async (args) => {
       const scene = sceneOf(host, chat);
       const query = cut(asText(args.query).trim(), QUERY_MAX);
-      const library = host.skills.library(scene.person);
+      const library = skillLibrary(host.skills, scene.person);
       return [
         installedBlock(host, scene, library),
         catalogBlock(host, scene),
@@ -48,7 +51,7 @@ function installedBlock({ skills }: Host, scene: Scene, library: readonly Skill[
       SOURCE_TEXT[skill.sourceType],
     ];
     const agents = agentNames(scene.agents.filter(({ id }) => skill.agents.includes(id)));
-    const mayAssign = skills.assignAllowed(skill.id, scene.person) === 'ok';
+    const mayAssign = assignAllowed(skills, skill.id, scene.person) === 'ok';
     return (
       `- installed:${skill.slug} „${promptName(skill.name)}“ (${about.join(', ')}) · bei ${agents || 'keinem Agenten'}` +
       `${mayAssign ? '' : ' · zuordnen nur durch den Besitzer'} — ${shortInertLine(skill.description, DESCRIPTION_MAX)}`
@@ -58,8 +61,7 @@ function installedBlock({ skills }: Host, scene: Scene, library: readonly Skill[
 }
 
 function catalogBlock({ skills }: Host, { person }: Scene): string {
-  const lines = skills
-    .catalog(person)
+  const lines = skillCatalog(skills, person)
     .filter(({ installed }) => !installed)
     .map(
       ({ slug, name, description }) =>

@@ -89,6 +89,7 @@ export interface CatalogInfo {
   trust: SkillTrust;
 }
 
+/** Describes a catalogue skill, or returns null if there is none of that name. */
 export function catalogInfo({ catalogDir }: Catalog, slug: string): CatalogInfo | null {
   const entry = entries(catalogDir).find((known) => known.slug === slug);
   if (!entry) return null;

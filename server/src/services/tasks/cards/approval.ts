@@ -81,7 +81,7 @@ export function decideApproval(
 
   return store.transaction(() => {
     if (approve) rememberGrant(engine, open, scope, actor);
-    if (files) store.writeHeartbeat(approvalFilesKey(approval.id), JSON.stringify(files));
+    if (files) store.writeSetting(approvalFilesKey(approval.id), JSON.stringify(files));
     store.decideApproval(approval.id, approve ? 'approved' : 'rejected', {
       rationale: rationale || null,
       inputChanged: changed ? input : null,
@@ -127,7 +127,7 @@ export function decideApproval(
 }
 
 export function approvalFiles({ store }: Pick<Engine, 'store'>, approvalId: string): PlannedFile[] | null {
-  const stored = parseJson(store.readHeartbeat(approvalFilesKey(approvalId))?.value);
+  const stored = parseJson(store.readSetting(approvalFilesKey(approvalId))?.value);
   return Array.isArray(stored) ? stored : null;
 }
 

@@ -12,7 +12,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import { addPendingStep, masked } from '../status.ts';
+import { addPendingStep, addStep, masked } from '../status.ts';
 import { SOURCE_NAME } from '../supplements/texts.ts';
 import type { InsteadFrom } from '../types.ts';
 import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
@@ -64,7 +64,7 @@ export function replaceOpenCards(
 
   store.transaction(() => {
     for (const message of messages) closeInstead(engine, message, text, from);
-    if (receivingRun) tasks.step(receivingRun.context, step.tool, 'internal', step.text, 'auto');
+    if (receivingRun) addStep(engine, receivingRun.context, step.tool, 'internal', step.text, 'auto');
     else addPendingStep(engine, taskId, step);
     if ((receivingRun || !tasks.state.active.has(taskId)) && !tasks.hasOpenCards(taskId)) {
       tasks.setStatus(taskId, 'running', { step: 'macht mit deiner Nachricht weiter' });

@@ -7,7 +7,10 @@ import { describe, expect, test, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { testRound } from '#db/store/testing.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { checkGateway } from '../check/index.ts';
 import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
+import { addTaskMessage } from '../create.ts';
+import { answerQuestion } from './decide.ts';
 
 const signal = new AbortController().signal;
 const question = (taskId: string): CardOf<'question'> => ({
@@ -20,15 +23,15 @@ const question = (taskId: string): CardOf<'question'> => ({
 });
 
 test('an answer goes to the waiting call or to one new run, and a second answer is refused', async () => {
-  const { tasks, task, queued } = agentWithTasks();
+  const { engine, tasks, task, queued } = agentWithTasks();
   const { id, run, post } = task();
   const [awaited, late] = [post(question(id)), post(question(id))];
   const outcome = tasks.humanWait(run, awaited.id, signal);
-  expect(() => tasks.answerQuestion(awaited.id, ' ')).toThrow('Leere Antwort');
-  expect(tasks.answerQuestion(awaited.id, ' A ').card).toMatchObject({ status: 'answered', answer: 'A' });
+  expect(() => answerQuestion(engine, awaited.id, ' ')).toThrow('Leere Antwort');
+  expect(answerQuestion(engine, awaited.id, ' A ').card).toMatchObject({ status: 'answered', answer: 'A' });
   expect(await outcome).toEqual({ kind: 'answer', text: 'A' });
-  expect(() => tasks.answerQuestion(awaited.id, 'B')).toThrow('schon beantwortet');
-  tasks.answerQuestion(late.id, 'B');
+  expect(() => answerQuestion(engine, awaited.id, 'B')).toThrow('schon beantwortet');
+  answerQuestion(engine, late.id, 'B');
   expect(queued).toEqual(['Antwort auf deine Rückfrage „Welches Hotel?“: B']);
 });
 
@@ -91,9 +94,9 @@ test('"always" for the shell makes a careful agent independent and stores no gra
 });
 
 test('a mail whose attachment has changed cannot be approved, unless the person takes the file off', async () => {
-  const { engine, task, tasks, decide } = agentWithTasks();
+  const { engine, task, decide } = agentWithTasks();
   engine.apps.plannedFiles = () => ({ files: [] });
-  const folder = engine.cfg.dataDir;
+  const folder = engine.daemonOptions.dataDir;
   const path = join(folder, 'angebot.txt');
   const size = 8;
   writeFileSync(path, '2.000 EU');
@@ -104,7 +107,8 @@ test('a mail whose attachment has changed cannot be approved, unless the person 
   const { run, card } = task();
   const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
   const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo' };
-  const result = tasks.checkGateway(
+  const result = checkGateway(
+    engine,
     run,
     'mcp__apps__gmail__gmail_send',
     input,
@@ -121,7 +125,7 @@ test('a mail whose attachment has changed cannot be approved, unless the person 
 });
 
 test('a changed app call keeps the approved hash of an unchanged file, and adds that of a new file', async () => {
-  const { engine, tasks, task, decide } = agentWithTasks();
+  const { engine, task, decide } = agentWithTasks();
   const file = (field: string, value: string, sha256: string): PlannedFile => {
     return { field, value, path: `/${value}`, name: value, mime: 'image/png', size: 1, sha256 };
   };
@@ -130,7 +134,8 @@ test('a changed app call keeps the approved hash of an unchanged file, and adds 
     files: [file('image', 'a.png', 'swapped'), file('mask', 'c.png', 'new')],
   });
   const { run, card } = task();
-  const result = tasks.checkGateway(
+  const result = checkGateway(
+    engine,
     run,
     'mcp__apps__bilder__edit',
     { image: 'a.png', mask: 'b.png' },
@@ -147,12 +152,12 @@ test('a changed app call keeps the approved hash of an unchanged file, and adds 
 
 describe('a message instead of a decision', () => {
   test('closes both cards of an active run, and only the newer call returns the words', async () => {
-    const { store, tasks, task, queued } = agentWithTasks();
+    const { engine, store, tasks, task, queued } = agentWithTasks();
     const { id, check, stored, steps } = task();
     const results = [check(SEND, MAIL), check(SEND, { ...MAIL, subject: 'Zwei' })];
     const cards = store.openCardsForTask(id);
     expect(tasks.waitingOn(id)).toEqual({ kind: 'Freigabe', text: expect.stringContaining('ada@firma.de') });
-    tasks.message(id, 'Ruf lieber an', OWNER_ID);
+    addTaskMessage(engine, id, 'Ruf lieber an', OWNER_ID);
     expect(stored()).toMatchObject({ status: 'running', step: 'macht mit deiner Nachricht weiter' });
 
     expect(await Promise.all(results)).toEqual([
@@ -169,7 +174,7 @@ describe('a message instead of a decision', () => {
   });
 
   test('starts one new run if the active run was told to pause', async () => {
-    const { store, tasks, task, queued, agent } = agentWithTasks();
+    const { engine, store, tasks, task, queued, agent } = agentWithTasks();
     const { id, run, check, post, card } = task();
     const result = check(SEND, MAIL);
     const { title } = (await card()).card;
@@ -178,7 +183,7 @@ describe('a message instead of a decision', () => {
     run.paused = true;
     const text = 'x'.repeat(500);
     const short = `${'x'.repeat(199)}…`;
-    tasks.message(id, text, OWNER_ID);
+    addTaskMessage(engine, id, text, OWNER_ID);
 
     expect(await result).toMatchObject({ message: expect.stringContaining('mit der Fortsetzung') });
     expect(store.message(asked.id)?.card).toMatchObject({ status: 'answered', answer: text, instead: short });
@@ -199,15 +204,15 @@ describe('a message instead of a decision', () => {
   });
 
   test("answers the question of a paused task only if the task's requester wrote it", () => {
-    const { store, tasks, task, queued, agent } = agentWithTasks();
+    const { engine, store, tasks, task, queued, agent } = agentWithTasks();
     const mia = store.addUser('Mia');
     const { id, post, stored } = task({ chatId: testRound(store, OWNER_ID, [mia], [agent.id]) });
     post(question(id));
     tasks.state.active.delete(id);
     tasks.pause(id);
-    tasks.message(id, 'Hotel A', mia);
+    addTaskMessage(engine, id, 'Hotel A', mia);
     expect(tasks.hasOpenCards(id)).toBe(true);
-    tasks.message(id, 'Hotel B', OWNER_ID);
+    addTaskMessage(engine, id, 'Hotel B', OWNER_ID);
     expect(stored().status).toBe('running');
     expect(queued).toEqual(['Hotel A', 'Antwort auf deine Rückfrage „Welches Hotel?“:\n\nHotel B']);
   });

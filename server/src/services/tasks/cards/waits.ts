@@ -11,6 +11,7 @@
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunContext } from '../state.ts';
+import { addStep } from '../status.ts';
 import type { CardOutcome, Verdict } from '../types.ts';
 import { PAUSE } from './texts.ts';
 
@@ -18,14 +19,14 @@ export type Resolver = (verdict: Verdict) => void;
 
 /** The tool calls that wait for a card. After a restart there are none, so every decision then starts a new run. */
 export class CardWaits {
-  readonly #engine: Pick<Engine, 'cfg'>;
+  readonly #engine: Pick<Engine, 'daemonOptions'>;
   /**
    * The functions that end the waits, by the card's message id. Several calls can wait for one app request. An entry is
    * never an empty set.
    */
   readonly #waiting = new Map<string, Set<Resolver>>();
 
-  constructor(engine: Pick<Engine, 'cfg'>) {
+  constructor(engine: Pick<Engine, 'daemonOptions'>) {
     this.#engine = engine;
   }
 
@@ -42,7 +43,7 @@ export class CardWaits {
         resolve(outcome);
       };
       const abort = () => end({ kind: 'aborted' });
-      const timer = setTimeout(() => end({ kind: 'timeout' }), this.#engine.cfg.waitMs).unref();
+      const timer = setTimeout(() => end({ kind: 'timeout' }), this.#engine.daemonOptions.waitMs).unref();
       signal.addEventListener('abort', abort);
       this.#waiting.set(messageId, resolvers.add(end));
     });
@@ -82,16 +83,21 @@ export function humanWait(
   return run.external ? Promise.resolve({ kind: 'timeout' }) : tasks.cards.wait(messageId, signal);
 }
 
-export function afterPause({ tasks }: Pick<Engine, 'tasks'>, run: RunContext): string {
+/** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */
+export function afterPause(engine: Pick<Engine, 'tasks' | 'store' | 'emit'>, run: RunContext): string {
+  const { tasks } = engine;
   if (run.pauseEnforced) return PAUSE;
   run.pauseEnforced = true;
   const text = 'Nach „wartet auf dich“ weitergemacht — Lauf beendet, es geht nach deiner Entscheidung weiter';
-  tasks.step(run, 'pause', 'internal', text, 'auto');
+  addStep(engine, run, 'pause', 'internal', text, 'auto');
   const active = tasks.state.active.get(run.taskId);
   if (active?.runId === run.runId) active.cancel();
   return PAUSE;
 }
 
+/**
+ * Call after a wait. Returns false if the task was cancelled. Otherwise sets it running, unless another card is open.
+ */
 export function canContinue(
   engine: Pick<Engine, 'store' | 'tasks' | 'updateAgentStatus'>,
   { taskId, agentId }: RunContext,

@@ -19,6 +19,7 @@ import { displayText, fieldsOf, firstText } from '#services/approval/policy/text
 import type { AskedCall } from '#services/approval/same-call.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
+import { addStep } from '../status.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
 import { levelFor } from './levels.ts';
 
@@ -147,14 +148,7 @@ export function addCallStep(
   decision: StepDecision,
 ): void {
   const { run, tool, input, classification } = action;
-  engine.tasks.step(
-    run,
-    tool,
-    classification.effect,
-    wording(engine, action).title + suffix,
-    decision,
-    input,
-  );
+  addStep(engine, run, tool, classification.effect, wording(engine, action).title + suffix, decision, input);
 }
 
 export function denyBlocked(engine: TasksEngine, action: Action, reason: string): CheckResult {

@@ -11,7 +11,9 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { CANCELLED, isRejectedByPerson, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
+import { canContinue } from '../cards/waits.ts';
 import type { TasksEngine } from '../state.ts';
+import { addStep, mustTask } from '../status.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
 import { runApproved, tellChange, withInput } from './approved.ts';
@@ -20,7 +22,7 @@ import { ceoMayDecide } from './levels.ts';
 
 /** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
 export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSignal): Promise<CheckResult> {
-  const { store, tasks } = engine;
+  const { store } = engine;
   const { run, tool, input } = call;
   const { approvalId, messageId, isNew, decided } = postCard(engine, call, signal);
   if (isNew) announceCard(engine, call, messageId);
@@ -34,7 +36,7 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
   // The approval of an access card was marked as used with its decision.
   const wasUsed =
     outcome.kind === 'approved' && !store.approvalConsumed(approvalId) && !isAccessKey(call.grant.key);
-  if (!tasks.canContinue(run)) return deny(CANCELLED);
+  if (!canContinue(engine, run)) return deny(CANCELLED);
   // Another call of this tool may have used the approval before this one continued.
   if (wasUsed) return askPerson(engine, call, signal);
   if (outcome.kind !== 'approved') {
@@ -74,14 +76,14 @@ function postCard(
   const { run, tool, input, preset, classification, grant, decision } = call;
   const { runId, taskId, agentId } = run;
   const { effect } = classification;
-  const { chatId } = tasks.mustTask(taskId);
+  const { chatId } = mustTask(engine, taskId);
   const { title, preview } = wording(engine, call);
   const open = preset?.fresh ? null : findOpenCard(engine, { taskId }, askedCall(engine, call));
   return store.transaction(() => {
     const approvalId =
       open?.card.approvalId ?? store.createApproval({ runId, taskId, agentId, tool, input, effect });
     if (open) store.renewApproval(approvalId, { runId, taskId, tool, input, effect });
-    if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
+    if (preset?.files) store.writeSetting(approvalFilesKey(approvalId), JSON.stringify(preset.files));
     const card: CardOf<'approval'> = {
       type: 'approval',
       approvalId,
@@ -106,7 +108,8 @@ function postCard(
       store.afterCommit(() => engine.emitMessage(message, true));
     }
 
-    tasks.step(
+    addStep(
+      engine,
       run,
       tool,
       effect,

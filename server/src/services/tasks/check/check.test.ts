@@ -9,7 +9,9 @@ import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { PAUSE, STOPPED } from '../cards/texts.ts';
+import { addTaskMessage } from '../create.ts';
 import type { CheckPreset, TaskFlags } from '../types.ts';
+import { accessRequest } from './access.ts';
 import { agentWithTasks, MAIL, SEND } from './testing.ts';
 
 const CLICK = 'mcp__browser__browser_click';
@@ -77,7 +79,7 @@ describe('a card', () => {
   });
 
   test('stays open after a timeout, and any further call ends the run', async () => {
-    const { task } = agentWithTasks({ cfg: { waitMs: 1 } });
+    const { task } = agentWithTasks({ daemonOptions: { waitMs: 1 } });
     const { check, card, cancel, run, steps } = task();
     const paused = { behavior: 'deny', message: PAUSE };
     expect(await check(SEND, MAIL)).toEqual(paused);
@@ -105,7 +107,7 @@ describe('a card', () => {
 
 describe('a late approval', () => {
   test('queues one run, and runs with its edits for the approved action only, once', async () => {
-    const { task, queued } = agentWithTasks({ cfg: { waitMs: 1 } });
+    const { task, queued } = agentWithTasks({ daemonOptions: { waitMs: 1 } });
     const mail = task();
     const edited = { ...MAIL, body: 'Hallo Ada' };
     await mail.decideLate(SEND, MAIL, { input: edited });
@@ -175,7 +177,7 @@ describe('a late approval', () => {
     [FILL, field('e1'), field('e9'), 'asks again'],
     ['mcp__norv__announce', { title: 'Buchen', wording: 'Zug' }, { title: 'Kauf', wording: 'Zug' }, 'stored'],
   ])('of %s %j, called again with %j, %s', async (tool, approved, again, effect) => {
-    const browsing = agentWithTasks({ agent: { level: 'L0' }, cfg: { waitMs: 1 } }).task();
+    const browsing = agentWithTasks({ agent: { level: 'L0' }, daemonOptions: { waitMs: 1 } }).task();
     await browsing.decideLate(tool, approved);
     const updatedInput = effect === 'runs' ? again : approved;
     expect(await browsing.check(tool, again)).toMatchObject(
@@ -198,7 +200,7 @@ describe('the level', () => {
     [{ via: 'L1' }, 'change', true],
     [{ via: 'L3' }, 'mail', false],
   ])('of an L3 agent in a task %j, for a %s, asks: %s', async ({ by, via, ...flags }, action, asks) => {
-    const { store, tasks, task } = agentWithTasks({ agent: { level: 'L3' }, cfg: { waitMs: 1 } });
+    const { store, tasks, task } = agentWithTasks({ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 } });
     const colleague = by && testAgent(store, { name: 'Ben', level: by === 'gone' ? 'L3' : by }).agent.id;
     const chain = via && [testAgent(store, { name: 'Cem', level: via }).agent.id];
     const { id, check } = task({ ...flags, ...(chain && { chain }), delegatedBy: colleague });
@@ -392,7 +394,7 @@ describe('approvals by the CEO', () => {
     void check(SEND, MAIL);
     const { approvalId } = (await card()).card;
     await nextTurn();
-    expect(store.readHeartbeat(`approval:ceo:${approvalId}`)).toBeNull();
+    expect(store.readSetting(`approval:ceo:${approvalId}`)).toBeNull();
   });
 });
 
@@ -401,22 +403,22 @@ describe("a card that asks for access to the person's computer", () => {
   const MAIL_APP = { kind: 'app', value: 'Mail' } as const;
 
   test('grants the app for this task when it is approved late, and does not replace the next call', async () => {
-    const { store, tasks, task, decide, agent } = agentWithTasks({
+    const { engine, store, tasks, task, decide, agent } = agentWithTasks({
       computerUse: { level: 'operate' },
-      cfg: { waitMs: 1 },
+      daemonOptions: { waitMs: 1 },
     });
     const { id, run, card } = task();
-    expect(await tasks.accessRequest(run, MAIL_APP, 'click', signal)).toBe(false);
+    expect(await accessRequest(engine, run, MAIL_APP, 'click', signal)).toBe(false);
     const message = await card();
     expect(message.card).toMatchObject({ title: 'Ada möchte die App „Mail“ bedienen', input: {} });
     decide(message);
     expect(store.taskApprovals(id, 'mcp__computer_use__click', 'approved')).toEqual([]);
-    expect(await tasks.accessRequest(run, MAIL_APP, 'click', signal)).toBe(true);
+    expect(await accessRequest(engine, run, MAIL_APP, 'click', signal)).toBe(true);
     expect(tasks.computerAccess(agent, null).apps).toEqual([]);
   });
 
   test('changes the settings, outside a transaction, when it is approved with "always"', async () => {
-    const { engine, store, tasks, task, decide, agent } = agentWithTasks({
+    const { engine, store, task, decide, agent } = agentWithTasks({
       computerUse: { autonomy: 'autopilot' },
     });
     const changes: unknown[] = [];
@@ -425,7 +427,7 @@ describe("a card that asks for access to the person's computer", () => {
       return agent;
     };
     const { run, card } = task();
-    const answer = tasks.accessRequest(run, { kind: 'level', value: 'operate' }, 'click', signal);
+    const answer = accessRequest(engine, run, { kind: 'level', value: 'operate' }, 'click', signal);
     const message = await card();
     expect(JSON.stringify(message.card.preview)).not.toContain('Senden');
     decide(message, { scope: 'always' });
@@ -436,10 +438,10 @@ describe("a card that asks for access to the person's computer", () => {
 
   test('grants access for one task until the person switches the computer off', async () => {
     const computerUse: { level: ComputerUseLevel } = { level: 'see' };
-    const { tasks, task, decide, agent } = agentWithTasks({ computerUse });
+    const { engine, tasks, task, decide, agent } = agentWithTasks({ computerUse });
     const { id, run, card } = task();
     const grantOperating = async () => {
-      const answer = tasks.accessRequest(run, { kind: 'level', value: 'operate' }, 'click', signal);
+      const answer = accessRequest(engine, run, { kind: 'level', value: 'operate' }, 'click', signal);
       decide(await card());
       return answer;
     };
@@ -453,9 +455,9 @@ describe("a card that asks for access to the person's computer", () => {
   });
 
   test('asks for the folder that a script writes to', async () => {
-    const { tasks, task, decide } = agentWithTasks({ computerUse: { level: 'full' } });
+    const { engine, task, decide } = agentWithTasks({ computerUse: { level: 'full' } });
     const { run, card } = task();
-    const answer = tasks.accessRequest(run, { kind: 'dir', value: '~/Norv' }, 'automation', signal);
+    const answer = accessRequest(engine, run, { kind: 'dir', value: '~/Norv' }, 'automation', signal);
     const message = await card();
     expect(message.card.title).toBe('Ada möchte in ~/Norv arbeiten');
     expect(message.card.risk).toBe('Gibt Ada Zugriff auf den Ordner ~/Norv.');
@@ -464,11 +466,11 @@ describe("a card that asks for access to the person's computer", () => {
   });
 
   test('is not posted for a forbidden folder, and returns a message that was written instead', async () => {
-    const { tasks, task } = agentWithTasks({ computerUse: { level: 'full' } });
+    const { engine, task } = agentWithTasks({ computerUse: { level: 'full' } });
     const { id, run } = task();
-    expect(await tasks.accessRequest(run, { kind: 'dir', value: '/etc' }, 'shell', signal)).toBe(false);
-    const answer = tasks.accessRequest(run, { kind: 'dir', value: '~/Norv' }, 'shell', signal);
-    tasks.message(id, 'Nimm den Browser', OWNER_ID);
+    expect(await accessRequest(engine, run, { kind: 'dir', value: '/etc' }, 'shell', signal)).toBe(false);
+    const answer = accessRequest(engine, run, { kind: 'dir', value: '~/Norv' }, 'shell', signal);
+    addTaskMessage(engine, id, 'Nimm den Browser', OWNER_ID);
     expect(await answer).toEqual({ instead: expect.stringContaining('„Nimm den Browser“') });
   });
 });

@@ -29,8 +29,11 @@ import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
+import { afterPause, canContinue } from '../cards/waits.ts';
+import { skillUntouchedOnNode } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
-import { agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
+import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
+import { unreadNews } from '../supplements/news.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
 import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
@@ -50,7 +53,7 @@ export async function check(
 ): Promise<CheckResult> {
   try {
     if (NORVD_STEP_TOOLS.has(tool)) return denyReservedName(engine, run, tool);
-    if (run.paused) return deny(engine.tasks.afterPause(run));
+    if (run.paused) return deny(afterPause(engine, run));
     if (isTooLarge(input)) return deny(TOO_LARGE);
     const refusal =
       interruption(engine, run, tool, signal) ??
@@ -63,7 +66,7 @@ export async function check(
     if (
       tool === 'Skill' &&
       run.containerShell &&
-      !(await engine.tasks.skillUntouchedOnNode(run, skillName(input)))
+      !(await skillUntouchedOnNode(engine, run, skillName(input)))
     ) {
       return denyBlocked(engine, call, SKILL_CHANGED);
     }
@@ -79,6 +82,7 @@ export async function check(
   }
 }
 
+/** `check` for a call through the app gateway. */
 export async function checkGateway(
   engine: TasksEngine,
   run: RunContext,
@@ -104,7 +108,7 @@ export async function waitForScreen(
   run: RunContext,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const { computer, tasks, cfg } = engine;
+  const { computer, tasks, daemonOptions } = engine;
   if (!computer) return null;
   skipDuringOutage(() => {
     tasks.setStatus(run.taskId, 'waiting', { step: 'wartet: du steuerst gerade den Bildschirm' });
@@ -112,33 +116,34 @@ export async function waitForScreen(
   });
   const control = run.external
     ? 'timeout'
-    : await computer.waitOnControl(run.computerKey, signal, cfg.waitMs);
+    : await computer.waitOnControl(run.computerKey, signal, daemonOptions.waitMs);
   if (control === 'timeout') {
     run.paused = true;
     return PAUSE;
   }
   if (control === 'aborted') return STOPPED;
-  return tasks.canContinue(run) ? null : CANCELLED;
+  return canContinue(engine, run) ? null : CANCELLED;
 }
 
-function denyReservedName({ store, tasks }: TasksEngine, run: RunContext, name: string): CheckResult {
+function denyReservedName(engine: TasksEngine, run: RunContext, name: string): CheckResult {
+  const { store } = engine;
   const tool = agentStepTool(name);
   store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason: 'reserved' });
-  tasks.step(run, tool, 'internal', 'Werkzeugname, den Norvd selbst verwendet — gesperrt', 'blocked');
+  addStep(engine, run, tool, 'internal', 'Werkzeugname, den Norvd selbst verwendet — gesperrt', 'blocked');
   return deny('Nicht erlaubt: Diesen Werkzeugnamen verwendet Norvd selbst — so ein Werkzeug gibt es nicht.');
 }
 
 /** Refuses a call that was aborted, or that may be obsolete because the person has added something to the task. */
 function interruption(
-  { tasks }: TasksEngine,
+  engine: TasksEngine,
   run: RunContext,
   tool: string,
   signal: AbortSignal,
 ): CheckResult | null {
   if (signal.aborted) return deny(STOPPED);
-  const note = tasks.unreadNews(run, signal, tool);
+  const note = unreadNews(engine, run, signal, tool);
   if (!note) return null;
-  tasks.step(run, tool, 'internal', 'Nicht ausgeführt — der Nutzer hat den Auftrag ergänzt', 'auto');
+  addStep(engine, run, tool, 'internal', 'Nicht ausgeführt — der Nutzer hat den Auftrag ergänzt', 'auto');
   const message = `${note}\nDiese Aktion lief deshalb nicht — prüf sie mit der Ergänzung und ruf sie erneut auf, wenn sie noch passt.`;
   return { behavior: 'deny', message, instead: true };
 }

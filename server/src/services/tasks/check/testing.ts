@@ -6,8 +6,10 @@ import { vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
+import { taskRunKey } from '../folders.ts';
 import { writeMarkers } from '../markers.ts';
 import type { RunContext } from '../state.ts';
+import { mustTask } from '../status.ts';
 import type { ApprovalDecision, CheckPreset, TaskFlags, TaskOrigin } from '../types.ts';
 
 export const SEND = 'mcp__claude_ai_Mail__send_message';
@@ -52,7 +54,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
         runId,
         taskId: id,
         agentId,
-        computerKey: tasks.runKey(agentId, id),
+        computerKey: taskRunKey(engine, agentId, id),
         workDir: runDir,
         runDir,
         external: values.external ?? false,
@@ -71,7 +73,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
       id,
       cancel,
       run: newRun(),
-      stored: () => tasks.mustTask(id),
+      stored: () => mustTask(engine, id),
       steps: () => store.steps(id).map(({ summary }) => summary),
       check: (tool: string, input: unknown, preset?: CheckPreset, signal = new AbortController().signal) =>
         tasks.check(self.run, tool, input, signal, preset),

@@ -6,7 +6,9 @@ import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
+import { taskRunKey } from '../folders.ts';
 import type { RunContext } from '../state.ts';
+import { withLiveCost } from '../status.ts';
 import { writeSupplements } from '../supplements/list.ts';
 import { taskScene } from './testing.ts';
 
@@ -288,7 +290,7 @@ test.each(ENDS)('the end of a run: $name', async (end) => {
   } else {
     await engine.tasks.idle();
     expect(scene.harnesses).toHaveLength(1);
-    expect(computers.inUse(engine.tasks.runKey(scene.agent.id, id))).toBe(0);
+    expect(computers.inUse(taskRunKey(engine, scene.agent.id, id))).toBe(0);
     expect(store.agent(scene.agent.id)?.status).toBe(end.task.status === 'waiting' ? 'waiting' : 'sleeping');
     expect(store.task(id)).toMatchObject(end.task);
   }
@@ -338,7 +340,7 @@ describe('costs', () => {
   });
 
   test("a paused run books its estimate, and the session's next total does not book it again", async () => {
-    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const scene = taskScene({}, { daemonOptions: { usdEur: 1 } });
     const { engine, store } = scene;
     const id = scene.create();
     (await scene.harness(0)).end({ type: 'session', sessionRef: 'ses' }, total(1));
@@ -348,11 +350,11 @@ describe('costs', () => {
     const deaf = await scene.harness(1);
     deaf.obeys = false;
     deaf.send({ type: 'cost', usd: 0.25 });
-    await expect.poll(() => engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(1.25);
+    await expect.poll(() => withLiveCost(engine, store.task(id))?.costEur).toBe(1.25);
     engine.tasks.pause(id);
     deaf.end({ type: 'cost', usd: 0.5 }, abortedEnd());
     await engine.tasks.idle();
-    expect(engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(1.5);
+    expect(withLiveCost(engine, store.task(id))?.costEur).toBe(1.5);
 
     engine.tasks.resume(id);
     (await scene.harness(2)).end(total(2));
@@ -361,11 +363,11 @@ describe('costs', () => {
   });
 
   test('a run that is interrupted by a restart books its estimate once', async () => {
-    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const scene = taskScene({}, { daemonOptions: { usdEur: 1 } });
     const { engine, store } = scene;
     const id = scene.create();
     (await scene.harness(0)).send({ type: 'session', sessionRef: 'ses' }, { type: 'cost', usd: 0.5 });
-    await expect.poll(() => engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(0.5);
+    await expect.poll(() => withLiveCost(engine, store.task(id))?.costEur).toBe(0.5);
 
     scene.restart();
     expect(store.task(id)?.costEur).toBe(0.5);
@@ -387,7 +389,7 @@ describe('costs', () => {
   });
 
   test('the end of a run is stored once after a storage outage', async () => {
-    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const scene = taskScene({}, { daemonOptions: { usdEur: 1 } });
     const { engine, store } = scene;
     updateBudgetSettings(store, { enabled: false });
     const id = scene.create();
@@ -429,7 +431,7 @@ test('tool events are recorded as steps, without secrets from the vault', async 
 
 test('an exception during a run cancels the harness, books the costs and blocks the task', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const scene = taskScene({}, { cfg: { usdEur: 1 } });
+  const scene = taskScene({}, { daemonOptions: { usdEur: 1 } });
   const id = scene.create();
   const harness = await scene.harness(0);
   scene.engine.tasks.classContext = () => {
@@ -446,7 +448,7 @@ test('a cancelled run in a device project commits and writes back its files befo
   const scene = taskScene({ location: 'mac' });
   const { engine, store, agent } = scene;
   const projectId = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_mac' });
-  const folder = `${engine.cfg.dataDir}/mirror`;
+  const folder = `${engine.daemonOptions.dataDir}/mirror`;
   const commit = vi.fn(() => 'abc');
   Object.assign(engine.projects, {
     deviceName: () => 'MacBook',

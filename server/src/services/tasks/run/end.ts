@@ -20,7 +20,7 @@ import {
   writeWaitingPrompts,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
-import { postLine } from '../status.ts';
+import { addStep, postLine } from '../status.ts';
 import { readSupplements, supplementPrompt } from '../supplements/list.ts';
 import { storeSession } from './events.ts';
 import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
@@ -196,12 +196,13 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
 }
 
 /** Turns the result's page into an artifact. Returns the absolute path of its source file, or null without one. */
-async function makeArtifact({ store, artifacts, tasks }: TasksEngine, run: WorkRun): Promise<string | null> {
+async function makeArtifact(engine: TasksEngine, run: WorkRun): Promise<string | null> {
+  const { store, artifacts } = engine;
   const { taskId, chatId, agentId, context } = run;
   const card = store.resultCard(taskId);
   const source = card?.files?.length ? artifacts.resultSource(taskId, card.files) : null;
   if (!card?.files || !source) return null;
-  const notice = (text: string) => tasks.step(context, 'artifact', 'read', text, 'auto');
+  const notice = (text: string) => addStep(engine, context, 'artifact', 'read', text, 'auto');
   const { folder, path } = placeOf(context, source.path);
   const files = [{ ...source, path: relative(folder, path) }];
   const artifact = await artifacts.fromResult(agentId, { chatId, taskId }, folder, card.title, files, notice);

@@ -24,7 +24,10 @@ import { playwrightInContainer } from '#services/computers/browser-tools/server.
 import { ownerKey } from '#services/computers/keys.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
+import { accessRequest } from '../check/access.ts';
+import { checkGateway } from '../check/index.ts';
 import type { TasksEngine } from '../state.ts';
+import { addStep } from '../status.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
 
@@ -130,14 +133,15 @@ export async function equip(engine: TasksEngine, run: WorkRun): Promise<Equipmen
   };
 }
 
-function writeSkills({ store, tasks, skills, config }: TasksEngine, run: WorkRun): string[] {
+function writeSkills(engine: TasksEngine, run: WorkRun): string[] {
+  const { store, tasks, skills, config } = engine;
   const { agent, taskId, context } = run;
   const anchor = tasks.mountRoot(agent.id, context.runDir);
   if (!anchor) return [];
   return skills.materialize(agent.id, context.runDir, agent.harness, store.taskSkillUser(taskId), {
     anchor,
     trash: config.trashDir(),
-    notice: (text) => tasks.step(context, 'skills', 'read', text, 'auto'),
+    notice: (text) => addStep(engine, context, 'skills', 'read', text, 'auto'),
   });
 }
 
@@ -156,15 +160,16 @@ function decideShell(engine: TasksEngine, run: WorkRun, skills: string[]): void 
     ? 'Auftrag von außen'
     : (engine.claudeLocation().reason ?? location.withoutComputer ?? 'Computer nicht verfügbar');
   const text = `Keine Shell in diesem Lauf (${reason}) — Befehle aus Skills laufen nicht.`;
-  engine.tasks.step(context, 'computer', 'read', text, 'auto');
+  addStep(engine, context, 'computer', 'read', text, 'auto');
 }
 
 /** Starts the proxy that checks the browser calls of Codex and Grok, because these harnesses have no approval tool. */
 async function startBrowserProxy(
-  { computer, mcp, tasks }: TasksEngine,
+  engine: TasksEngine,
   { context, location, externalHarness }: WorkRun,
   userId: string,
 ): Promise<Registration | null> {
+  const { computer, mcp, tasks } = engine;
   if (!externalHarness || !context.browser || location.execution?.location !== 'container' || !computer) {
     return null;
   }
@@ -179,7 +184,7 @@ async function startBrowserProxy(
     );
   } catch (error) {
     context.browser = false;
-    tasks.step(context, 'computer', 'read', `Browser nicht verfügbar: ${errorText(error)}`, 'auto');
+    addStep(engine, context, 'computer', 'read', `Browser nicht verfügbar: ${errorText(error)}`, 'auto');
     return null;
   }
 }
@@ -211,7 +216,8 @@ function offerComputerUse(
   const server =
     device && computerUseMcp(endpoint, device, { ...computerUseHooks(engine, run), level, userId });
   if (device && server) return { server, prompt: computerUsePrompt(device, level, apps, dirs) };
-  tasks.step(
+  addStep(
+    engine,
     context,
     'computer',
     'read',
@@ -225,15 +231,15 @@ function computerUseHooks(
   engine: TasksEngine,
   { agent, runId, taskId, context, stop }: WorkRun,
 ): Omit<ComputerUseRun, 'level' | 'userId'> {
-  const { store, tasks, cfg } = engine;
+  const { store, tasks, daemonOptions } = engine;
   const look = mascotLook(agent);
   return {
     agentName: agent.name,
     agentColor: accentColor(agent.color),
-    waitMs: cfg.waitMs,
+    waitMs: daemonOptions.waitMs,
     runId,
     agentMascot: { ...look, image: () => mascotDataUrl(look.id, look.color) },
-    notice: (text) => tasks.step(context, 'computer', 'internal', text, 'auto'),
+    notice: (text) => addStep(engine, context, 'computer', 'internal', text, 'auto'),
     check: (tool, input, signal, force) =>
       tasks.check(
         context,
@@ -243,7 +249,7 @@ function computerUseHooks(
         force && { classification: force, rule: 'default', fresh: true },
       ),
     settings: () => tasks.computerAccess(store.agent(agent.id) ?? agent, taskId),
-    request: (need, tool, signal) => tasks.accessRequest(context, need, tool, signal),
+    request: (need, tool, signal) => accessRequest(engine, context, need, tool, signal),
     waiting: (text) => {
       // The wait may have been aborted by a stop or the run's end. It must not overwrite the status that the task has
       // now.
@@ -278,12 +284,13 @@ function noComputerUseReason(
 }
 
 function registerApps(
-  { apps, tasks, media, mcp, computer }: TasksEngine,
+  engine: TasksEngine,
   { agentId, chatId, taskId, runId, context, location, project }: WorkRun,
   principal: string,
   userId: string,
 ): Registration | null {
-  const step = (text: string) => tasks.step(context, 'media', 'internal', text, 'auto');
+  const { apps, tasks, media, mcp, computer } = engine;
+  const step = (text: string) => addStep(engine, context, 'media', 'internal', text, 'auto');
   const copies = {
     dir: context.runDir,
     absolute: location.execution?.location === 'container' || project !== null,
@@ -300,7 +307,7 @@ function registerApps(
       step,
     },
     ({ tool, input, classification, rule, signal, files }) =>
-      tasks.checkGateway(context, tool, input, classification, rule, signal, { files }),
+      checkGateway(engine, context, tool, input, classification, rule, signal, { files }),
     async (result, { app, fetch }) => {
       const shown = await media.fromAppResult(result, { chatId, taskId, agentId }, app, fetch, copies);
       if (shown !== result) step(`${app}: Ergebnis im Chat gezeigt`);

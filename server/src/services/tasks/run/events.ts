@@ -6,8 +6,9 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
+import { screenshotLater } from '../screen.ts';
 import type { TasksEngine } from '../state.ts';
-import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
+import { addStep, agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
 import type { Reading, StartedHarness, WorkRun } from './record.ts';
 
 const NOTE_MAX = 600;
@@ -127,7 +128,7 @@ function readEvent(
         sessionRef: engine.store.taskSessionRef(run.taskId),
         usd: event.usd,
       });
-      setLiveCost(engine, run.taskId, event.usd * engine.cfg.usdEur);
+      setLiveCost(engine, run.taskId, event.usd * engine.daemonOptions.usdEur);
       return;
     case 'done':
     case 'error':
@@ -162,7 +163,7 @@ function waitingStep(engine: TasksEngine, { taskId, stop }: WorkRun): (event: Ru
 function writeNote(engine: TasksEngine, { context, taskId }: WorkRun, text: string): void {
   const note = text.trim();
   if (note)
-    engine.tasks.step(context, 'note', 'read', truncate(masked(engine, taskId, note), NOTE_MAX), 'auto');
+    addStep(engine, context, 'note', 'read', truncate(masked(engine, taskId, note), NOTE_MAX), 'auto');
 }
 
 function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: unknown): void {
@@ -176,13 +177,13 @@ function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: 
   const { effect, title, blocked } = classify(name, shown, tasks.classContext(agentId, taskId));
   // Calls with another effect are recorded by the approval check. The harness runs reading calls without asking it.
   if (!blocked && (effect === 'read' || name === 'Bash')) {
-    tasks.step(context, agentStepTool(name), effect, title, 'auto', shown);
+    addStep(engine, context, agentStepTool(name), effect, title, 'auto', shown);
   }
   if (name.startsWith('mcp__browser__')) {
     const ended = new Promise<void>((resolve) => {
       context.browserCallEnded = resolve;
     });
-    tasks.screenshotLater(context, title, ended);
+    screenshotLater(engine, context, title, ended);
   }
   // This event can arrive after the call's approval card, and must not replace the step that says what the task waits
   // for.

@@ -87,7 +87,7 @@ const OBSTACLES: Obstacle[] = [
   {
     name: "a project's own folder that is missing, which must stay missing",
     arrange: ({ engine, store, agent }) => {
-      const path = join(engine.cfg.dataDir, 'moved');
+      const path = join(engine.daemonOptions.dataDir, 'moved');
       onTestFinished(() => expect(existsSync(path)).toBe(false));
       return store.newChat(agent.id, testProject(store, 'prj_a', { location: 'external', path }), 'usr_owner')
         .id;
@@ -164,7 +164,7 @@ test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, ar
 test("a run in a project on the daemon's own machine does not wait for the Mac", async () => {
   const scene = taskScene({ location: 'mac' });
   const { store, agent } = scene;
-  const path = join(scene.engine.cfg.dataDir, 'app');
+  const path = join(scene.engine.daemonOptions.dataDir, 'app');
   mkdirSync(path);
   const projectId = testProject(store, 'prj_a', { location: 'external', path });
   scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
@@ -235,7 +235,10 @@ describe('links and files that replace the run folder', () => {
     async (kind) => {
       const scene = taskScene();
       const { engine, agent } = scene;
-      const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
+      const [elsewhere, work] = [
+        join(engine.daemonOptions.dataDir, 'elsewhere'),
+        engine.config.keyWorkDir(agent.id),
+      ];
       for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
       if (kind === 'link') symlinkSync(elsewhere, join(work, 'tasks'));
       else writeFileSync(join(work, 'tasks'), '');

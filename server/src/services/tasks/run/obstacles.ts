@@ -7,7 +7,7 @@ import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
-import { isMirrored, projectOf } from '../folders.ts';
+import { isMirrored, projectOf, taskRunKey } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
 import {
   collectPrompts,
@@ -17,7 +17,7 @@ import {
   unqueuePrompts,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
-import { postLine, setCurrentStep, WAIT_STEPS } from '../status.ts';
+import { mustTask, postLine, setCurrentStep, WAIT_STEPS } from '../status.ts';
 import type { PauseReason } from '../types.ts';
 import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
@@ -119,13 +119,13 @@ function chooseHarness(engine: TasksEngine, attempt: Attempt): ClearedRun {
   const { taskId, agentId } = attempt;
   const found = store.agent(agentId);
   if (!found) throw new Error('Agent nicht gefunden');
-  const forOwner = ownerKey(tasks.runKey(agentId, taskId));
+  const forOwner = ownerKey(taskRunKey(engine, agentId, taskId));
   const project = projectOf(engine, taskId);
   const serverOnly = project?.location === 'external';
   const storedAgent: Agent = serverOnly ? { ...found, location: 'server' } : found;
   return {
     ...attempt,
-    task: tasks.mustTask(taskId),
+    task: mustTask(engine, taskId),
     storedAgent,
     agent: harnessOrder.effective(storedAgent, forOwner),
     external: tasks.externalOrigin(taskId),

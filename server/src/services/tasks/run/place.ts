@@ -17,7 +17,7 @@ import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
-import { setCurrentStep, writePendingSteps } from '../status.ts';
+import { addStep, setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
 import { STOPPED } from './outcome.ts';
 import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
@@ -177,7 +177,7 @@ async function reserveOutsideComputer(
   const { taskId, computerKey: key, runDir, readOnly } = context;
   await takeOutsideTurn(tasks.state, key, taskId, stop, () => {
     setCurrentStep(engine, taskId, OUTSIDE_WAIT);
-    tasks.step(context, 'computer', 'read', OUTSIDE_WAIT_NOTE, 'auto');
+    addStep(engine, context, 'computer', 'read', OUTSIDE_WAIT_NOTE, 'auto');
   });
   if (stop.aborted) return false;
   tasks.state.outsideMounts.set(taskId, { key, runDir, project: readOnly[0] ?? null });
@@ -191,15 +191,15 @@ function noteLocation(
   context: RunContext,
   location: RunLocation,
 ): void {
-  const { store, tasks } = engine;
+  const { store } = engine;
   const { taskId, agent, storedAgent } = run;
   if (store.task(taskId)?.step === COMPUTER_STARTS) setCurrentStep(engine, taskId, null);
   if (location.withoutComputer && agent.computer !== 'none') {
-    tasks.step(context, 'computer', 'read', location.withoutComputer, 'auto');
+    addStep(engine, context, 'computer', 'read', location.withoutComputer, 'auto');
   }
-  if (location.note) tasks.step(context, 'computer', 'read', location.note, 'auto');
+  if (location.note) addStep(engine, context, 'computer', 'read', location.note, 'auto');
   if (agent.harness !== storedAgent.harness) {
-    tasks.step(context, 'harness', 'internal', fallbackText(engine, run), 'auto');
+    addStep(engine, context, 'harness', 'internal', fallbackText(engine, run), 'auto');
   }
 }
 

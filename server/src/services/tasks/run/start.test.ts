@@ -233,7 +233,10 @@ describe('the start of the harness', () => {
   });
 
   it("ends an external task's run at its time limit, and deletes its agent's public links", async () => {
-    const { engine, begin } = await taskBench({ flags: { external: true }, cfg: { externalRunMaxMs: 20 } });
+    const { engine, begin } = await taskBench({
+      flags: { external: true },
+      daemonOptions: { externalRunMaxMs: 20 },
+    });
     const forget = vi.spyOn(engine.publicLinks, 'forgetTasks');
     const { run, taskId } = await begin();
     expect([taskId, 'tsk_unknown'].map((id) => forget.mock.lastCall?.[0](id))).toEqual([true, false]);

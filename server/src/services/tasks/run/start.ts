@@ -21,7 +21,8 @@ import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/
 import { browserServerFor } from '#services/computers/browser-tools/server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
-import { externalHoldKey, writeWaitingPrompts } from '../prompts.ts';
+import { readFolders } from '../folders.ts';
+import { continuationContext, externalHoldKey, writeWaitingPrompts } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
@@ -35,7 +36,7 @@ const TOOL_TIMEOUT_MARGIN_MS = 120_000;
 
 /** Starts the harness. If its start fails, the result is a started harness whose only event is the error. */
 export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<HarnessStart> {
-  const { store, tasks, cfg } = engine;
+  const { store, tasks, daemonOptions } = engine;
   const { agent, taskId, runId, context } = run;
   const equipment = await equip(engine, run);
   if (!equipment) return { kind: 'stopped' };
@@ -60,14 +61,14 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const harness = launch(engine, run, equipment, {
     prompt: sections(`<now>${nowText(engine.now())}</now>`, hasOldSystem ? withUpdate(input, system) : input),
     system,
-    model: agent.model || cfg.defaultModel,
+    model: agent.model || daemonOptions.defaultModel,
     effort: agent.effort,
     sessionRef,
     cwd: context.runDir,
     extraFolders: extraFolders(run),
     maxBudgetUsd: engine.maxBudgetUsd(budgetEur),
     execution: run.location.execution,
-    contextWithoutSession: tasks.continuationContext(taskId),
+    contextWithoutSession: continuationContext(engine, taskId),
   });
   // The harness may take seconds to stop. Revoke its tools first, so that it cannot call any meanwhile.
   const cancel = () => {
@@ -84,7 +85,7 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
 }
 
 function systemPrompt(engine: TasksEngine, run: WorkRun, equipment: Equipment): string {
-  const { store, tasks, apps, skills } = engine;
+  const { store, apps, skills } = engine;
   const { agent, taskId, chatId, external, project, context, location } = run;
   const computer = {
     browser: context.browser === true,
@@ -103,7 +104,7 @@ function systemPrompt(engine: TasksEngine, run: WorkRun, equipment: Equipment): 
     inContainer: location.execution !== undefined,
     pdfTool: context.execution !== null,
     appFiles: !external,
-    readFolders: seesOtherFolders(engine, run) ? tasks.readFolders(run.key, agent.id, chatId) : [],
+    readFolders: seesOtherFolders(engine, run) ? readFolders(engine, run.key, agent.id, chatId) : [],
     readScope: readScope(context.computerKey),
     ...(external && project && { outsideProject: context.readOnly.length > 0 ? 'read' : 'none' }),
     computerUse: equipment.computerUse?.prompt,
@@ -126,12 +127,12 @@ async function promptWithMemories(
   run: WorkRun,
   sessionRef: string | null,
 ): Promise<string> {
-  const { store, tasks, memory, learning } = engine;
+  const { store, memory, learning } = engine;
   const { agent, task, taskId, chatId } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
   // The hash stays when a session is reset. Without a session, the harness would not add the summary itself.
   const isReset = sessionRef === null && store.systemHash('task', taskId) !== null;
-  const prompt = isReset ? withContext(run.prompt, tasks.continuationContext(taskId)) : run.prompt;
+  const prompt = isReset ? withContext(run.prompt, continuationContext(engine, taskId)) : run.prompt;
   if (resumes || agent.incognito) return sections(fallbackNote(run), prompt);
   const query = `${task.title}\n${task.description}`;
   const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));
@@ -178,7 +179,9 @@ function harnessTools(engine: TasksEngine, run: WorkRun, equipment: Equipment): 
     approvalTool: APPROVAL_TOOL,
     serverInstructions: true,
     // An external task never waits for a person, so its tool calls need no time for that.
-    toolTimeoutMs: run.external ? EXTERNAL_TOOL_TIMEOUT_MS : engine.cfg.waitMs + TOOL_TIMEOUT_MARGIN_MS,
+    toolTimeoutMs: run.external
+      ? EXTERNAL_TOOL_TIMEOUT_MS
+      : engine.daemonOptions.waitMs + TOOL_TIMEOUT_MARGIN_MS,
     ...(appsUrl && { appsMcpUrl: appsUrl }),
     ...(hasSkills && { skills: true }),
     ...(connectors.length > 0 && { accountConnectors: true }),
@@ -219,7 +222,7 @@ function markDelivered({ store }: TasksEngine, { taskId, supplements }: WorkRun)
 }
 
 function restrictExternalRun(engine: TasksEngine, run: WorkRun, cancel: () => void): void {
-  const { store, tasks, publicLinks, cfg } = engine;
+  const { store, tasks, publicLinks, daemonOptions } = engine;
   const { agentId, key, context } = run;
   // Delete the agent's public links, because this external run could find links that are still valid in the person's
   // project.
@@ -227,6 +230,6 @@ function restrictExternalRun(engine: TasksEngine, run: WorkRun, cancel: () => vo
   const limit = setTimeout(() => {
     context.timedOut = true;
     cancel();
-  }, cfg.externalRunMaxMs ?? EXTERNAL_RUN_MAX_MS).unref();
+  }, daemonOptions.externalRunMaxMs ?? EXTERNAL_RUN_MAX_MS).unref();
   run.onRelease.push(() => clearTimeout(limit));
 }

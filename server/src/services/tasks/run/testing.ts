@@ -6,6 +6,8 @@ import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { resumeInterruptedTasks } from '../control.ts';
+import { addTaskMessage } from '../create.ts';
 import { Tasks } from '../index.ts';
 import type { TaskFlags } from '../types.ts';
 
@@ -67,7 +69,7 @@ export function taskScene({ location, ...values }: SceneAgent = {}, options: Tes
     /** The task's run records, oldest first. */
     runs: (taskId: string) =>
       store.db.prepare('SELECT status, error FROM runs WHERE task_id = ? ORDER BY rowid').all(taskId),
-    write: (taskId: string, text: string) => engine.tasks.message(taskId, text, OWNER_ID),
+    write: (taskId: string, text: string) => addTaskMessage(engine, taskId, text, OWNER_ID),
     /** Posts an open question of the task. */
     ask: (taskId: string) =>
       store.addMessage({
@@ -84,7 +86,7 @@ export function taskScene({ location, ...values }: SceneAgent = {}, options: Tes
     restart: (): void => {
       harnesses.length = 0;
       Object.assign(engine, { tasks: new Tasks(engine) });
-      engine.tasks.resumeInterrupted();
+      resumeInterruptedTasks(engine);
     },
   };
 }

@@ -18,9 +18,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
+import { taskReachable } from '../create.ts';
 import { callKey } from '../markers.ts';
 import type { TasksEngine } from '../state.ts';
-import { type AssignedTask, addPendingStep, isAssigned } from '../status.ts';
+import { type AssignedTask, addPendingStep, addStep, isAssigned } from '../status.ts';
 import type { CallUtterance } from '../types.ts';
 import { type ForwardSource, readSupplements, type Supplement, writeSupplements } from './list.ts';
 import { supplementOrigin } from './texts.ts';
@@ -91,7 +92,7 @@ export function takesSupplement(engine: Pick<Engine, 'store' | 'tasks'>, taskId:
 
 function forward(engine: TasksEngine, taskId: string, words: Forwarded): string {
   const task = engine.store.task(taskId);
-  if (!isAssigned(task) || !engine.tasks.reachable(task, words.agentId, words.chatId)) {
+  if (!isAssigned(task) || !taskReachable(engine, task, words.agentId, words.chatId)) {
     return 'Fehler: Diesen Auftrag gibt es hier nicht — weitergeben kannst du nur an Aufträge aus diesem Gespräch, die du bearbeitest oder hier vergeben hast (id aus <open_tasks>).';
   }
   if (isOver(engine, task)) return `Fehler: ${titleOf(task)} läuft nicht mehr. Antworte dem Nutzer normal.`;
@@ -203,7 +204,7 @@ function storeSupplement(engine: TasksEngine, { id: taskId, chatId }: AssignedTa
     input: isInChat ? { messageId } : undefined,
   };
   const run = tasks.state.active.get(taskId);
-  if (run) tasks.step(run.context, step.tool, 'internal', step.text, 'auto', step.input);
+  if (run) addStep(engine, run.context, step.tool, 'internal', step.text, 'auto', step.input);
   else addPendingStep(engine, taskId, step);
 }
 
@@ -214,7 +215,7 @@ function storeSupplement(engine: TasksEngine, { id: taskId, chatId }: AssignedTa
 function recordForwarding({ store, tasks }: TasksEngine, taskId: string, { key, source }: Forwarded): void {
   store.afterCommit(() => tasks.state.forwarded.set(key, taskId));
   if (source === 'chat') return;
-  store.writeHeartbeat(callKey(taskId), '1');
+  store.writeSetting(callKey(taskId), '1');
   tasks.state.dropTaskGrants(taskId);
 }
 

@@ -23,12 +23,12 @@ export const SPOKEN_HINT =
 const supplementKey = (taskId: string): string => `task:supplement:${taskId}`;
 
 export function readSupplements(store: Store, taskId: string): Supplement[] {
-  const stored = parseJson(store.readHeartbeat(supplementKey(taskId))?.value);
+  const stored = parseJson(store.readSetting(supplementKey(taskId))?.value);
   return Array.isArray(stored) ? stored.filter(isSupplement) : [];
 }
 
 export function writeSupplements(store: Store, taskId: string, supplements: readonly Supplement[]): void {
-  store.writeHeartbeat(supplementKey(taskId), supplements.length ? JSON.stringify(supplements) : null);
+  store.writeSetting(supplementKey(taskId), supplements.length ? JSON.stringify(supplements) : null);
 }
 
 /** Whether the words come from speech recognition and may contain mistakes. */

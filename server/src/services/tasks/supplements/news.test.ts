@@ -4,12 +4,13 @@ import { expect, test } from 'vitest';
 import { DONE } from '#engine/turn/testing.ts';
 import { MAIL, SEND } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
+import { takeNews } from './news.ts';
 
 const signal = new AbortController().signal;
 
 /** A task with a running harness, whose calls wait only a moment for a card. */
 async function working() {
-  const scene = taskScene({ level: 'L3' }, { cfg: { waitMs: 1 } });
+  const scene = taskScene({ level: 'L3' }, { daemonOptions: { waitMs: 1 } });
   const { engine, store, agent } = scene;
   const { tasks } = engine;
   store.updateAgent(agent.id, { connectors: ['Mail'] });
@@ -49,7 +50,7 @@ test("the requester's words hold back the next action once, and start no further
 });
 
 test('an approval holds back no action, is told with the next answer, and is used by the equal call', async () => {
-  const { tasks, store, agent, id, check, card, decide, goOn, run, harnesses } = await working();
+  const { engine, tasks, store, agent, id, check, card, decide, goOn, run, harnesses } = await working();
   store.updateAgent(agent.id, { level: 'L1' });
   await check();
   const first = card();
@@ -60,7 +61,7 @@ test('an approval holds back no action, is told with the next answer, and is use
   run().paused = false;
   decide(card().id);
   expect(await check()).toMatchObject({ updatedInput: MAIL });
-  expect(tasks.takeNews(run(), signal)).toMatch(/^Der Nutzer hat freigegeben: .*"subject":"Zwei"/s);
+  expect(takeNews(engine, run(), signal)).toMatch(/^Der Nutzer hat freigegeben: .*"subject":"Zwei"/s);
   expect(await check(other)).toMatchObject({ updatedInput: other });
   run().result = true;
   harnesses[1]?.end(DONE);
@@ -81,7 +82,8 @@ test('a rejection holds back only its own tool', async () => {
 });
 
 test('a decision after the result gets a run of its own, and the task is done only after it', async () => {
-  const { store, id, check, card, decide, goOn, tasks, run, harnesses, ended, harness } = await working();
+  const { engine, store, id, check, card, decide, goOn, tasks, run, harnesses, ended, harness } =
+    await working();
   store.updateAgent(store.task(id)?.agentId ?? '', { level: 'L1' });
   await check();
   const { id: cardId } = card();
@@ -92,7 +94,7 @@ test('a decision after the result gets a run of its own, and the task is done on
   store.addMessage({ chatId: store.task(id)?.chatId ?? '', author: 'agent', taskId: id, card: result });
   run().result = true;
   decide(cardId);
-  expect(tasks.takeNews(run(), signal)).toBeNull();
+  expect(takeNews(engine, run(), signal)).toBeNull();
   second.end(DONE);
   await expect.poll(() => harnesses.length).toBe(3);
   expect(ended).toEqual([]);

@@ -5,6 +5,7 @@ import { agentWithTasks } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
 import { WAIT_STEPS } from '../status.ts';
 import { readSupplements } from './list.ts';
+import { takeNews } from './news.ts';
 
 const LATER = '2999-01-01T00:00:00.000Z';
 const signal = new AbortController().signal;
@@ -29,7 +30,7 @@ function talking() {
 type Talking = ReturnType<typeof talking>;
 
 test('words from the chat are passed to a working task once, with a step that refers to the message', () => {
-  const { store, tasks, task, write, pass, newTask, queued, eventsOf } = talking();
+  const { engine, store, tasks, task, write, pass, newTask, queued, eventsOf } = talking();
   const messageId = write();
   expect(tasks.takesSupplement(task.id)).toBe(true);
   expect(pass(messageId)).toMatch(
@@ -42,9 +43,9 @@ test('words from the chat are passed to a working task once, with a step that re
   ]);
   expect(store.steps(task.id)).toMatchObject([{ summary: 'Ergänzung: „Nur 2026“', ref: messageId }]);
 
-  expect(tasks.takeNews(task.run, AbortSignal.abort())).toBeNull();
-  expect(tasks.takeNews(task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“\nBerücksichtige/);
-  expect(tasks.takeNews(task.run, signal)).toBeNull();
+  expect(takeNews(engine, task.run, AbortSignal.abort())).toBeNull();
+  expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“\nBerücksichtige/);
+  expect(takeNews(engine, task.run, signal)).toBeNull();
   expect(queued).toEqual([]);
   expect(tasks.foreignOrigin(task.id)).toBe(false);
 });

@@ -12,7 +12,11 @@ import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
 import { appGranted, insteadResult, PAUSE } from '../cards/texts.ts';
+import { canContinue } from '../cards/waits.ts';
+import { screenFor } from '../screen.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
+import { addStep, mustTask } from '../status.ts';
+import { unreadNews } from '../supplements/news.ts';
 import type { Verdict } from '../types.ts';
 
 /** The answer of a call whose run was stopped. */
@@ -70,9 +74,8 @@ async function askQuestion(
   args: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<string> {
-  const { tasks } = engine;
   const { taskId } = run;
-  const screenId = isRecord(args.screen) ? await tasks.screenFor(run, args.screen).catch(() => null) : null;
+  const screenId = isRecord(args.screen) ? await screenFor(engine, run, args.screen).catch(() => null) : null;
   if (signal.aborted) return ABORTED;
   const news = newsBeforeCard(engine, run, signal);
   if (news) return news;
@@ -113,7 +116,7 @@ function postQuestion(
   { taskId, agentId }: RunContext,
   card: CardOf<'question'>,
 ): string {
-  const { chatId } = engine.tasks.mustTask(taskId);
+  const { chatId } = mustTask(engine, taskId);
   const message = engine.store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   engine.emitMessage(message, true);
   announceTaskNews(engine, taskId, 'question', message.id);
@@ -122,11 +125,11 @@ function postQuestion(
 
 /** Call before showing a card. Returns the tool's answer if the person has said or decided something meanwhile. */
 export function newsBeforeCard(
-  { tasks }: Pick<Engine, 'tasks'>,
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
   run: RunContext,
   signal: AbortSignal,
 ): string | null {
-  const news = tasks.unreadNews(run, signal);
+  const news = unreadNews(engine, run, signal);
   if (!news) return null;
   return `${news}\n\nDie Karte wurde deshalb nicht gezeigt — ruf das Werkzeug erneut auf, wenn du sie noch brauchst.`;
 }
@@ -143,18 +146,25 @@ async function requestApp(
   args: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<string> {
-  const { store, tasks, requests } = engine;
+  const { store, requests } = engine;
   const { taskId, external } = run;
   const agent = store.agent(run.agentId);
   if (!agent) throw new Error('Agent nicht gefunden');
   const news = newsBeforeCard(engine, run, signal);
   if (news) return news;
-  const { chatId } = tasks.mustTask(taskId);
+  const { chatId } = mustTask(engine, taskId);
   const { card, message, name } = requests.requests(agent, { chatId, taskId, external }, args);
   if (!card) return message;
 
   const reason = cut(asText(args.reason), 160);
-  tasks.step(run, APP_REQUESTS_TOOL, 'internal', `Fragt nach ${name}${reason && `: ${reason}`}`, 'waiting');
+  addStep(
+    engine,
+    run,
+    APP_REQUESTS_TOOL,
+    'internal',
+    `Fragt nach ${name}${reason && `: ${reason}`}`,
+    'waiting',
+  );
   const verdict = await waitForPerson(engine, run, card.id, `wartet auf dich: ${name} verbinden`, signal);
   if (typeof verdict === 'string') return verdict;
   switch (verdict.kind) {
@@ -172,7 +182,7 @@ async function requestApp(
 
 /** Waits for a card. Returns the person's verdict, or the tool's answer if the wait ended without a verdict. */
 export async function waitForPerson(
-  engine: Pick<Engine, 'tasks' | 'updateAgentStatus'>,
+  engine: Pick<Engine, 'tasks' | 'store' | 'updateAgentStatus'>,
   run: RunContext,
   messageId: string,
   step: string,
@@ -187,5 +197,5 @@ export async function waitForPerson(
     run.paused = true;
     return PAUSE;
   }
-  return tasks.canContinue(run) ? outcome : 'Auftrag wurde abgebrochen.';
+  return canContinue(engine, run) ? outcome : 'Auftrag wurde abgebrochen.';
 }

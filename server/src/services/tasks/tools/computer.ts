@@ -15,8 +15,9 @@ import {
 } from '../browser-answers.ts';
 import { GONE, PAUSE } from '../cards/texts.ts';
 import { waitForScreen } from '../check/index.ts';
-import { callOrigin } from '../markers.ts';
+import { callOrigin, handBackCapped } from '../markers.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
+import { addStep, mustTask } from '../status.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '../tool-defs.ts';
 import { newsBeforeCard, waitForPerson } from './ask.ts';
 
@@ -55,7 +56,7 @@ export function computerTools(engine: TasksEngine, run: RunContext): McpToolDef[
       ...TAKEOVER_DEF,
       handler: ({ reason }, { signal }) => requestTakeover(engine, run, displayText(reason), signal),
     },
-    { ...LOGIN_DEF, handler: ({ site }, { signal }) => tasks.loginTool(run, displayText(site), signal) },
+    { ...LOGIN_DEF, handler: ({ site }, { signal }) => loginTool(engine, run, displayText(site), signal) },
   ];
 }
 
@@ -63,7 +64,7 @@ export function computerTools(engine: TasksEngine, run: RunContext): McpToolDef[
  * Logs the run in with a stored web login, and returns the answer for the agent. A login that this run may not use is
  * still passed to the web-login service, which logs the attempt.
  */
-export async function loginTool(
+async function loginTool(
   engine: TasksEngine,
   run: RunContext,
   site: string,
@@ -96,7 +97,7 @@ export async function loginTool(
     signal,
     waitForControl,
     ask: loginAsker((tool, input, preset) => tasks.check(run, tool, input, signal, preset)),
-    step: (text, decision) => tasks.step(run, LOGIN_TOOL, 'internal', text, decision),
+    step: (text, decision) => addStep(engine, run, LOGIN_TOOL, 'internal', text, decision),
   });
 }
 
@@ -106,33 +107,31 @@ async function requestTakeover(
   reason: string,
   signal: AbortSignal,
 ): Promise<string> {
-  const { store, tasks } = engine;
+  const { store } = engine;
   const { agentId, taskId } = run;
   const refusal = NO_TAKEOVER.find(({ applies }) => applies(run.computerKey));
   if (refusal) {
-    tasks.step(run, 'takeover', 'internal', refusal.step, 'blocked');
+    addStep(engine, run, 'takeover', 'internal', refusal.step, 'blocked');
     return refusal.answer;
   }
 
   const news = newsBeforeCard(engine, run, signal);
   if (news) return news;
   const card = takeoverCard(agentId, taskId, reason);
-  const { chatId } = tasks.mustTask(taskId);
+  const { chatId } = mustTask(engine, taskId);
   const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   engine.emitMessage(message, true);
-  tasks.step(run, 'takeover', 'internal', `Bittet um Übernahme: ${card.reason}`, 'waiting');
+  addStep(engine, run, 'takeover', 'internal', `Bittet um Übernahme: ${card.reason}`, 'waiting');
   const step = `braucht dich am Bildschirm: ${card.reason}`;
   const verdict = await waitForPerson(engine, run, message.id, step, signal);
   return typeof verdict === 'string' ? verdict : takeoverAnswer(verdict, personHasScreen(engine, run));
 }
 
-function loginRefusal(
-  { store, tasks }: TasksEngine,
-  { taskId, computerKey, external }: RunContext,
-): string | null {
+function loginRefusal(engine: TasksEngine, { taskId, computerKey, external }: RunContext): string | null {
+  const { store, tasks } = engine;
   if (isOutsideKey(computerKey) || external || tasks.externalOrigin(taskId)) return NO_LOGIN_FROM_OUTSIDE;
-  if (isRoundKey(computerKey) || store.isRound(tasks.mustTask(taskId).chatId)) return NO_LOGIN_IN_ROUNDS;
-  return callOrigin(store, taskId) || tasks.handBackCapped(taskId) ? NO_LOGIN_FROM_CALL : null;
+  if (isRoundKey(computerKey) || store.isRound(mustTask(engine, taskId).chatId)) return NO_LOGIN_IN_ROUNDS;
+  return callOrigin(store, taskId) || handBackCapped(engine.store, taskId) ? NO_LOGIN_FROM_CALL : null;
 }
 
 function personHasScreen({ computer }: Pick<Engine, 'computer'>, run: RunContext): boolean {

@@ -17,9 +17,12 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
+import { afterPause } from '../cards/waits.ts';
 import { handedOn } from '../markers.ts';
 import type { WorkRun } from '../run/record.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
+import { addStep } from '../status.ts';
+import { takeNews } from '../supplements/news.ts';
 import { withNote } from '../supplements/texts.ts';
 import { askQuestionTool, requestAppTool } from './ask.ts';
 import { officeTools } from './office.ts';
@@ -110,21 +113,26 @@ export function preApproved(tools: readonly McpToolDef[]): string[] {
  * Makes a tool obey `PAUSE` and return the person's news with its result. The approval tool stays unchanged: its
  * answer has the harness's own format, and the approval check already does both.
  */
-export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool: McpToolDef): McpToolDef {
+export function guarded(
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
+  run: RunContext,
+  tool: McpToolDef,
+): McpToolDef {
   if (tool.name === APPROVAL_TOOL) return tool;
   return {
     ...tool,
     handler: async (args, meta) => {
-      if (run.paused) return tasks.afterPause(run);
+      if (run.paused) return afterPause(engine, run);
       const result = await tool.handler(args, meta);
       // The result of an aborted call is lost, so leave the supplements for the next run.
-      const note = run.paused || meta.signal.aborted ? null : tasks.takeNews(run, meta.signal);
+      const note = run.paused || meta.signal.aborted ? null : takeNews(engine, run, meta.signal);
       return withNote(result, note);
     },
   };
 }
 
-function artifactTool({ artifacts, tasks }: TasksEngine, run: WorkRun): McpToolDef[] {
+function artifactTool(engine: TasksEngine, run: WorkRun): McpToolDef[] {
+  const { artifacts } = engine;
   const { agentId, chatId, taskId, runId, external, context } = run;
   return artifacts.tool(agentId, {
     chatId,
@@ -135,7 +143,7 @@ function artifactTool({ artifacts, tasks }: TasksEngine, run: WorkRun): McpToolD
     runKey: () => runId,
     onSuccess: ({ title, version }) => {
       const text = version > 1 ? `Überarbeitet: ${title} (v${version})` : `Erstellt: ${title}`;
-      tasks.step(context, 'artifact', 'internal', text, 'auto');
+      addStep(engine, context, 'artifact', 'internal', text, 'auto');
     },
   });
 }

@@ -118,6 +118,6 @@ it.each([false, true])("lets the renderer read only the run's folders (external:
     /outputs\/Angebot\.pdf.*\nHinweise beim Rendern \(z\. B\. Bild nicht geladen\):\n- logo\.png fehlt$/,
   );
   expect(render.mock.lastCall?.[3]).toEqual(
-    external ? [runDir, projectDir] : [projectDir, runDir, join(engine.cfg.dataDir, 'work')],
+    external ? [runDir, projectDir] : [projectDir, runDir, join(engine.daemonOptions.dataDir, 'work')],
   );
 });

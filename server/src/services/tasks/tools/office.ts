@@ -21,6 +21,7 @@ import { PDF_HTML_MAX } from '#services/office/pdf/index.ts';
 import { PRESENTATION_LIMITS } from '#services/office/pptx/limits.ts';
 import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 import { asText } from '#services/text.ts';
+import { addStep } from '../status.ts';
 import type { OfficeRun } from '../types.ts';
 import { DOCUMENT_TEXT, PDF_TEXT, PRESENTATION_TEXT, SPREADSHEET_TEXT } from './office-texts.ts';
 
@@ -29,7 +30,7 @@ const NAME_READ_MAX = 1000;
 
 /** One call of an office tool. Do not copy `run`, because its fields may be getters. */
 interface OfficeCall {
-  engine: Pick<Engine, 'tasks' | 'office' | 'config'>;
+  engine: Pick<Engine, 'tasks' | 'office' | 'config' | 'store' | 'emit'>;
   run: OfficeRun;
   author: string;
   project: ProjectContext | null;
@@ -205,13 +206,7 @@ async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promis
   if (addition === null) throw new Refusal(`${file} konnte nicht in outputs/ gespeichert werden.`);
   if (chat) return chat.done(file, addition);
   if (taskId) {
-    engine.tasks.step(
-      { runId, taskId },
-      kind.tool.name,
-      'internal',
-      `${kind.label} erstellt: ${file}`,
-      'auto',
-    );
+    addStep(engine, { runId, taskId }, kind.tool.name, 'internal', `${kind.label} erstellt: ${file}`, 'auto');
   }
   return `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
 }

@@ -5,12 +5,14 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { PUBLIC_LINK_CHECK } from '#services/files/public-links/tool/run.ts';
 import type { RunContext } from '../state.ts';
+import { addStep } from '../status.ts';
 
 export function publicLinkTool(
-  { store, tasks, publicLinks }: Pick<Engine, 'store' | 'tasks' | 'publicLinks'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks' | 'publicLinks'>,
   run: RunContext,
   chatId: string,
 ): McpToolDef[] {
+  const { store, tasks, publicLinks } = engine;
   const { agentId, taskId, runDir } = run;
   return publicLinks.tool({
     agentId,
@@ -33,6 +35,6 @@ export function publicLinkTool(
         : { allowed: false, message: answer.message };
     },
     step: (text, input, approved) =>
-      tasks.step(run, PUBLIC_LINK_CHECK, 'publish', text, approved ? 'approved' : 'auto', input),
+      addStep(engine, run, PUBLIC_LINK_CHECK, 'publish', text, approved ? 'approved' : 'auto', input),
   });
 }

@@ -11,6 +11,8 @@ import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { asText } from '#services/text.ts';
 import { placeOf, resultPath } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
+import { addStep, mustTask } from '../status.ts';
+import { unreadNews } from '../supplements/news.ts';
 import { ABORTED } from './ask.ts';
 
 /** The result is checked before delivery if the run had more tool calls than this. */
@@ -50,9 +52,9 @@ async function reportResult(
   args: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<string> {
-  const { tasks, learning } = engine;
-  const task = tasks.mustTask(run.taskId);
-  const noteBefore = tasks.unreadNews(run, signal);
+  const { learning } = engine;
+  const task = mustTask(engine, run.taskId);
+  const noteBefore = unreadNews(engine, run, signal);
   if (noteBefore) return resultHeldBack(engine, run, noteBefore);
   if (isTooLongForCard(args)) {
     throw new Error(
@@ -67,7 +69,7 @@ async function reportResult(
     !run.planned && task.plan.length === 0 && (run.toolSteps ?? 0) <= SHORT_TASK_STEPS && names.length === 0;
   const check = await learning.beforeResult(task, { title, content, files: names }, { short });
   const checkText = check && checkStep(check);
-  if (checkText) tasks.step(run, 'check', 'internal', checkText, 'auto');
+  if (checkText) addStep(engine, run, 'check', 'internal', checkText, 'auto');
   if (check?.result === 'returned') {
     run.checkReturned = check.message;
     return check.message;
@@ -76,7 +78,7 @@ async function reportResult(
   if (signal.aborted) return ABORTED;
 
   // Do not await anything from here on. A supplement that arrived in between would never reach the agent.
-  const note = tasks.unreadNews(run, signal);
+  const note = unreadNews(engine, run, signal);
   if (note) return resultHeldBack(engine, run, note);
   const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));
   deliver(engine, run, task.chatId, {
@@ -91,9 +93,13 @@ async function reportResult(
   return 'Ergebnis an den Nutzer übergeben. Schließ jetzt mit einem Satz ab.';
 }
 
-function resultHeldBack({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, note: string): string {
+function resultHeldBack(
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
+  run: RunContext,
+  note: string,
+): string {
   const text = 'Ergebnis zurückgehalten — der Nutzer hat den Auftrag ergänzt';
-  tasks.step(run, 'supplement', 'internal', text, 'auto');
+  addStep(engine, run, 'supplement', 'internal', text, 'auto');
   const heldBack = `Noch nicht abgegeben. ${note}`;
   // A granted app ends this run, and the next one delivers the result.
   if (run.restart) return heldBack;
@@ -115,7 +121,7 @@ function checkStep(check: CheckOutcome): string | null {
 }
 
 function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
-  const { store, tasks, media, artifacts } = engine;
+  const { store, media, artifacts } = engine;
   const { agentId, taskId } = run;
   const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   run.result = true;
@@ -131,7 +137,7 @@ function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: Car
     console.warn('[norvd] Ergebnis-Dateien', error);
   }
   engine.emitMessage(store.message(message.id) ?? message, true);
-  tasks.step(run, 'result', 'internal', `Ergebnis geliefert: ${card.title}`, 'auto');
+  addStep(engine, run, 'result', 'internal', `Ergebnis geliefert: ${card.title}`, 'auto');
 }
 
 function linksOf(value: unknown): CardOf<'result'>['links'] {

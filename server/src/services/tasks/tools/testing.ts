@@ -3,6 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { DONE, talkingChat } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
@@ -54,7 +55,7 @@ export async function taskBench({ agent: values, place, flags, ...options }: Tas
     await tasks.idle();
   });
 
-  const member = engine.inviteUser('Mia');
+  const member = inviteUser(engine, 'Mia');
   const project = place === 'project' ? store.project(testProject(store, 'prj_1')) : null;
   const memberChatId = store.chatForAgent(agent.id, member)?.id ?? '';
   const chatId = (() => {

@@ -4,8 +4,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
+import { answerQuestion } from '../cards/decide.ts';
 import { PAUSE } from '../cards/texts.ts';
 import { MAIL, SEND } from '../check/testing.ts';
+import { addTaskMessage } from '../create.ts';
 import type { CardOutcome } from '../types.ts';
 import { reportStepTool } from './progress.ts';
 import { namedTool, taskBench } from './testing.ts';
@@ -147,7 +149,7 @@ describe('ask_question', () => {
     const message = await openCard(engine, taskId);
     expect(message.card).toMatchObject(card);
     expect(engine.store.task(taskId)).toMatchObject({ status: 'waiting', step: 'wartet auf deine Antwort' });
-    engine.tasks.answerQuestion(message.id, 'A');
+    answerQuestion(engine, message.id, 'A');
     expect(await answer).toBe('Der Nutzer antwortet: A');
     expect(engine.store.task(taskId)?.status).toBe('running');
   });
@@ -237,7 +239,7 @@ it.each(['answers a question', 'writes instead of deciding'])(
   'an action waits for the next message of the model if the person %s',
   async (what) => {
     const { engine, agent, begin } = await taskBench({ agent: { level: 'L1' } });
-    const { store, tasks } = engine;
+    const { store } = engine;
     store.updateAgent(agent.id, { connectors: ['Mail'] });
     const { run, taskId } = await begin();
     const isQuestion = what === 'answers a question';
@@ -247,8 +249,8 @@ it.each(['answers a question', 'writes instead of deciding'])(
       ? run.call('ask_question', { question: 'Welches?' }, 'one')
       : run.call('request_approval', { tool_name: SEND, input: MAIL }, 'one');
     const card = await openCard(engine, taskId);
-    if (isQuestion) tasks.answerQuestion(card.id, 'Keines!');
-    else tasks.message(taskId, 'Keines!', OWNER_ID);
+    if (isQuestion) answerQuestion(engine, card.id, 'Keines!');
+    else addTaskMessage(engine, taskId, 'Keines!', OWNER_ID);
     expect(await first).toContain('Keines!');
     expect(await asks('one')).toMatch(/"deny".*Keines!/);
     expect(await run.call('report_result', RESULT, 'one')).toMatch(/^Noch nicht abgegeben\. .*Keines!/);

@@ -13,7 +13,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
-import { limitText, PUBLIC_LINKS_OFF } from '../create.ts';
+import { createPublicLink, limitText, PUBLIC_LINKS_OFF } from '../create.ts';
 import type { PublicLinks, PublicLinksEngine } from '../index.ts';
 import { type LinkFile, readLinkFile } from './read.ts';
 import { PUBLIC_LINK_CHECK, PUBLIC_LINK_TOOL, type PublicLinkRun } from './run.ts';
@@ -34,7 +34,7 @@ const STOPPED = 'Der Aufruf wurde abgebrochen — es gibt keinen Link.';
 
 const HASH_HEX = 32;
 
-type Links = Pick<PublicLinks, 'status' | 'create'>;
+type Links = Pick<PublicLinks, 'status' | 'engine' | 'uploads'>;
 
 export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: PublicLinkRun): McpToolDef {
   return {
@@ -138,7 +138,13 @@ async function publish(
   const { agentId, taskId } = run;
   try {
     const denied = () => run.denied();
-    const { url, expires, key, minutes } = await links.create({ taskId, name, mime, data, denied });
+    const { url, expires, key, minutes } = await createPublicLink(links, {
+      taskId,
+      name,
+      mime,
+      data,
+      denied,
+    });
     const until = clockTimeText(new Date(expires));
     const input = { path: rel, key, expires, sha256: contentHash(data) };
     run.step(`„${name}“ ${minutes} min öffentlich verlinkt (bis ${until})`, input, approved);

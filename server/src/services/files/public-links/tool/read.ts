@@ -6,7 +6,7 @@ import { sizeText } from '@norv/shared/format';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
-import { OUTSIDE } from '../../media/resolve.ts';
+import { OUTSIDE, resolveMediaPath } from '../../media/resolve.ts';
 import { isMedium, mimeFromName } from '../../media/types.ts';
 import type { PublicLinksEngine } from '../index.ts';
 import { contentMatches } from './file-signatures.ts';
@@ -29,7 +29,7 @@ export function readLinkFile(
   raw: string,
 ): LinkFile | Refusal {
   const refuse = (reason: string) => ({ refusal: `„${raw}“${reason}` });
-  const path = engine.media.resolve(raw, runDir, { runDir });
+  const path = resolveMediaPath(raw, runDir, { runDir });
   if (path === OUTSIDE)
     return refuse(
       ' ist eine Verknüpfung nach außerhalb deines Auftragsordners — so etwas verlinkt Norvd nicht.',

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { taskBench } from '#services/tasks/tools/testing.ts';
 import { startBucket } from '../../../../../../test/fakes/services/bucket.ts';
 import { MIB, put } from '../../media/testing.ts';
+import { readPendingLinks } from '../register.ts';
 import { contentMatches } from './file-signatures.ts';
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\nBild', 'latin1');
@@ -158,6 +159,6 @@ test('a task that is stopped during the upload leaves no object', async () => {
   engine.tasks.cancel(taskId);
   upload.release();
   await answer;
-  await vi.waitUntil(() => engine.publicLinks.pending().length === 0, { timeout: 10_000 });
+  await vi.waitUntil(() => readPendingLinks(engine).length === 0, { timeout: 10_000 });
   expect(bucket.objects.size).toBe(0);
 });

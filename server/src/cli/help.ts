@@ -16,7 +16,7 @@ export const COMMANDS: readonly Command[] = [
   {
     group: 'Einrichten',
     call: 'setup',
-    text: 'Assistent: Adresse, Sichtbarkeit, Datenheimat (auch zum Nachjustieren). Mac: hier ausführen oder mit Server verbinden. --local: Linux/WSL ohne Servermodus',
+    text: 'Assistent: Adresse, Sichtbarkeit, Datenheimat (ändern: mit Optionen). Mac: hier ausführen oder mit Server verbinden. --local: Linux/WSL ohne Servermodus',
   },
   {
     group: 'Einrichten',

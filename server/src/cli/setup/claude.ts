@@ -86,7 +86,7 @@ async function checkLogin(installation: Installation): Promise<ClaudeResult> {
     return 'connected';
   } catch (error) {
     say.error(
-      `${safeLine(errorText(error))}\nToken prüfen (claude setup-token erneut) und sudo norvd setup wiederholen. ${HELP}`,
+      `${safeLine(errorText(error))}\nHol mit claude setup-token ein neues Token, und trag es ein: sudo norvd setup --claude-token …  ${HELP}`,
     );
     return 'error';
   }

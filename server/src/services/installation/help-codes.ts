@@ -182,7 +182,7 @@ export const ERROR_CODES = [
       'Die Claude-CLI ist nicht angemeldet (Abo-Token fehlt oder läuft ab) oder es gibt keinen API-Key. Ohne Login kann Norvd keine Agenten anlegen („Norvd konnte keinen Agenten anlegen“).',
     solution: [
       'In der App: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen.',
-      'Server: `sudo norvd setup` erneut ausführen — der Schritt „Claude verbinden“ fragt nach dem Token, speichert es im Tresor und macht einen Testlauf. Ohne Rückfragen: `sudo norvd setup --yes --claude-token sk-ant-oat01-…`.',
+      'Am Server: `sudo norvd setup --claude-token sk-ant-oat01-…` speichert das Token im Tresor und macht einen Testlauf.',
       'Mit API-Key statt Abo: `ANTHROPIC_API_KEY`, `NORV_CLAUDE_KEEP_API_KEY=1` und `NORV_CONTAINER_API_KEY=1` in /opt/norv/norv.env eintragen, dann `sudo norvd restart`.',
     ],
     check: 'sudo norvd doctor   # D301: Runtime bereit · Claude-Token im Tresor',

@@ -70,9 +70,9 @@ import * as wakeUps from './wake/wake.ts';
 import * as wakeCalls from './wake/wake-calls.ts';
 
 /**
- * The hub of the daemon. The engine owns the store, the event bus and the services, and has one method for each
- * operation that routes and services call. This file is only a table of contents: the methods forward to the
- * services and to the engine's sub-folders. To follow a message, start at `sendMessage`, then read `runAgent`.
+ * The hub of the daemon. The engine owns the store, the event bus and the services, and has a method for each operation
+ * of its own sub-folders that services call. The methods only forward; routes import the functions themselves. To
+ * follow a message, start at `sendMessage`, then read `runAgent`.
  */
 export class Engine extends Services {
   constructor(...dependencies: ConstructorParameters<typeof Services>) {

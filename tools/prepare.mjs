@@ -207,12 +207,13 @@ function installPackages() {
   console.log('Pakete werden installiert. Das dauert beim ersten Mal ein bis zwei Minuten …');
   // `npm ci` empties node_modules first, which would break everything else that is running in this checkout.
   const command = packagesIn('node_modules/.package-lock.json') ? ['install', '--no-save'] : ['ci'];
-  run('npm', [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
-    // SQLite is compiled where no finished one can be fetched. -O2 is what its makers use, and a third faster to
-    // compile than the package's -O3.
-    CFLAGS: '-O2',
-    JOBS: 'max',
-  });
+  // SQLite is compiled where no finished one can be fetched. -O2 is what its makers use, and a third faster to compile
+  // than the package's -O3.
+  const compiling = { CFLAGS: '-O2', JOBS: 'max' };
+  const missing = ['g++', 'make', 'python3'].filter((name) => !findOnPath([name]));
+  const hint = `Hier lässt sich SQLite nicht übersetzen. Unter Debian und Ubuntu hilft: sudo apt install ${missing.join(' ')}`;
+  const options = ['--no-audit', '--no-fund', '--loglevel=error'];
+  run('npm', [...command, ...options], compiling, {}, missing.length > 0 ? hint : '');
 }
 
 /** Electron's package brings its types and downloads the program only when that is started. */
@@ -294,15 +295,18 @@ function installDebianPackages() {
  * @param {string[]} args
  * @param {Record<string, string>} [defaults] variables that the caller's environment may replace
  * @param {Record<string, string>} [fixed] variables that it may not
+ * @param {string} [hint] a line that follows the message if the program fails
  */
-function run(program, args, defaults = {}, fixed = {}) {
+function run(program, args, defaults = {}, fixed = {}, hint = '') {
   const { status, error } = spawnSync(program, args, {
     cwd: ROOT,
     env: { ...defaults, ...process.env, ...fixed },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   if (error || status !== 0)
-    stop(`Gescheitert: ${program} ${args.join(' ')}${error ? ` (${error.message})` : ''}`);
+    stop(
+      `Gescheitert: ${program} ${args.join(' ')}${error ? ` (${error.message})` : ''}${hint && `\n${hint}`}`,
+    );
 }
 
 /**

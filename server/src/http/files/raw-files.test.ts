@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, openSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
 import { request as send } from 'node:http';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -232,14 +232,8 @@ it("sends a task's files with their types, to people who can see its chat", asyn
     agentId: agent.id,
     chatId: chat.id,
   });
-  const folder = join(engine.daemonOptions.dataDir, 'task');
-  mkdirSync(folder);
-  Object.assign(engine.tasks, {
-    openFile: (_id: string, name: string) => ({
-      path: join(folder, name),
-      fd: openSync(join(folder, name), 'r'),
-    }),
-  });
+  const folder = engine.tasks.folder(agent.id, task.id);
+  mkdirSync(folder, { recursive: true });
   const latin1 = Buffer.from('<p>Grüße</p>', 'latin1');
   writeFileSync(join(folder, 'alt.html'), latin1);
   writeFileSync(join(folder, 'Ü & b.md'), '# Ü');

@@ -1,5 +1,6 @@
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { MemoryEntry } from '@norv/shared/records/memory';
 import { expect, test } from 'vitest';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { DONE, scripted } from '#engine/turn/testing.ts';
@@ -92,20 +93,18 @@ test('refusals reveal nothing that the person may not know', async () => {
 });
 
 test('people can read and empty the memory about themselves', async () => {
-  const asked: unknown[] = [];
-  const memory = {
-    facts: (filter: object) => {
-      asked.push(filter);
-      return [{ kind: 'lesson' }, { kind: 'fact' }] as never[];
-    },
-  };
-  const { mia, tom } = await startWithPeople({ memory });
+  const { engine, mia, tom } = await startWithPeople();
   const own = async (person: typeof mia) => (await person.api('GET', '/api/me/memory')).body;
   expect(await own(mia)).toEqual({ text: '' });
   await mia.api('PUT', '/api/me/memory', { text: '- Mag Tee' });
   expect([await own(mia), await own(tom)]).toEqual([{ text: '- Mag Tee\n' }, { text: '' }]);
   expect((await mia.api<{ text: string }>('PUT', '/api/me/memory', { text: '' })).body.text.trim()).toBe('');
 
-  expect((await mia.api('GET', '/api/me/facts')).body).toEqual([{ kind: 'fact' }]);
-  expect(asked).toEqual([{ owner: mia.id, limit: 300 }]);
+  const note = (userId: string, kind: MemoryEntry['kind'], text: string) =>
+    engine.memory.createFact({ scope: 'norv', kind, text, sourceType: 'pelko', userId });
+  note(mia.id, 'fact', 'Mag Tee');
+  note(mia.id, 'lesson', 'Tabellen erst prüfen');
+  note(tom.id, 'fact', 'Mag Saft');
+  const facts = (await mia.api<MemoryEntry[]>('GET', '/api/me/facts')).body;
+  expect(facts.map(({ text }) => text)).toEqual(['Mag Tee']);
 });

@@ -1,6 +1,4 @@
-import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
-import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { agentSkills, setAgentSkill } from '#services/skills/assign.ts';
 import { createSkill, setSkillShared, skillDetails } from '#services/skills/library.ts';
@@ -33,47 +31,34 @@ test('the fields of a connection are accepted only with their exact types', asyn
 });
 
 test("people can't use any route of a connection that they may not manage", async () => {
-  const reached = vi.fn();
-  const apps = {
-    mustManage: () => {
-      throw new HttpError(404, 'Verbindung nicht gefunden');
-    },
-    change: reached,
-    remove: reached,
-    check: reached,
-    oauthStart: reached,
-    oauthDeviceCheck: reached,
-    signOutOauth: reached,
-    setOauthClient: reached,
-    setAgent: reached,
-  };
-  const { engine, mia } = await startWithPeople();
-  Object.assign(engine.apps, apps);
+  const { engine, owner, mia } = await startWithPeople();
   const { agent } = testAgent(engine.store);
-  for (const [method, path] of [
-    ['PATCH', 'apps/connections/con_1'],
-    ['DELETE', 'apps/connections/con_1'],
-    ['POST', 'apps/connections/con_1/check'],
-    ['POST', 'apps/connections/con_1/oauth/start'],
-    ['POST', 'apps/connections/con_1/oauth/device'],
-    ['DELETE', 'apps/connections/con_1/oauth'],
-    ['PUT', 'apps/connections/con_1/oauth/client'],
-    ['PUT', `agents/${agent.id}/apps/con_1`],
+  const { id } = engine.apps.create({ url: 'http://127.0.0.1:9/mcp' }, owner.id);
+  const before = engine.apps.connectionFor(id, owner.id);
+  const audit = vi.spyOn(engine.store, 'audit');
+  for (const [method, path, body] of [
+    ['PATCH', `apps/connections/${id}`, { name: 'Neu' }],
+    ['DELETE', `apps/connections/${id}`],
+    ['POST', `apps/connections/${id}/check`],
+    ['POST', `apps/connections/${id}/oauth/start`],
+    ['POST', `apps/connections/${id}/oauth/device`],
+    ['DELETE', `apps/connections/${id}/oauth`],
+    ['PUT', `apps/connections/${id}/oauth/client`, { clientId: 'abc' }],
+    ['PUT', `agents/${agent.id}/apps/${id}`, { scope: 'all' }],
   ] as const) {
-    expect((await mia.api(method, `/api/${path}`, {})).status, path).toBe(404);
+    expect(await mia.api(method, `/api/${path}`, body ?? {}), path).toMatchObject({
+      status: 404,
+      body: { error: 'Verbindung nicht gefunden' },
+    });
   }
-  expect(reached).not.toHaveBeenCalled();
+  expect(engine.apps.connectionFor(id, owner.id)).toEqual(before);
+  expect(audit).not.toHaveBeenCalled();
 });
 
 test('an agent gets only the apps and skills that the person may give it', async () => {
-  const calls: unknown[][] = [];
-  const apps = {
-    mustManage: () => ({}) as Connection,
-    setAgent: (...call: unknown[]) => void calls.push(call),
-  };
   const { engine, mia, owner } = await startWithPeople();
-  Object.assign(engine.apps, apps);
-  const { skills } = engine;
+  const { skills, apps } = engine;
+  const { id: connectionId } = apps.create({ url: 'https://notiz.example/mcp' }, mia.id);
   const add = (name: string, person: string) =>
     createSkill(skills, { skillMd: `---\nname: ${name}\ndescription: Test\n---\nText` }, person).id;
   const [first, own, hidden] = [add('a', mia.id), add('b', mia.id), add('c', owner.id)];
@@ -83,13 +68,15 @@ test('an agent gets only the apps and skills that the person may give it', async
   const put = async (path: string, body: object) =>
     (await mia.api('PUT', `/api/agents/${id}/${path}`, body)).status;
 
-  expect(await put('apps/con_1', { scope: 'read' })).toBe(200);
-  expect(sync).toHaveBeenCalledWith(id, 'con_1');
-  expect(await put('apps/con_1', { scope: 'write' })).toBe(200);
-  expect(calls).toEqual([
-    [id, 'con_1', 'read'],
-    [id, 'con_1', null],
-  ]);
+  const path = `/api/agents/${id}/apps/${connectionId}`;
+  for (const [given, scope] of [
+    ['read', 'read'],
+    ['write', null],
+  ]) {
+    const answer = await mia.api('PUT', path, { scope: given });
+    expect(answer).toMatchObject({ status: 200, body: { connections: [{ connectionId, scope }] } });
+  }
+  expect(sync).toHaveBeenCalledWith(id, connectionId);
 
   expect(await put(`skills/${team}`, { active: true })).toBe(403);
   expect(await put(`skills/${hidden}`, { active: false })).toBe(404);

@@ -6,7 +6,6 @@ import { whenIdle } from '#engine/chats/queue.ts';
 import { DONE, heldRuntime } from '#engine/turn/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
-import type { Groups } from '#services/rounds/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 /** Creates a runtime that streams words until `enough` returns true, and lets other work run between them. */
@@ -100,28 +99,29 @@ test('a long chat is loaded page by page, with each message once and in order', 
 });
 
 test('everybody in a round can pause and resume it, but only its creator can change its settings', async () => {
-  const calls: unknown[][] = [];
-  const groups = new Proxy({} as Groups, {
-    get:
-      (_target, method) =>
-      (...args: unknown[]) => {
-        calls.push([method, ...args]);
-        return { id: 'changed' };
-      },
-  });
-  const { engine, owner, mia, tom } = await startWithPeople({ with: { groups } });
-  const { agent } = testAgent(engine.store);
-  const id = testRound(engine.store, mia.id, [tom.id], [agent.id]);
+  const { runtime, run } = heldRuntime();
+  const { engine, owner, mia, tom, eventsOf } = await startWithPeople({ runtime });
+  const { store } = engine;
+  const [ada, bo, cem] = ['Ada', 'Bo', 'Cem'].map((name) => testAgent(store, { name }).agent.id);
+  const leaver = store.addUser('Zoe');
+  const id = testRound(store, mia.id, [tom.id, leaver], [ada!, cem!]);
   const round = `/api/groups/${id}`;
+  const settings = () => ({
+    title: store.chat(id)?.title,
+    members: store.groupMembers(id).map(({ agentId, muted }) => [agentId, muted]),
+    people: [...store.roundPeople(id)],
+  });
 
   const creators: [string, string, object?][] = [
     ['PATCH', '', { title: 'Neu', goal: null, budgetEur: 5 }],
-    ['POST', '/members', { agentId: agent.id }],
-    ['PATCH', `/members/${agent.id}`, { muted: 'true' }],
-    ['DELETE', `/members/${agent.id}`],
+    ['POST', '/members', { agentId: bo }],
+    ['PATCH', `/members/${bo}`, { muted: true }],
+    ['PATCH', `/members/${ada}`, { muted: 'true' }],
+    ['DELETE', `/members/${cem}`],
     ['POST', '/people', { userId: owner.id }],
-    ['DELETE', `/people/${mia.id}`],
+    ['DELETE', `/people/${leaver}`],
   ];
+  const before = settings();
   for (const [method, path, body] of creators) {
     expect(await tom.api(method, round + path, body)).toMatchObject({
       status: 403,
@@ -129,32 +129,37 @@ test('everybody in a round can pause and resume it, but only its creator can cha
     });
     expect((await owner.api(method, round + path, body)).status).toBe(404);
   }
-  expect(calls).toEqual([]);
-  for (const [method, path, body] of creators) await mia.api(method, round + path, body);
-  expect(calls).toEqual([
-    ['update', id, { title: 'Neu', goal: null }],
-    ['addMember', id, agent.id],
-    ['setMuted', id, agent.id, false],
-    ['removeMember', id, agent.id],
-    ['addPerson', id, owner.id],
-    ['removePerson', id, mia.id],
-  ]);
+  expect(settings()).toEqual(before);
+  for (const [method, path, body] of creators) {
+    expect(await mia.api(method, round + path, body)).toMatchObject({ status: 200, body: { id } });
+  }
+  expect(settings()).toEqual({
+    title: 'Neu',
+    members: [
+      [ada, false],
+      [bo, true],
+    ],
+    people: [tom.id, owner.id],
+  });
 
-  calls.length = 0;
-  await tom.api('POST', `${round}/resume`, { action: 'lead' });
-  await tom.api('POST', `${round}/resume`, { action: 'go' });
-  await tom.api('POST', `${round}/pause`);
+  const act = async (path: string, body = {}) => {
+    const { status } = await tom.api('POST', round + path, body);
+    return [status, store.lastCycle(id)?.status];
+  };
+  await tom.api('POST', `/api/chats/${id}/messages`, { text: `@[Ada](${ada}) Wie weit bist du?` });
+  const post = await run(0);
+  expect(await act('/pause')).toEqual([200, 'paused']);
+  post.answer();
+  await whenIdle(engine);
+  expect(await act('/resume', { action: 'lead' })).toEqual([200, 'running']);
+  expect((await run(1)).input.prompt).toContain('entscheide als Leitung');
+  expect(await act('/pause')).toEqual([200, 'paused']);
+  expect(await act('/resume', { action: 'go' })).toEqual([200, 'running']);
   await tom.api('POST', `/api/chats/${id}/typing`, {});
-  await tom.api('POST', `/api/chats/${id}/stop`);
+  expect(eventsOf('chat.typing')).toMatchObject([{ chatId: id, userId: tom.id, on: true }]);
+  expect((await tom.api('POST', `/api/chats/${id}/stop`)).body).toEqual({ stopped: true });
   expect((await tom.api('DELETE', `${round}/people/${tom.id}`)).body).toEqual({ ok: true });
-  expect(calls).toEqual([
-    ['resume', id, 'lead', tom.id],
-    ['resume', id, 'continue', tom.id],
-    ['pause', id, tom.id],
-    ['typing', id, tom.id, true],
-    ['stop', id],
-    ['removePerson', id, tom.id],
-  ]);
+  expect(settings().people).toEqual([owner.id]);
 });
 
 test('only its creator can delete a round, and nobody can delete a direct chat between two people', async () => {

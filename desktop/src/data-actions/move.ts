@@ -138,13 +138,13 @@ type Target = NonNullable<ReturnType<typeof targetOf>>;
  * The folder for the package. It contains nothing else, so that removing it also removes temporary files of the
  * archiver. Its path is always the same for an installation, so that the next start finds it if the app was killed.
  */
-function packageFolder({ settings }: Shell): string {
-  const installation = createHash('sha256').update(settings.dataDir).digest('hex').slice(0, 12);
+export function packageFolder(dataDir: string): string {
+  const installation = createHash('sha256').update(dataDir).digest('hex').slice(0, 12);
   return join(tmpdir(), `norv-migration-${installation}`);
 }
 
-export function removePackage(shell: Shell): void {
-  rmSync(packageFolder(shell), { recursive: true, force: true, maxRetries: 3 });
+export function removePackage({ settings }: Pick<Shell, 'settings'>): void {
+  rmSync(packageFolder(settings.dataDir), { recursive: true, force: true, maxRetries: 3 });
 }
 
 /** Writes, checks and uploads the package. Always deletes it afterwards, because it contains the master key. */
@@ -157,7 +157,7 @@ async function sendPackage(
   signal.addEventListener('abort', remove);
   try {
     remove();
-    const folder = packageFolder(shell);
+    const folder = packageFolder(shell.settings.dataDir);
     mkdirSync(folder, { mode: 0o700 });
     const file = join(folder, `norv-migration-${randomBytes(6).toString('hex')}.tar.gz`);
     report.progress('Paket wird erstellt…');

@@ -1,5 +1,4 @@
-import type { Visibility } from '#base/mode.ts';
-import { VISIBILITIES } from '#base/mode.ts';
+import { VISIBILITIES, type Visibility } from '#base/mode.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import {
   DEFAULT_PORT,

@@ -152,7 +152,7 @@ export class Apps {
     return connection;
   }
 
-  // Making, changing and removing. Call `mustManage` before `change` and `remove`.
+  // Making and changing. Call `mustManage` before `change`.
 
   create(values: NewConnection, by = OWNER_ID): Connection {
     return toConnection(this, createConnection(this, values, by));
@@ -171,7 +171,7 @@ export class Apps {
     return removeUserConnections(this, userId);
   }
 
-  // Signing in. Call `mustManage` before each method that takes a connection.
+  // Signing in. Call `mustManage` before `setOauthClient`.
 
   /** Completes a sign-in when the browser returns from the provider. */
   oauthCallback(query: OAuthReturn): Promise<Connection> {

@@ -2,8 +2,7 @@
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { check } from './check.ts';
-import type { ChatToolsEngine } from './gate.ts';
-import { type ChatGate, classContext, projectOf } from './gate.ts';
+import { type ChatGate, type ChatToolsEngine, classContext, projectOf } from './gate.ts';
 
 export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
   const { apps, tasks, media, store } = engine;

@@ -19,8 +19,14 @@ import { GONE } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
 import { LOGIN_DEF, type LoginCall } from '#services/web-logins/tool.ts';
 import { check } from './check.ts';
-import type { ChatToolsEngine } from './gate.ts';
-import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
+import {
+  type ChatGate,
+  type ChatToolsEngine,
+  chatPerson,
+  NO_BROWSER,
+  pause,
+  TAKEOVER_PAUSE,
+} from './gate.ts';
 
 export function browserTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
   return [

@@ -42,8 +42,16 @@ import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
-import type { ChatToolsEngine } from './gate.ts';
-import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
+import {
+  type ChatGate,
+  type ChatToolsEngine,
+  chatPerson,
+  classContext,
+  noteTool,
+  PAUSE,
+  pause,
+  refresh,
+} from './gate.ts';
 import { tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 

@@ -19,10 +19,10 @@ import type { GroupRun } from '#services/rounds/index.ts';
 import { appsTools } from './apps.ts';
 import { browserServer, browserTools } from './browser-tools.ts';
 import { type ChatCheck, check, type Preset } from './check.ts';
-import type { ChatToolsEngine } from './gate.ts';
 import {
   CHAT_TOOLS,
   type ChatGate,
+  type ChatToolsEngine,
   completeGate,
   connectorsOf,
   makeGate,

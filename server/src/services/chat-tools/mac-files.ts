@@ -10,8 +10,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { displayText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
-import type { ChatToolsEngine } from './gate.ts';
-import { type ChatGate, refresh } from './gate.ts';
+import { type ChatGate, type ChatToolsEngine, refresh } from './gate.ts';
 
 export const MAC_FILES_TOOL = 'mac_files';
 

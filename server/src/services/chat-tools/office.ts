@@ -2,8 +2,7 @@
 
 import { join } from 'node:path';
 import type { OfficeRun } from '#services/tasks/types.ts';
-import type { ChatToolsEngine } from './gate.ts';
-import { type ChatGate, projectOf } from './gate.ts';
+import { type ChatGate, type ChatToolsEngine, projectOf } from './gate.ts';
 
 /**
  * The settings for the office tools in a chat. Each file is shown as soon as it is created, because files are collected

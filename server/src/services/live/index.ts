@@ -2,9 +2,9 @@
  * Live artifacts: pages whose data the daemon stores separately from the page file.
  *
  * An artifact's schema (`schema.ts`) defines its datasets. Agents, people, the page's own script, webhooks and sources
- * write them through `write`, which stores the value with a revision and a history, informs every open view, and then
- * lets triggers wake agents. The page receives its data through a bridge (`bridge/`), which the daemon inserts when it
- * delivers the page. One agent maintains the artifact, and others can contribute (`members.ts`).
+ * write them through `writeDataset`, which stores the value with a revision and a history, informs every open view, and
+ * then lets triggers wake agents. The page receives its data through a bridge (`bridge/`), which the daemon inserts
+ * when it delivers the page. One agent maintains the artifact, and others can contribute (`members.ts`).
  *
  * Sources (`sources/`) fill datasets without an agent: with the daemon's own figures, or with answers of a connected
  * app after the person has confirmed the query. A page with an app source is sealed, which means that it cannot send
@@ -50,8 +50,7 @@ import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
 import { appAllOk } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
-import * as summaries from './summary.ts';
-import { liveSummary } from './summary.ts';
+import { allSummaries, liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
@@ -289,7 +288,7 @@ export class LiveArtifacts {
 
   /** Returns the summaries of all live artifacts, except those whose agents are all archived. */
   summaries(): LiveSummary[] {
-    return summaries.allSummaries(this);
+    return allSummaries(this);
   }
 
   /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */

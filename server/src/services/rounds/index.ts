@@ -155,6 +155,4 @@ export class Groups {
   forget(chatId: string): void {
     controls.forget(this.#engine, chatId);
   }
-
-  // Work rounds and summaries
 }

@@ -6,8 +6,8 @@
  * is assigned to agents, optionally pinned to a version (`assign.ts`). Before each run of a task, `run-folder.ts` writes
  * the agent's skills into the run folder. The CEO proposes skills on cards (`proposals/`).
  *
- * The methods expect that the caller has checked whether the person may see or change the skill. They refuse a request
- * with `HttpError` and then store nothing.
+ * The operations expect that the caller has checked whether the person may see or change the skill. They refuse a
+ * request with `HttpError` and then store nothing.
  *
  * Keep in mind:
  * - A version may hold 10 MiB, so read its files only for one skill and never for a list (`rows.ts`).

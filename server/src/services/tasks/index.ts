@@ -11,7 +11,8 @@
  * - A cancelled task stays cancelled.
  * - `Engine.taskEnded` is called once each time that a task becomes done, blocked or cancelled.
  *
- * This file lists the operations. The service's own files reach the in-memory state through `engine.tasks.state`.
+ * This file has the operations that other services call. The service's own files reach the in-memory state through
+ * `engine.tasks.state`.
  */
 
 import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
@@ -40,8 +41,7 @@ import { mountsOf } from './outside-turn.ts';
 import { start } from './queue.ts';
 import * as screen from './screen.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
-import type { TasksEngine } from './state.ts';
-import { type ActiveRun, type RunContext, TaskState } from './state.ts';
+import { type ActiveRun, type RunContext, TaskState, type TasksEngine } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
 import { computerTools } from './tools/computer.ts';

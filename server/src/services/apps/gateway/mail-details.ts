@@ -1,8 +1,7 @@
 /** Adds to the card of a mail what the call alone does not tell: its files, and the mail that it answers. */
 
 import { type Fields, fields, parseJson } from '@norv/shared/json';
-import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
-import { withMailFiles } from '#services/approval/policy/planned-files.ts';
+import { type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { asText } from '#services/text.ts';
 import { catalogApp } from '../catalog/index.ts';

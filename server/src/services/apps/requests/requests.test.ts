@@ -9,8 +9,7 @@ import { setAgentConnection } from '../gateway/enablements.ts';
 import { appScene } from '../tools/testing.ts';
 import { decideAppRequest } from './decide.ts';
 import { findService, score } from './find.ts';
-import type { RequestLocation } from './request.ts';
-import { findRequestedService } from './request.ts';
+import { findRequestedService, type RequestLocation } from './request.ts';
 import { dismissSignIn } from './sign-in.ts';
 
 async function requestScene() {

@@ -219,9 +219,12 @@ export class ComputerManager {
     return runningState(this, key)?.vncSecret ?? null;
   }
 
-  // Takeover. The clipboard and window operations reject unless a person has control.
+  // Takeover
 
-  /** Puts a text or a picture into the clipboard, or stores a file and puts its path there. */
+  /**
+   * Puts a text or a picture into the clipboard, or stores a file and puts its path there. Rejects unless a person has
+   * control.
+   */
   paste(key: string, kind: PasteKind, name: string, body: Readable, size: number): Promise<Pasted> {
     return paste(this, key, { kind, name, body, size });
   }

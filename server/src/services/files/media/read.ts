@@ -13,7 +13,7 @@ export type Unreadable =
   /** `foreign`: the file is in the run folder of another person's task, or its place cannot be determined. */
   { problem: 'no-anchor' | 'gone' | 'foreign' | 'empty' } | { problem: 'too-large'; size: number };
 
-/** Reads a file for the chat from a path without links, such as `resolve` returns. */
+/** Reads a file for the chat from a path without links, such as `resolveMediaPath` returns. */
 export function readShownFile(
   engine: MediaEngine,
   location: MediaLocation,

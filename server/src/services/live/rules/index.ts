@@ -28,7 +28,7 @@ export class ArtifactRules {
     engine.bus.on('event', (event) => this.#listen(event));
   }
 
-  // Rules that wake agents. Their values are checked here, so pass them as they were sent.
+  // Rules that wake agents
 
   /** Returns the rules that wake agents, by runtime name and in the order of their creation. */
   entries(artifactId: string): [string, LiveRuleSpec][] {

@@ -13,6 +13,7 @@ import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
 import { bareName, isTriggerRule, type RuleMap, readRules, saveRules } from './stored.ts';
 
+/** Adds a rule that wakes an agent. The values are checked here, so pass them as they were sent. */
 export function createRule(
   { engine }: ArtifactRules,
   artifactId: string,

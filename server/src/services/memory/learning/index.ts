@@ -26,7 +26,6 @@ import type { Task } from '@norv/shared/records/task';
 import type { LearningEngine } from '../types.ts';
 import { beforeResult, type CheckOutcome, type DeliveredResult } from './check.ts';
 import * as lessons from './lessons.ts';
-import { lessonsOf } from './lessons.ts';
 import { retrospective } from './retro.ts';
 
 const RETRO_QUIET_MS = 600_000;
@@ -198,7 +197,8 @@ export class Learning {
 
   /** The block `<lessons>` for a task's run. Empty without any. */
   block(agentId: string, principal: string, query: string): string {
-    return lessons.lessonsBlock(this.#engine, lessonsOf(this.#engine, agentId, principal), principal, query);
+    const learned = lessons.lessonsOf(this.#engine, agentId, principal);
+    return lessons.lessonsBlock(this.#engine, learned, principal, query);
   }
 
   /** The block `<lessons>` for a chat turn. Empty when its session has it already. */

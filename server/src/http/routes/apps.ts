@@ -99,9 +99,9 @@ function registerConnections(route: Route, engine: Engine): void {
     return apps.change(params.id, picked(body, 'name', 'status', 'options', 'secrets'), user);
   });
 
-  route('DELETE', '/api/apps/connections/:id', async ({ params, user }) => {
+  route('DELETE', '/api/apps/connections/:id', ({ params, user }) => {
     apps.mustManage(params.id, user);
-    await removeConnection(apps, params.id, 'human');
+    removeConnection(apps, params.id);
     return { ok: true };
   });
 

@@ -183,7 +183,7 @@ test('removing a connection deletes all grants for exactly its slug, but no work
     store.addGrant(agent.id, key, key);
   }
   apps.watcher = { removed: vi.fn(), signedIn: vi.fn(), signInRequired: vi.fn() };
-  await removeConnection(apps, id, 'human');
+  removeConnection(apps, id);
   expect(store.grants(agent.id).map(({ key }) => key)).toEqual(kept);
   expect(vault.get(secrets[0]?.secretId ?? '')?.usages).toEqual([]);
   expect(apps.watcher.removed).toHaveBeenCalledWith(id, 'linear');
@@ -195,9 +195,9 @@ test("a member's secret is deleted with the last connection that uses it", async
   const first = apps.create(linear(), MIA);
   const secretId = first.secrets[0]?.secretId ?? '';
   const second = apps.create({ url: URL, secrets: { TOKEN: { secretId } } }, MIA);
-  await removeConnection(apps, first.id, 'human');
+  removeConnection(apps, first.id);
   expect(vault.get(secretId)).not.toBeNull();
-  await removeConnection(apps, second.id, 'human');
+  removeConnection(apps, second.id);
   expect(vault.get(secretId)).toBeNull();
 });
 

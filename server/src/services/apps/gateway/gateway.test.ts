@@ -121,7 +121,7 @@ test.each<[string, (scene: Scene) => unknown]>([
   [
     'the connection is made anew',
     async ({ apps, agent, connectionId, connect }) => {
-      await removeConnection(apps, connectionId, 'human');
+      removeConnection(apps, connectionId);
       const { connection } = await checkConnection(apps, connect('Lager'));
       setAgentConnection(apps, agent.id, connection.id, 'all');
     },

@@ -181,7 +181,7 @@ test('a local server finishes its calls while the connection is renamed, checked
 
 test.each<[string, (scene: ReturnType<typeof shopScene>) => unknown]>([
   ['switched off', ({ apps, id }) => apps.change(id, { status: 'disabled' })],
-  ['removed', ({ apps, id }) => removeConnection(apps, id, 'human')],
+  ['removed', ({ apps, id }) => removeConnection(apps, id)],
   ['closed with the daemon', ({ apps }) => apps.close()],
 ])('a connection that is %s ends its calls at once, also those of a replaced client', async (_, end) => {
   const scene = shopScene();

@@ -207,7 +207,7 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
   expect(requests.wakeCallText(messageId)).toContain(
     'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',
   );
-  await removeConnection(apps, connectionId, 'human');
+  removeConnection(apps, connectionId);
   expect(requests.wakeCallText(messageId)).toBeNull();
 });
 
@@ -238,18 +238,18 @@ test('after an account is removed, its card offers another one until none is lef
   const { apps, account, cardFor, card } = await requestScene();
   const [a = '', b = '', c = ''] = ['Linear A', 'Linear B', 'Linear C'].map((name) => account(name));
   const [id, other] = [cardFor('Linear'), cardFor('Lager')];
-  await removeConnection(apps, b, 'human');
+  removeConnection(apps, b);
   expect(card(id)).toMatchObject({
     match: { connectionId: a, accounts: [{ connectionId: a }, { connectionId: c }] },
   });
-  await removeConnection(apps, a, 'human');
+  removeConnection(apps, a);
   expect(card(id)).toHaveProperty('match', {
     kind: 'connection',
     connectionId: c,
     name: 'Linear C',
     logo: expect.any(String),
   });
-  await removeConnection(apps, c, 'human');
+  removeConnection(apps, c);
   expect(card(id)).toMatchObject({ status: 'expired', hint: 'Verbindung wurde entfernt' });
   expect(card(other)).toMatchObject({ status: 'open' });
 });
@@ -276,7 +276,7 @@ describe('sign-in cards', () => {
     requests.signedIn(id);
     dismissSignIn(engine, cards()[1]?.id ?? '');
     requests.signInRequired(id, 'Abgelaufen');
-    await removeConnection(apps, id, 'human');
+    removeConnection(apps, id);
     expect(cards().map((message) => card(message.id))).toMatchObject([
       { status: 'dismissed' },
       { status: 'done' },

@@ -264,7 +264,7 @@ test('only a changed query needs a new confirmation, and removing a source delet
 test('another connection with the same name needs a new confirmation', async () => {
   const { apps, server, agent, connectionId, connect, approve, app, live } = await sourceScene();
   await approve();
-  await removeConnection(apps, connectionId, 'human');
+  removeConnection(apps, connectionId);
   expect(app()).toMatchObject({ state: 'ok', problem: expect.stringContaining('gibt es') });
   const id = connect('Lager');
   await checkConnection(apps, id);

@@ -89,7 +89,7 @@ function RelayGroup({ status }: { status: NostrStatus | undefined }) {
   return (
     <SettingsGroup
       title="Unterwegs (Nostr-Relay)"
-      description={`Über einen Relay erreicht die Norvd-App auch einen verborgenen Server. Er reicht Nachrichten nur weiter und kann sie nicht lesen.${machine === 'Server' ? '' : ` Norvd auf deinem ${machine} kommt ohne ihn aus.`}`}
+      description={`Über einen Relay erreicht die Norvd-App auch einen verborgenen Server. Der Relay reicht Nachrichten nur weiter und kann sie nicht lesen.${machine === 'Server' ? '' : ` Norvd auf deinem ${machine} kommt ohne ihn aus.`}`}
     >
       <SettingsList>
         <SettingsRow label="Zustand">

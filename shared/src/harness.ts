@@ -127,9 +127,6 @@ export const HARNESS_LIST: HarnessInfo[] = [HARNESSES.claude, HARNESSES.codex, H
 /** The order that applies if none was ever stored. All harnesses are then switched on. */
 export const DEFAULT_HARNESS_ORDER: Harness[] = ['claude', 'codex', 'grok'];
 
-/** The `hint` of a harness whose first check has not finished yet. */
-export const HARNESS_CHECKING = 'wird geprüft…';
-
 /** The state of one harness on this machine. */
 export interface HarnessStatus {
   id: Harness;
@@ -139,8 +136,10 @@ export interface HarnessStatus {
   login: 'subscription' | 'api-key' | null;
   /** Whether a run can start now. */
   ready: boolean;
-  /** A sentence about what is missing, or `HARNESS_CHECKING`. */
+  /** A sentence about what is missing. */
   hint: string | null;
+  /** Whether the first check has not finished yet. */
+  isChecking?: boolean;
   /** The sign-in by device code, or null if none was started. */
   signIn: HarnessSignIn | null;
   /** Whether the harness is switched on. Older daemons leave it out, which means true. */

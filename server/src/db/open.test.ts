@@ -287,3 +287,23 @@ test('the texts of version 73 say for the last time what tasks, routines and rou
     expect(rows('SELECT waits_for_tasks FROM group_cycles ORDER BY id')).toEqual([[1], [0]]);
   });
 });
+
+test('version 75 knows locked tools and lost project folders without their texts', () => {
+  writeOldDb(path, 74, (db) =>
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO connections (id, workspace_id, slug, name, transport, created, updated)
+        VALUES ('app_1', 'ws_1', 'a', '', 'http', '', '');
+      INSERT INTO tools (id, connection_id, name, risk, effect, status, quarantine_reason, schema_hash, first_seen, last_seen)
+        VALUES ('tol_1', 'app_1', 'a', 'destructive', '', 'quarantined', 'Destruktiv — beim ersten Auftauchen gesperrt.', '', '', ''),
+          ('tol_2', 'app_1', 'b', 'destructive', '', 'quarantined', 'Wirkung geändert (write → destructive).', '', '', '');
+      INSERT INTO projects (id, workspace_id, slug, name, path, config_error, created, updated)
+        VALUES ('prj_1', 'ws_1', 'a', '', 'a', 'Ordner fehlt: /a', '', ''), ('prj_2', 'ws_1', 'b', '', 'b', 'Zeile 3', '', '');
+    `),
+  );
+  opened((db) => {
+    const flags = (sql: string) => db.prepare(sql).pluck().all();
+    expect(flags('SELECT destructive_lock FROM tools ORDER BY id')).toEqual([1, 0]);
+    expect(flags('SELECT folder_missing FROM projects ORDER BY id')).toEqual([1, 0]);
+  });
+});

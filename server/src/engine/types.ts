@@ -8,7 +8,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import type { RunMarks } from '#db/store/runs.ts';
-import type { Execution, RunEnd, RunEvent, WarmSession } from '#runtime/adapter.ts';
+import type { Execution, RunEnd, RunEvent, RunFault, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
@@ -156,6 +156,8 @@ export interface ClaudeLocation {
   location: 'container' | 'host';
   /** Why Claude does not run in the container, in German. */
   reason: string | null;
+  /** Set if only the login for the container is missing. */
+  loginMissing?: true;
 }
 
 /** The folders that a connected Mac reads for an agent. */
@@ -423,7 +425,7 @@ export interface ReceptionOptions {
   responseId?: string | undefined;
   /** Called in the transaction that stores the message for the answer. */
   onAnswerOpened?(messageId: string): void;
-  onError?(reason: string | null): void;
+  onError?(reason: string | null, fault?: RunFault): void;
 }
 
 export interface NewAgent extends Unchecked<Omit<api.NewAgent, 'name' | 'role'>> {

@@ -35,6 +35,8 @@ export interface Project {
   departmentId: string | null;
   /** The error in the project file, or null. While there is one, the last valid state applies. */
   configError: string | null;
+  /** Whether `configError` is about the project's whole folder, which is not where it was. */
+  folderMissing?: boolean;
   /** The reason why changes aren't committed automatically. */
   gitWarning?: string | null;
   created: Timestamp;

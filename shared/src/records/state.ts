@@ -69,6 +69,8 @@ export interface RuntimeStatus {
   /** Where the harness runs. `locationHint` contains the reason. */
   location?: 'container' | 'host';
   locationHint?: string | null;
+  /** Whether the harness would run in the container if that had a login. */
+  containerLoginMissing?: boolean;
   /** Whether the vault contains a login token. */
   tokenSet?: boolean;
   /** Whether there is no login at all. */

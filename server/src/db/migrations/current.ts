@@ -430,4 +430,9 @@ export const CURRENT: readonly Migration[] = [
   'ALTER TABLE artifact_triggers ADD COLUMN observed_rule TEXT;',
   // 74: what tasks, routines and rounds wait for, which only their texts said before
   { run: storeWaits },
+  // 75: what the texts about a locked tool and a project's error were searched for
+  `ALTER TABLE tools ADD COLUMN destructive_lock INTEGER NOT NULL DEFAULT 0;
+  UPDATE tools SET destructive_lock = 1 WHERE status = 'quarantined' AND quarantine_reason LIKE 'Destruktiv%';
+  ALTER TABLE projects ADD COLUMN folder_missing INTEGER NOT NULL DEFAULT 0;
+  UPDATE projects SET folder_missing = 1 WHERE config_error LIKE 'Ordner fehlt%';`,
 ];

@@ -19,7 +19,8 @@ CREATE TABLE projects (
   last_used     TEXT,
   archived      TEXT,
   department_id TEXT,
-  device_id     TEXT
+  device_id     TEXT,
+  folder_missing INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX projects_parent ON projects (parent_id);
 

@@ -117,6 +117,7 @@ CREATE TABLE tools (
   schema_hash       TEXT NOT NULL,
   first_seen        TEXT NOT NULL,
   last_seen         TEXT NOT NULL,
+  destructive_lock  INTEGER NOT NULL DEFAULT 0,
   UNIQUE (connection_id, name)
 );
 

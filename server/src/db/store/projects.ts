@@ -144,7 +144,7 @@ export const projects = {
          ON CONFLICT (id) DO UPDATE SET parent_id = excluded.parent_id, slug = excluded.slug,
            name = excluded.name, goal = excluded.goal, path = excluded.path, location = excluded.location,
            device_id = excluded.device_id, status = excluded.status, inherits = excluded.inherits,
-           department_id = excluded.department_id, config_error = NULL, archived = NULL,
+           department_id = excluded.department_id, config_error = NULL, folder_missing = 0, archived = NULL,
            updated = excluded.updated`,
       ).run({
         id: entry.id,
@@ -174,8 +174,8 @@ export const projects = {
   },
 
   /** Stores why the project file is unreadable; null after it was read. */
-  projectError(this: Store, project: string, error: string | null): void {
-    changeRow(this.db, 'projects', project, { config_error: error });
+  projectError(this: Store, project: string, error: string | null, isFolderMissing = false): void {
+    changeRow(this.db, 'projects', project, { config_error: error, folder_missing: isFolderMissing });
   },
 
   /** Updates the time of the last change, which makes open project pages reload. */
@@ -328,6 +328,7 @@ interface ProjectRow {
   inherits: number;
   department_id: string | null;
   config_error: string | null;
+  folder_missing: number;
   created: Timestamp;
   updated: Timestamp;
   last_used: Timestamp | null;
@@ -355,7 +356,7 @@ function select(store: Store, condition: string, only: string | null): Project[]
   return statement<ProjectRow>(
     store.db,
     `SELECT p.id, p.workspace_id, p.parent_id, p.slug, p.name, p.goal, p.path, p.location, p.device_id, p.status,
-       p.pinned, p.sort_order, p.inherits, p.department_id, p.config_error, p.created, p.updated, p.last_used,
+       p.pinned, p.sort_order, p.inherits, p.department_id, p.config_error, p.folder_missing, p.created, p.updated, p.last_used,
        t.running, t.waiting, k.eur
      FROM projects p
      LEFT JOIN (
@@ -398,6 +399,7 @@ function toProject(
     members,
     departmentId: row.department_id,
     configError: row.config_error,
+    folderMissing: row.folder_missing === 1,
     gitWarning: inDataFolder ? (store.gitWarnings.get(root) ?? null) : null,
     created: row.created,
     updated: row.updated,

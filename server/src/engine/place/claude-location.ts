@@ -14,7 +14,9 @@ export function claudeLocation(
   if (daemonOptions.claudeLocation === 'host') return onHost('NORV_CLAUDE_LOCATION=host');
   if (!computer) return onHost('Computer abgeschaltet (NORV_COMPUTER=off)');
   if (!computer.available) return onHost(computer.status().hint || 'Docker nicht verfügbar');
-  if (!tokenSet(engine) && !containerLogin(engine, { withToken: false })) return onHost(NO_LOGIN);
+  if (!tokenSet(engine) && !containerLogin(engine, { withToken: false })) {
+    return { ...onHost(NO_LOGIN), loginMissing: true };
+  }
   return { location: 'container', reason: null };
 }
 

@@ -56,15 +56,16 @@ export async function onboarding(engine: Engine, text: string): Promise<AgentWit
   engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'human', text: task }), true);
 
   let reason: string | null = null;
+  let isRefused = false;
   const made = await engine.runConcierge(chat, task, {
     createAuto: true,
-    onError: (message) => {
+    onError: (message, fault) => {
       reason = message;
+      isRefused = fault === 'login';
     },
   });
   if (made) return made;
   const first = harnessOrder.first();
-  const isRefused = reason === SIGN_IN_TO_CLAUDE;
   const loginMissing = isRefused || (engine.claudeLoginMissing() && (first === null || first === 'claude'));
   const why = isRefused ? null : reason;
   throw new HttpError(502, onboardingError(why, loginMissing, first === null || loginMissing));

@@ -86,7 +86,7 @@ export async function runConcierge(
     await endOnceStored(engine, { ...shown, runId: run.runId }, () =>
       showFailure(engine, bubble.id, run, message),
     );
-    options.onError?.(message);
+    options.onError?.(message, run.end?.type === 'error' ? run.end.fault : undefined);
     return null;
   }
   if (!options.createAuto) return null;

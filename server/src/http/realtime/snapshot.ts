@@ -115,13 +115,14 @@ export function runtimeNow(
   engine: Pick<Engine, 'claudeLocation' | 'claudeLoginMissing' | 'vault'>,
   { name, ready, hint }: RuntimeStatus,
 ): RuntimeStatus {
-  const { location, reason } = engine.claudeLocation();
+  const { location, reason, loginMissing = false } = engine.claudeLocation();
   return {
     name,
     ready,
     hint,
     location,
     locationHint: reason,
+    containerLoginMissing: loginMissing,
     tokenSet: tokenSet(engine),
     claudeLoginMissing: engine.claudeLoginMissing(),
   };

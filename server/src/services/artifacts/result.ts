@@ -10,7 +10,7 @@ import {
   ARTIFACT_MAX_BYTES,
   type ArtifactLocation,
   type ArtifactsEngine,
-  EXTERNAL_ARTIFACT_REFUSED,
+  LivePageRefused,
   type SaveInput,
   type SaveResult,
 } from './types.ts';
@@ -96,7 +96,7 @@ function refusalNotice(error: HttpError, source: string, title: string): string 
   if (error instanceof MarkdownRefused) {
     return `Aus „${source}“ wurde keine neue Fassung: ${REFUSED_WHY[error.reason]}. Das Ergebnis steht im Chat.`;
   }
-  if (error.message === EXTERNAL_ARTIFACT_REFUSED) {
+  if (error instanceof LivePageRefused) {
     return `Aus „${source}“ wurde kein Artefakt: „${title}“ ist eine Live-Seite, und ein Auftrag von außen ändert sie nicht. Das Ergebnis steht im Chat.`;
   }
   return `Aus „${source}“ wurde kein Artefakt: ${error.message}`;

@@ -16,7 +16,7 @@ import {
   type ArtifactLocation,
   type ArtifactsEngine,
   EXTERNAL_APP_SOURCE_REFUSED,
-  EXTERNAL_ARTIFACT_REFUSED,
+  LivePageRefused,
   type SaveInput,
 } from './types.ts';
 
@@ -76,7 +76,7 @@ export function checkSave(
   const isOutside =
     input.fromOutside === true || (location.taskId !== null && engine.tasks.externalOrigin(location.taskId));
   if (isOutside && (previous?.live || previous?.liveOff)) {
-    throw new HttpError(403, EXTERNAL_ARTIFACT_REFUSED);
+    throw new LivePageRefused();
   }
 
   const { kind, convert } = kindOf(input, previous);

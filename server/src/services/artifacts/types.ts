@@ -2,6 +2,7 @@
 
 import type { Artifact, ArtifactKind } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import type { AppSourceChanges } from '#services/live/index.ts';
 
@@ -15,6 +16,13 @@ export const ARTIFACT_MAX_BYTES = 2_000_000;
 
 export const EXTERNAL_ARTIFACT_REFUSED =
   'Aus einem Lauf von außen (Webhook, Artefakt) änderst du keine Live-Seite und kein Schema und schaltest nichts live — Daten schreibst du mit artifact_data, alles andere schlag im Text vor.';
+/** A run from outside wanted to change a live page. */
+export class LivePageRefused extends HttpError {
+  constructor() {
+    super(403, EXTERNAL_ARTIFACT_REFUSED);
+  }
+}
+
 export const EXTERNAL_APP_SOURCE_REFUSED =
   'Aus einem Lauf von außen (Webhook, Artefakt) legst du keine App-Quelle an, änderst und entfernst keine und baust keine Seite mit App-Quelle um — schlag es dem Nutzer im Text vor.';
 

@@ -1,5 +1,4 @@
 import { once } from 'node:events';
-import { HARNESS_CHECKING } from '@norv/shared/harness';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
@@ -187,7 +186,7 @@ describe('the status', () => {
     expect(hints).toEqual([
       `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`,
       'Docker nicht verfügbar.',
-      HARNESS_CHECKING,
+      'wird geprüft…',
       'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.',
       null,
     ]);
@@ -245,7 +244,7 @@ describe('the status', () => {
     const status = harness.status();
     await vi.waitUntil(() => vi.getTimerCount() > 0, { interval: 1 });
     vi.advanceTimersByTime(60_000);
-    expect((await status)[1]).toMatchObject({ hint: HARNESS_CHECKING });
+    expect((await status)[1]).toMatchObject({ hint: 'wird geprüft…', isChecking: true });
     expect(console.warn).toHaveBeenCalledWith('[norvd] Harness-Prüfung fehlgeschlagen: Zeitüberschreitung');
     const [{ process } = expect.fail()] = started;
     await once(process as never, 'close');

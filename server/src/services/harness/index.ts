@@ -8,7 +8,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { HARNESS_CHECKING, HARNESSES, type HarnessStatus } from '@norv/shared/harness';
+import { HARNESSES, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
@@ -273,9 +273,15 @@ export class HarnessService {
       login,
       ready: hint === null,
       hint,
+      ...(this.#isChecking && { isChecking: true }),
       signIn: this.#signIns.get(harness)?.state ?? null,
       ...this.#orderState(harness),
     };
+  }
+
+  /** Whether the first check of the harnesses in the containers has not finished yet. */
+  get #isChecking(): boolean {
+    return !this.#results && this.#engine.computer?.local.available === true;
   }
 
   /** A German sentence that says what is missing and what to do about it; null when the harness is ready. */
@@ -283,7 +289,7 @@ export class HarnessService {
     const { computer } = this.#engine;
     if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
     if (!computer.local.available) return computer.status().hint || 'Docker nicht verfügbar.';
-    if (!this.#results) return HARNESS_CHECKING;
+    if (this.#isChecking) return 'wird geprüft…';
     if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';
     if (signedIn) return null;
     const { subscription, apiKey } = HARNESSES[harness].login;

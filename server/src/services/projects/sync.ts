@@ -66,7 +66,7 @@ interface SyncState {
   /** The ids of the projects that still exist. */
   found: Set<string>;
   /** The rows to write: what a valid file says, or why a file is broken. */
-  updates: (ProjectEntry | { id: string; error: string })[];
+  updates: (ProjectEntry | { id: string; error: string; isFolderMissing: boolean })[];
   warnings: Set<string>;
 }
 
@@ -310,7 +310,7 @@ function planExternal(state: SyncState, place: ProjectPlace, stamp: Stamp | null
   } else if (snapshot.state === 'broken') {
     planError(state, place, `${file} — ${snapshot.error}`);
   } else if (!isOnDevice(place) && !isFolder(place.path)) {
-    planError(state, place, `Ordner fehlt: ${place.path}`);
+    planError(state, place, `Ordner fehlt: ${place.path}`, true);
   } else {
     planError(state, place, hasEntry(file) ? `${file} ist eine Verknüpfung` : `${file} fehlt`);
   }
@@ -325,10 +325,10 @@ function planEntry(state: SyncState, entry: ProjectEntry, place: ProjectPlace): 
   if (!isSame || hasNewText(state, metaFolder(state.projects, place))) state.updates.push(entry);
 }
 
-function planError(state: SyncState, place: ProjectPlace, error: string): void {
+function planError(state: SyncState, place: ProjectPlace, error: string, isFolderMissing = false): void {
   const before = state.before.get(place.id) ?? state.projects.engine.store.project(place.id);
   if (before?.configError !== error || hasNewText(state, metaFolder(state.projects, place))) {
-    state.updates.push({ id: place.id, error });
+    state.updates.push({ id: place.id, error, isFolderMissing });
   }
 }
 
@@ -381,7 +381,7 @@ function write({ projects, updates }: SyncState, removed: readonly Project[]): v
     for (const { id } of removed) store.archiveProject(id);
     for (const update of updates) {
       if ('error' in update) {
-        store.projectError(update.id, update.error);
+        store.projectError(update.id, update.error, update.isFolderMissing);
         store.touchProject(update.id);
       } else {
         store.projectIndex(update);

@@ -25,6 +25,7 @@ const TOOL: Omit<ToolRow, 'id' | 'connectionId'> = {
   },
   ...{ risk: 'write', effect: 'communicate', effectManual: 0, rule: 'default', status: 'active' },
   ...{ quarantineReason: null, schemaHash: '', firstSeen: '2026-01-01', lastSeen: '2026-01-01' },
+  destructiveLock: 0,
 };
 
 const LIVE: LiveSchema = {

@@ -21,7 +21,7 @@ export function ContainerTokenBanner() {
   const actions = useFormActions();
   const isNeeded = runtime?.name === 'claude-cli' && runtime.location !== 'container' && !runtime.tokenSet;
   if (!isOwner || !hasContainers || !isNeeded) return null;
-  const { locationHint } = runtime;
+  const { locationHint, containerLoginMissing } = runtime;
 
   async function save(token: string): Promise<boolean> {
     const isSaved = await actions.run('save', () => api.claudeToken(token));
@@ -49,7 +49,7 @@ export function ContainerTokenBanner() {
       />
       <p className="mt-2 text-label text-pretty">
         Landet verschlüsselt im Tresor, nie im git.
-        {locationHint && !locationHint.includes('Login') && ` ${locationHint}`}
+        {locationHint && !containerLoginMissing && ` ${locationHint}`}
       </p>
       {actions.error && (
         <p role="alert" className="mt-1 text-blocked">

@@ -1,4 +1,4 @@
-import { HARNESS_CHECKING, type HarnessStatus } from '@norv/shared/harness';
+import type { HarnessStatus } from '@norv/shared/harness';
 import { fmtUntil } from '@norv/shared/local-time';
 import type { Agent } from '@norv/shared/records/agent';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -25,7 +25,7 @@ function harnessStateInfo(status: HarnessStatus): StatusInfo {
   if (status.ready)
     return { label: status.login === 'subscription' ? 'angemeldet' : 'API-Key', tone: 'done' };
   if (status.installed && !status.login) return { label: 'nicht angemeldet', tone: 'waiting' };
-  if (status.hint === HARNESS_CHECKING) return { label: 'wird geprüft', tone: 'neutral' };
+  if (status.isChecking) return { label: 'wird geprüft', tone: 'neutral' };
   return { label: 'nicht verfügbar', tone: 'blocked' };
 }
 

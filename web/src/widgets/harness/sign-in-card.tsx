@@ -1,4 +1,4 @@
-import { HARNESS_CHECKING, HARNESSES, type HarnessSignIn, type HarnessStatus } from '@norv/shared/harness';
+import { HARNESSES, type HarnessSignIn, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -89,7 +89,7 @@ interface SignInProps extends HarnessSignInCardProps {
 function SignIn({ harness, state, className }: SignInProps) {
   const actions = useActions();
   const { name, provider, login } = HARNESSES[harness];
-  const { signIn, installed, hint } = state;
+  const { signIn, installed, hint, isChecking } = state;
 
   const start = () =>
     actions.run('in', async () => {
@@ -109,7 +109,7 @@ function SignIn({ harness, state, className }: SignInProps) {
 
   return (
     <div className={cx('grid gap-3', className)}>
-      {!installed && hint && hint !== HARNESS_CHECKING && (
+      {!installed && hint && !isChecking && (
         <Alert
           tone="waiting"
           icon={<CircleAlertIcon aria-hidden />}

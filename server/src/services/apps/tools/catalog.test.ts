@@ -194,7 +194,7 @@ test("a start classifies the stored tools of catalogue apps by this version's ru
   engine.store.db
     .prepare(
       `UPDATE tools SET annotations = '{"destructiveHint":true}', risk = 'destructive', effect = 'delete',
-         status = 'quarantined', quarantine_reason = 'Destruktiv — beim ersten Auftauchen gesperrt.'`,
+         status = 'quarantined', destructive_lock = 1`,
     )
     .run();
   const idOf = (name: string) =>

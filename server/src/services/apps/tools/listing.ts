@@ -43,6 +43,7 @@ export function syncCatalog(apps: Apps, connectionId: string, listed: readonly M
         effect: old?.effectManual ? old.effect : effectFor(app, name, risk),
         status: reason ? 'quarantined' : (known?.status ?? 'active'),
         quarantineReason: reason ?? known?.quarantineReason ?? null,
+        destructiveLock: reason ? Number(!known && risk === 'destructive') : (known?.destructiveLock ?? 0),
         lastSeen: time,
       });
     }

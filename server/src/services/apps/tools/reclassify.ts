@@ -9,7 +9,15 @@ import type { ToolRow } from './rows.ts';
 
 type Classified = Pick<
   ToolRow,
-  'id' | 'name' | 'annotations' | 'risk' | 'effect' | 'effectManual' | 'status' | 'quarantineReason'
+  | 'id'
+  | 'name'
+  | 'annotations'
+  | 'risk'
+  | 'effect'
+  | 'effectManual'
+  | 'status'
+  | 'quarantineReason'
+  | 'destructiveLock'
 > & { appId: string };
 
 /**
@@ -22,7 +30,7 @@ export function reclassifyTools({ store, workspaceId }: Apps): void {
   const tools = statement<Classified>(
     db,
     `SELECT t.id, t.name, t.annotations, t.risk, t.effect, t.effect_manual AS effectManual, t.status,
-       t.quarantine_reason AS quarantineReason, c.app_id AS appId
+       t.quarantine_reason AS quarantineReason, t.destructive_lock AS destructiveLock, c.app_id AS appId
      FROM tools t JOIN connections c ON c.id = t.connection_id
      WHERE c.workspace_id = ? AND c.app_id IS NOT NULL`,
   ).all(workspaceId);
@@ -42,11 +50,10 @@ export function reclassifyTools({ store, workspaceId }: Apps): void {
 }
 
 function classifiedAnew(app: CatalogAppDef, tool: Classified) {
-  const { id, name, effectManual, status, quarantineReason } = tool;
+  const { id, name, effectManual, status, quarantineReason, destructiveLock } = tool;
   const risk = riskFor(app, { name, annotations: readAnnotations(fields(parseJson(tool.annotations))) });
   const effect = effectManual ? tool.effect : effectFor(app, name, risk);
-  const wasDestructive = status === 'quarantined' && quarantineReason?.startsWith('Destruktiv');
-  return wasDestructive && risk !== 'destructive'
+  return status === 'quarantined' && destructiveLock === 1 && risk !== 'destructive'
     ? { id, risk, effect, status: 'active' as const, quarantineReason: null }
     : { id, risk, effect, status, quarantineReason };
 }

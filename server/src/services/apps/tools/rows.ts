@@ -9,13 +9,16 @@ export interface ToolRow extends StoredTool {
   inputSchema: string;
   annotations: string;
   schemaHash: string;
+  /** Whether the tool was locked because it was destructive when it first appeared. */
+  destructiveLock: number;
 }
 
 /** All records of a connection, whatever their status. */
 export function toolRows(db: DB, connectionId: string): ToolRow[] {
   return statement<ToolRow>(
     db,
-    `SELECT ${TOOL_COLUMNS}, input_schema AS inputSchema, annotations, schema_hash AS schemaHash
+    `SELECT ${TOOL_COLUMNS}, input_schema AS inputSchema, annotations, schema_hash AS schemaHash,
+       destructive_lock AS destructiveLock
      FROM tools WHERE connection_id = ?`,
   ).all(connectionId);
 }
@@ -30,12 +33,13 @@ export function saveToolRow(db: DB, row: ToolRow): void {
   statement(
     db,
     `INSERT INTO tools (id, connection_id, name, title, description, input_schema, annotations, risk, effect,
-       effect_manual, rule, status, quarantine_reason, schema_hash, first_seen, last_seen)
+       effect_manual, rule, status, quarantine_reason, schema_hash, first_seen, last_seen, destructive_lock)
      VALUES (@id, @connectionId, @name, @title, @description, @inputSchema, @annotations, @risk, @effect,
-       @effectManual, @rule, @status, @quarantineReason, @schemaHash, @firstSeen, @lastSeen)
+       @effectManual, @rule, @status, @quarantineReason, @schemaHash, @firstSeen, @lastSeen, @destructiveLock)
      ON CONFLICT (id) DO UPDATE SET title = @title, description = @description, input_schema = @inputSchema,
        annotations = @annotations, risk = @risk, effect = @effect, status = @status,
-       quarantine_reason = @quarantineReason, schema_hash = @schemaHash, last_seen = @lastSeen`,
+       quarantine_reason = @quarantineReason, schema_hash = @schemaHash, last_seen = @lastSeen,
+       destructive_lock = @destructiveLock`,
   ).run({ ...row });
 }
 

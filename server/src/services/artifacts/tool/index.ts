@@ -11,6 +11,7 @@ import { hasAppSource } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
+import { StorageError } from '#db/outage.ts';
 import {
   type ArtifactLocation,
   type ArtifactsEngine,
@@ -175,7 +176,7 @@ async function liveFacts(
 function refusal(error: unknown): string {
   const message = errorText(error);
   // These messages already explain the problem.
-  return error instanceof ToolAnswer || message.startsWith('Nicht gespeichert')
+  return error instanceof ToolAnswer || error instanceof StorageError
     ? message
     : `Nicht gespeichert: ${message}`;
 }

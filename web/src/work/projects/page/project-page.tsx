@@ -246,7 +246,7 @@ function ProjectHead({ project, lead, chatCount }: ProjectHeadProps) {
   );
 }
 
-function Warnings({ project: { configError, gitWarning } }: { project: Project }) {
+function Warnings({ project: { configError, folderMissing, gitWarning } }: { project: Project }) {
   return (
     <>
       {configError && (
@@ -254,7 +254,7 @@ function Warnings({ project: { configError, gitWarning } }: { project: Project }
           tone="blocked"
           icon={<TriangleAlertIcon aria-hidden />}
           title={
-            configError.startsWith('Ordner fehlt')
+            folderMissing
               ? 'Der Ordner ist gerade nicht da — Agenten können hier nicht arbeiten'
               : 'PROJECT.md ist fehlerhaft — Agenten arbeiten mit dem letzten guten Stand'
           }

@@ -1,4 +1,5 @@
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
+import { VERSION } from '@norv/shared/version';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { type Box, canBox, openBox, until } from './box.ts';
 
@@ -10,11 +11,11 @@ describe.runIf(canBox())('the entry', () => {
 
   test('calls are understood, also those of older versions, and others are refused in a sentence', async () => {
     const cases: [string[], number, string][] = [
-      [['-v'], 0, '0.39.0\n'],
-      [['--', '--version'], 0, '0.39.0\n'],
-      [['--version', '0.20.1'], 0, 'norvd 0.39.0 — Norvd'],
-      [[], 0, 'norvd 0.39.0 — Norvd'],
-      [['status', '--help'], 0, 'norvd 0.39.0 — Norvd'],
+      [['-v'], 0, `${VERSION}\n`],
+      [['--', '--version'], 0, `${VERSION}\n`],
+      [['--version', '0.20.1'], 0, `norvd ${VERSION} — Norvd`],
+      [[], 0, `norvd ${VERSION} — Norvd`],
+      [['status', '--help'], 0, `norvd ${VERSION} — Norvd`],
       [['--kanal=beta', '--help'], 1, '✗ --kanal heißt jetzt --channel\n'],
       [['setup', '--automatisch'], 1, '✗ --automatisch heißt jetzt --auto\n'],
       [['constructor'], 1, '✗ Unbekannter Befehl „constructor“. norvd help zeigt alle.\n'],

@@ -3,6 +3,7 @@ import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { pair } from '@norv/nostr/invitation';
+import { API_VERSION, VERSION } from '@norv/shared/version';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { startWithPage } from '../browser/support/page.ts';
@@ -72,7 +73,7 @@ test('the connection that was chosen last is shown, and a slower earlier one rep
 test('a server that redirects the window to another site is reported as a failed connection', async () => {
   const computer = await newComputer();
   const server = createHttpServer(({ url }, response) => {
-    if (url === '/api/version') response.end('{"version":"0.39.0","api":3}');
+    if (url === '/api/version') response.end(JSON.stringify({ version: VERSION, api: API_VERSION }));
     else response.writeHead(302, { location: 'https://login.example/' }).end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -7,6 +7,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { VERSION } from '@norv/shared/version';
 import { build } from 'esbuild';
 import type { Browser, BrowserContext, Page as BrowserPage, Frame, Route } from 'playwright-core';
 import { startDesktop } from '../../desktop/src/main.ts';
@@ -305,7 +306,7 @@ export class PlayedApp {
   }
 
   #platform(filesDir: string): Platform {
-    const { name = 'linux', packaged = false, version = '0.39.0', rootDir, appDataDir } = this.#options;
+    const { name = 'linux', packaged = false, version = VERSION, rootDir, appDataDir } = this.#options;
     const notUsed = () => {};
     return {
       name,

@@ -59,10 +59,10 @@ test('all callers share one request, which is repeated after six hours, or ten m
 test('a recorded update needs no request, unless the record is damaged or the update is installed', async () => {
   answer = { status: 500, text: '' };
   const file = join(dataDir, 'update-available.json');
-  writeFileSync(file, '{"version":"0.40.0","channel":"beta","checked":"2026-01-01T04:00:00.000Z"}');
+  writeFileSync(file, '{"version":"99.0.0","channel":"beta","checked":"2026-01-01T04:00:00.000Z"}');
   expect(await updateInfo(dataDir)).toMatchObject({
-    available: '0.40.0',
-    latest: '0.40.0',
+    available: '99.0.0',
+    latest: '99.0.0',
     channel: 'beta',
     checked: '2026-01-01T04:00:00.000Z',
   });

@@ -97,10 +97,10 @@ describe('privacy', () => {
     const task = testTask(store, agent.id, tomsChat);
 
     const all = [
-      'andere Menschen haben schon mit ihm geschrieben',
-      'er ist in einer Runde mit anderen Menschen',
-      'er hat eine Rolle in einem Projekt',
-      'er arbeitet noch für andere Menschen (Aufträge, Routinen oder Vorhaben)',
+      'hat schon mit anderen Menschen geschrieben',
+      'ist in einer Runde mit anderen Menschen',
+      'hat eine Rolle in einem Projekt',
+      'arbeitet noch für andere Menschen (Aufträge, Routinen oder Vorhaben)',
     ];
     expect(store.privateBlockers(agent.id, mia)).toEqual(all);
 

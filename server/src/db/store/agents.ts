@@ -95,16 +95,19 @@ export type AgentPatch = Partial<
   Pick<Agent, 'name' | 'role' | 'description' | 'level' | 'monthlyBudgetEur' | 'model' | 'connectors'>
 >;
 
-/** The reasons that keep an agent from becoming private for `@person`, each with the query that detects it. */
+/**
+ * The reasons that keep an agent from becoming private for `@person`, each with the query that detects it. A reason
+ * continues the words "Dieser Agent".
+ */
 const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
   {
-    reason: 'andere Menschen haben schon mit ihm geschrieben',
+    reason: 'hat schon mit anderen Menschen geschrieben',
     exists: `SELECT 1 FROM chats c
       WHERE c.agent_id = @agent AND c.user_id <> @person AND c.deleted IS NULL AND c.type <> 'group'
         AND EXISTS (SELECT 1 FROM messages WHERE chat_id = c.id)`,
   },
   {
-    reason: 'er ist in einer Runde mit anderen Menschen',
+    reason: 'ist in einer Runde mit anderen Menschen',
     exists: `SELECT 1 FROM group_members m JOIN chats c ON c.id = m.chat_id
       WHERE m.agent_id = @agent AND m.removed IS NULL AND c.deleted IS NULL
         AND (c.user_id <> @person OR EXISTS (
@@ -112,11 +115,11 @@ const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
         ))`,
   },
   {
-    reason: 'er hat eine Rolle in einem Projekt',
+    reason: 'hat eine Rolle in einem Projekt',
     exists: 'SELECT 1 FROM project_agents WHERE agent_id = @agent',
   },
   {
-    reason: 'er arbeitet noch für andere Menschen (Aufträge, Routinen oder Vorhaben)',
+    reason: 'arbeitet noch für andere Menschen (Aufträge, Routinen oder Vorhaben)',
     exists: `SELECT 1 FROM tasks t JOIN chats c ON c.id = t.chat_id
       WHERE t.agent_id = @agent AND t.status NOT IN ('done', 'cancelled') AND c.user_id <> @person
       UNION ALL

@@ -199,7 +199,7 @@ describe('a private agent', () => {
     ).toThrow(
       new HttpError(
         409,
-        'Ada kann nicht privat werden: andere Menschen haben schon mit ihm geschrieben; er leitet eine Abteilung.',
+        'Ada kann nicht privat werden. Dieser Agent hat schon mit anderen Menschen geschrieben und leitet eine Abteilung.',
       ),
     );
     expect(store.agent(agent.id)).toEqual(agent);

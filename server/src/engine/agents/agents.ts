@@ -19,6 +19,7 @@ import {
   LEVELS,
 } from '@norv/shared/records/agent';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
@@ -232,9 +233,9 @@ function assertCanBePrivate({ store, departments }: Engine, agent: Agent, userId
   const blockers = store.privateBlockers(agent.id, userId);
   // The org chart shows every department's lead to everybody.
   const leads = departments.all().some(({ leadId }) => leadId === agent.id);
-  if (leads) blockers.push('er leitet eine Abteilung');
+  if (leads) blockers.push('leitet eine Abteilung');
   if (blockers.length > 0) {
-    throw new HttpError(409, `${agent.name} kann nicht privat werden: ${blockers.join('; ')}.`);
+    throw new HttpError(409, `${agent.name} kann nicht privat werden. Dieser Agent ${joinNames(blockers)}.`);
   }
 }
 

@@ -40,7 +40,7 @@ function miasRound(others: (people: { tom: string }) => string[]) {
   const page = { id: 'art_1', agentId: ada.id, chatId: round, title: 'Liste', path, bytes: 12 };
   store.createArtifact({ ...page, kind: 'html' });
   engine.live.enable('art_1', LIST);
-  for (const person of [mia, ...people]) createLink(engine.live.engine.share, 'art_1', '', person);
+  for (const person of [mia, ...people]) createLink(engine.share, 'art_1', '', person);
   const routine = store.createRoutine({
     ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: round, title: 'Mittags', kind: 'agent' },
     ...{ text: 'Prüfe', schedule: 'täglich 12:00', alsoAtNight: false, messageId: null },
@@ -49,7 +49,7 @@ function miasRound(others: (people: { tom: string }) => string[]) {
     ...test,
     ...{ ada, mia, tom, round, routine },
     said: () => store.messages(round).map(said),
-    links: () => listLinks(engine.live.engine.share, 'art_1', '').map(({ by }) => by),
+    links: () => listLinks(engine.share, 'art_1', '').map(({ by }) => by),
     paused: () =>
       engine.live
         .triggerStates(engine.live.artifact('art_1'))

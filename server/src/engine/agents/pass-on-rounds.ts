@@ -101,9 +101,9 @@ function endOwnWork(engine: Engine, chatId: string, person: string, reason: stri
 }
 
 /** Revokes the person's read-only links to the pages of a chat. Returns their number. */
-export function revokeLinks({ store, live }: Engine, chatId: string, person: string): number {
+export function revokeLinks({ store, share }: Engine, chatId: string, person: string): number {
   const pages = store.liveArtifacts().filter((page) => page.chatId === chatId);
-  return pages.reduce((count, { id }) => count + live.engine.share.revokeLinksOf(id, person), 0);
+  return pages.reduce((count, { id }) => count + share.revokeLinksOf(id, person), 0);
 }
 
 /** Pauses the round's routines and the rules of its pages that fire by themselves. Returns how many were active. */

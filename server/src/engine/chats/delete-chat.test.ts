@@ -130,9 +130,9 @@ it("removes a round's private folders once all its computers are gone", async ()
 it('switches the live pages of the chat off, and they can be switched on again', async () => {
   const { engine } = testEngine();
   const { id, chatId } = await saveLivePage(engine, { datasets: { n: {} } });
-  createLink(engine.live.engine.share, id, '', OWNER_ID);
+  createLink(engine.share, id, '', OWNER_ID);
   deleteChat(engine, chatId);
   expect(engine.store.liveArtifacts()).toEqual([]);
   engine.live.setLive(id, true);
-  expect(listLinks(engine.live.engine.share, id, '')).toEqual([]);
+  expect(listLinks(engine.share, id, '')).toEqual([]);
 });

@@ -11,7 +11,7 @@ const UNKNOWN = { status: 404, body: { error: 'Unbekannter Webhook' } };
 /** Creates a server with a webhook of each kind. That of the live page `art_1` writes to its dataset `events`. */
 async function withHooks() {
   const server = await startWithPeople();
-  const { live, routines, share, store } = server.engine;
+  const { live, share, store } = server.engine;
   const { agent, chat } = testAgent(store);
   const page = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Brett', path: '/1', bytes: 1 };
   store.createArtifact({ ...page, kind: 'html' });
@@ -33,7 +33,7 @@ async function withHooks() {
   const routineId = routine('webhook');
   return {
     ...{ server, routineId, timed: routine('time') },
-    hook: webhookUrl(routines.engine, routineId, '').path,
+    hook: webhookUrl(server.engine, routineId, '').path,
     artifactHook: hookPath(share, 'art_1') ?? '',
     stored: () => live.dataset('art_1', 'events'),
     posted: () => store.messages(chat.id).map(({ text }) => text),

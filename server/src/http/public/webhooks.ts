@@ -32,7 +32,7 @@ export function receiveWebhook(
       return (
         routine?.trigger === 'webhook' &&
         routine.status !== 'ended' &&
-        webhookTokenMatches(routines.engine, routineId, token)
+        webhookTokenMatches(engine, routineId, token)
       );
     },
     refuses: () => false,

@@ -124,7 +124,7 @@ function registerDecisions(route: Route, engine: Engine): void {
 
 /** Proposals of agents. People can change them before they accept. */
 function registerProposals(route: Route, engine: Engine): void {
-  const { store, skillProposals, roundProposals, projectProposals, routines } = engine;
+  const { store, skillProposals, roundProposals, projectProposals } = engine;
 
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
     skillProposals.decide(
@@ -171,7 +171,7 @@ function registerProposals(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {
-    return decideRoutine(routines.engine, params.id, {
+    return decideRoutine(engine, params.id, {
       decision: isRejection(body) ? 'reject' : 'create',
       title: optionalText(body, 'title', SHORTENED),
       schedule: optionalText(body, 'schedule'),

@@ -32,7 +32,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('PATCH', '/api/routines/:id', ({ params, body }) => routines.change(params.id, fields(body)));
 
   route('DELETE', '/api/routines/:id', ({ params }) =>
-    routineWithInfo(routines.engine, routines.end(params.id, 'human'), routines.engine.now()),
+    routineWithInfo(engine, routines.end(params.id, 'human')),
   );
 
   route('GET', '/api/routines/:id/events', ({ params }) => routines.events(params.id));
@@ -42,7 +42,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('GET', '/api/routines/:id/webhook', ({ params, req }) => webhookInfo(http, params.id, req));
 
   route('POST', '/api/routines/:id/webhook', ({ params, req }) => {
-    generateWebhook(routines.engine, params.id);
+    generateWebhook(engine, params.id);
     store.audit('human', 'routine.webhook_new', params.id);
     return webhookInfo(http, params.id, req);
   });

@@ -63,7 +63,7 @@ export class Routines {
     return this.engine.store
       .routines({ agentId })
       .filter(({ status }) => status !== 'ended')
-      .map((routine) => routineWithInfo(this.engine, routine, this.engine.now()));
+      .map((routine) => routineWithInfo(this.engine, routine));
   }
 
   /** The newest slots with their outcomes. */

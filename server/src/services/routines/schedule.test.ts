@@ -251,7 +251,7 @@ it('rests while its project is archived, and then runs at its next time without 
   store.archiveProject(project);
   tick('05 08:00', '06 08:00', '07 08:00', '08 07:59');
   expect([call(), said()]).toEqual([409, []]);
-  expect(routineWithInfo(routines.engine, scene.routine(daily), routines.engine.now())).toMatchObject({
+  expect(routineWithInfo(routines.engine, scene.routine(daily))).toMatchObject({
     status: 'active',
     nextRun: null,
     hint: 'Ruht, solange „Bau“ archiviert ist',

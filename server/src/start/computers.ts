@@ -50,7 +50,7 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
         await grantContainerAccess(folders);
       },
       sharedReadFolder: (key) => config.keyReadRoot(key),
-      personParts: (folder) => personParts(folder),
+      personParts,
       macFolders: (key) => engine.macFoldersFor(key),
       privateDir: (key) => privateDir(config.root, key),
       async prepareHost() {

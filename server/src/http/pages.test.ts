@@ -5,6 +5,7 @@ import { brotliCompressSync } from 'node:zlib';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
+import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { oauthPage } from './public/oauth-page.ts';
 import { raw } from './testing.ts';
@@ -48,13 +49,18 @@ test('every path of the interface gets the page, and files are cached as long as
       'cache-control': 'public, max-age=31536000, immutable',
     },
   });
-  // `fetch` requests compression and decompresses the answer, as a browser does.
-  const packed = await fetch(`${server.url}/assets/app.js`);
-  expect(packed.headers.get('content-encoding')).toBe('gzip');
-  expect(await packed.text()).toBe('start()');
+  // `fetch` requests compression and decompresses the answer, as a browser does. This machine needs none.
+  for (const [headers, encoding] of [
+    [FROM_OUTSIDE, 'gzip'],
+    [{}, null],
+  ] as const) {
+    const script = await fetch(`${server.url}/assets/app.js`, { headers });
+    expect(script.headers.get('content-encoding')).toBe(encoding);
+    expect(await script.text()).toBe('start()');
+  }
   // The build has compressed this one. A browser that doesn't know that format gets another.
   for (const encoding of ['br', 'gzip']) {
-    const headers = { 'accept-encoding': encoding };
+    const headers = { ...FROM_OUTSIDE, 'accept-encoding': encoding };
     const chat = await fetch(`${server.url}/assets/chat.js`, { headers });
     expect(chat.headers.get('content-encoding')).toBe(encoding);
     expect(await chat.text()).toBe('chat()');

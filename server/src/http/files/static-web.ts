@@ -5,6 +5,7 @@ import { basename, extname, join, normalize, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
+import { wantsGzip } from '../request.ts';
 import { MIME } from './mime.ts';
 
 /**
@@ -22,7 +23,7 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
   const isPacked = COMPRESSED_TYPES.test(type);
   const accepted = isPacked ? String(response.req.headers['accept-encoding']).match(/\b(br|gzip)\b/g) : null;
   const ready = accepted && (await findCompressed(file, accepted));
-  const compress = !ready && accepted?.includes('gzip');
+  const compress = isPacked && !ready && wantsGzip(response.req);
   response.writeHead(200, {
     'content-type': type,
     ...(isPacked && { vary: 'accept-encoding' }),

@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { joinNames } from '@norv/shared/text';
+import { joinNames, theAgent } from '@norv/shared/text';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -30,7 +30,7 @@ export function DecisionsBanner() {
           <StatusDot tone="waiting" />
           <span className="min-w-0 truncate">
             {items.length === 1 ? '1 Entscheidung wartet' : `${items.length} Entscheidungen warten`} auf dich
-            — bei {places.length > 2 ? `${places[0]} und ${places.length - 1} weiteren` : joinNames(places)}
+            — {atPlaces(places)}
           </span>
           <ChevronDownIcon aria-hidden className="text-text-3" />
         </Button>
@@ -51,6 +51,12 @@ export function DecisionsBanner() {
       ))}
     </DropdownMenu>
   );
+}
+
+/** "beim CEO und bei Mia" */
+function atPlaces(places: readonly string[]): string {
+  const names = places.map((place) => `bei ${theAgent(place, 'dative')}`.replace('bei dem ', 'beim '));
+  return places.length > 2 ? `${names[0]} und ${places.length - 1} weiteren` : joinNames(names);
 }
 
 function placeOf(chats: readonly Chat[], chatId: string): string {

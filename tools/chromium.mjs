@@ -12,7 +12,19 @@ const MAC_APPS = [
  * @returns {string | undefined}
  */
 export function findChromium() {
+  return findChosen() ?? findOnPath(NAMES) ?? MAC_APPS.find(isProgram);
+}
+
+/**
+ * Chromium without any window, if it is installed. It draws pages as the others do, but has no interface of its own, which
+ * costs a second of processor time for each page.
+ * @returns {string | undefined}
+ */
+export function findHeadlessChromium() {
+  return findChosen() ?? findOnPath(['chromium-headless-shell']) ?? findChromium();
+}
+
+function findChosen() {
   const chosen = process.env.NORV_CHROMIUM_PATH;
-  if (chosen && isProgram(chosen)) return chosen;
-  return findOnPath(NAMES) ?? MAC_APPS.find(isProgram);
+  return chosen && isProgram(chosen) ? chosen : undefined;
 }

@@ -45,6 +45,7 @@ export const DEBIAN_PACKAGES = {
   acl: ['setfacl'],
   bsdutils: ['script'],
   chromium: ['chromium'],
+  'chromium-headless-shell': ['chromium-headless-shell'],
   curl: ['curl'],
   'espeak-ng': ['espeak-ng'],
   'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf'],

@@ -68,6 +68,7 @@ export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
     viewport: options.size ?? { width: 1440, height: 920 },
     locale: 'de-DE',
     colorScheme: options.dark ? 'dark' : 'light',
+    reducedMotion: 'reduce',
   });
   context.setDefaultTimeout(120_000);
   const app = new PlayedApp(context, folder, options);

@@ -43,7 +43,13 @@ export function chosenSetups(usual: SetupName): PageSetup[] {
 
 export function contextFor({ size, theme, inputDevice }: PageSetup): BrowserContextOptions {
   const touch = inputDevice === 'touch';
-  return { viewport: SIZES[size], colorScheme: theme, hasTouch: touch, isMobile: touch };
+  return {
+    viewport: SIZES[size],
+    colorScheme: theme,
+    hasTouch: touch,
+    isMobile: touch,
+    reducedMotion: 'no-preference',
+  };
 }
 
 /** Doubles the text size as the browser's own setting does, so that media queries in rem follow too. */

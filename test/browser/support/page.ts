@@ -35,7 +35,8 @@ export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon
  */
 export async function openGallery(section: string, options: BrowserContextOptions = {}): Promise<Page> {
   gallery ??= startFakeWithPage();
-  return openPage(`${(await gallery).url}/gallery/index.html?section=${section}`, options);
+  const address = `${(await gallery).url}/gallery/index.html?section=${section}`;
+  return openPage(address, { reducedMotion: 'no-preference', ...options });
 }
 
 /**
@@ -53,10 +54,21 @@ export interface PageOptions extends BrowserContextOptions {
   tour?: boolean;
 }
 
-/** Like `openPage`, but without loading an address, so that a test can add listeners before the first request. */
+/**
+ * Like `openPage`, but without loading an address, so that a test can add listeners before the first request. The
+ * person prefers reduced motion, unless the options say otherwise: without a graphics card, each frame of an animation
+ * costs more than most clicks.
+ */
 export async function blankPage({ tour, ...options }: PageOptions = {}): Promise<Page> {
   browser ??= launch();
-  const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
+  const context = await (await browser).newContext({
+    viewport: SIZES.desktop,
+    locale: 'de-DE',
+    reducedMotion: 'reduce',
+    // Other browsers let every page copy after a click. The one without windows has to be told.
+    permissions: ['clipboard-write'],
+    ...options,
+  });
   context.setDefaultTimeout(120_000);
   if (!tour) await context.addInitScript(skipTour);
   const page = await context.newPage();

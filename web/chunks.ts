@@ -1,12 +1,15 @@
+import { basename } from 'node:path';
 import type { Plugin, Rolldown } from 'vite';
 
 type Modules = Pick<Rolldown.ChunkingContext, 'getModuleInfo'>;
 
 const ICONS = /\/ui\/icons\.ts$/;
+const LAZY_VIEW = /\/shell\/lazy-view\.tsx$/;
 
 /**
- * Chooses the file for each module that an open chat needs. By default, every module that several screens share would
- * get a file of its own, and the first chat would have to request fifty of them.
+ * Chooses the file for each module that an open chat needs or several views share. By default, every combination of
+ * screens would get a file for what only these share. The first chat would have to request fifty of them, and the page
+ * two hundred more when it then loads all other views.
  */
 export function chatFiles(): (moduleId: string, modules: Modules) => string | null {
   let files: Map<string, string> | undefined;
@@ -57,7 +60,34 @@ function assignFiles(modules: Modules): Map<string, string> {
     if (!first.has(id))
       files.set(id, markdown.has(id) ? 'markdown' : start.has(id) ? 'composer' : 'chat-view');
   }
+  // A visit may also begin on these screens, which need little of what the others share.
+  for (const screen of ['chat/ceo/ceo-start', 'chat/list/chat-list', 'shell/pairing/pairing-screen']) {
+    for (const id of importsOf(`${source}${screen}.tsx`, modules)) {
+      if (!files.has(id)) files.set(id, basename(screen));
+    }
+  }
+  const seen = new Set<string>();
+  for (const view of viewsOf(`${source}main.tsx`, modules)) {
+    for (const id of importsOf(view, modules)) {
+      if (seen.has(id) && !files.has(id)) files.set(id, 'shared');
+      seen.add(id);
+    }
+  }
   return files;
+}
+
+/** Returns the modules that an entry and its views load with `lazyView`. */
+function viewsOf(entry: string, modules: Modules): Set<string> {
+  const starts = new Set([entry]);
+  for (const start of starts) {
+    for (const id of importsOf(start, modules)) {
+      const info = modules.getModuleInfo(id);
+      if (!info?.importedIds.some((imported) => LAZY_VIEW.test(imported))) continue;
+      for (const view of info.dynamicallyImportedIds) starts.add(view);
+    }
+  }
+  starts.delete(entry);
+  return starts;
 }
 
 /** Returns a module with everything that it imports statically. */

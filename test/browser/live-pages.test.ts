@@ -360,8 +360,13 @@ test('requests for the data that fail are repeated without a click', async () =>
   const failure = { status: 503, json: { error: 'Gerade nicht' } };
   await page.route('**/data/a', (route) => route.fulfill(failure), { times: 1 });
   await page.route('**/live', (route) => route.fulfill(failure), { times: 2 });
+  await page.clock.install();
   write(artifactId, 'a', 'x'.repeat(20_000));
-  await expect.poll(value).toBe('x'.repeat(20_000));
+  const valueAfterPause = async () => {
+    await page.clock.fastForward(10_000);
+    return value();
+  };
+  await expect.poll(valueAfterPause).toBe('x'.repeat(20_000));
   expect(await page.evaluate('problems')).toEqual([
     '„a“ nicht geladen: Gerade nicht',
     'Live-Daten nicht geladen: Gerade nicht',

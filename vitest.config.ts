@@ -1,5 +1,7 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
-import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { BaseSequencer, ForksPoolWorker, type TestSpecification, type WorkerRequest } from 'vitest/node';
 import { findChromium } from './tools/chromium.mjs';
 
 /** Setup for tests that start daemons. */
@@ -41,6 +43,38 @@ function folderProject(name: string, setup: typeof WITH_DAEMON, timeoutMs: numbe
   };
 }
 
+/** Setup for the tests beside the code. */
+const RULES = { setupFiles: ['test/wait-for.ts'], testTimeout: 60_000, hookTimeout: 60_000 };
+
+/** The folders with tests beside the code. */
+const SOURCES = ['shared/src', 'packages/nostr/src', 'server/src', 'web/src', 'desktop/src', 'tools'];
+
+/**
+ * The tests beside the code that replace modules, or prepare the process before modules are loaded. Each of these files
+ * needs a process of its own.
+ */
+const ISOLATED = SOURCES.flatMap((folder) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => /\.test\.tsx?$/.test(name))
+    .map((name) => join(folder, name)),
+).filter((file) => /(vi\.mock|vi\.hoisted|\.resetModules|openFakePage)\(/.test(readFileSync(file, 'utf8')));
+
+/** A process for several test files. Each leaves in-memory databases behind, so a new process replaces it after a while. */
+class SharedProcess extends ForksPoolWorker {
+  static readonly MAX_FILES = 40;
+  override readonly name = 'shared';
+  #files = 0;
+
+  override send(message: WorkerRequest): void {
+    if (message.type === 'run') this.#files += 1;
+    super.send(message);
+  }
+
+  canReuse(): boolean {
+    return this.#files < SharedProcess.MAX_FILES;
+  }
+}
+
 /** The projects that run last, in the order of their longest files. */
 const LAST_PROJECTS = ['desktop', 'browser'];
 
@@ -66,13 +100,17 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          ...RULES,
           name: 'rules',
-          include: ['{shared,packages/*,server,web,desktop}/src/**/*.test.{ts,tsx}', 'tools/**/*.test.ts'],
-          setupFiles: ['test/wait-for.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          include: SOURCES.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
+          exclude: ISOLATED,
+          // The files share a few processes, because loading the daemon's modules takes longer than most tests.
+          isolate: false,
+          pool: { name: 'shared', createPoolWorker: (options) => new SharedProcess(options) },
+          setupFiles: [...RULES.setupFiles, 'test/clean-process.ts'],
         },
       },
+      { extends: true, test: { ...RULES, name: 'isolated', include: ISOLATED } },
       folderProject('daemon', WITH_DAEMON, 120_000),
       folderProject('peers', WITH_DAEMON, 300_000),
       folderProject('containers', WITH_CONTAINERS, 600_000),

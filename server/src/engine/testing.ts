@@ -67,9 +67,12 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
     () => clock.now,
   );
   gitSpy?.mockRestore();
+  // A timer that goes on would keep the whole engine in the memory of a process that runs many test files.
+  const { apps } = engine;
   onTestFinished(() => {
     engine.memory.stop();
     engine.learning.stop();
+    return apps.close();
   });
   Object.assign(engine, options.with);
   Object.assign(engine.memory, options.memory);

@@ -28,6 +28,8 @@ describe('chats in a project', () => {
     const second = engine.newProjectChat(project, agent.id, OWNER_ID);
     expect(second).toMatchObject({ type: 'direct', projectId: project, title: 'Ada' });
     expect(second.id).not.toBe(first.id);
+    // Both chats may have been created in the millisecond of the message.
+    store.db.prepare("UPDATE chats SET updated = '1' WHERE id = ?").run(second.id);
     store.addMessage({ chatId: first.id, author: 'human', text: 'Weiter' });
     expect(engine.projectChat(project, agent.id, OWNER_ID).id).toBe(first.id);
     expect(eventsOf('chat.updated')).toHaveLength(2);

@@ -7,7 +7,7 @@
  */
 
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { Connection, Tool } from '@norv/shared/records/apps';
@@ -213,10 +213,13 @@ test('work that waited during an update goes on, and nothing runs twice', async 
   const { projects } = await ok<AppState>(daemon, 'GET', '/api/state');
   const details = ({ id }: Pick<Project, 'id'>) => ok<ProjectDetails>(daemon, 'GET', `/api/projects/${id}`);
   const mirrored = projects.find(({ name }) => name === 'app') ?? { id: '' };
-  writeFileSync(join((await details(mirrored)).folder, 'angebot.txt'), 'by agent\n');
+  const { folder: mirror } = await details(mirrored);
+  writeFileSync(join(mirror, 'angebot.txt'), 'by agent\n');
+  for (const folder of [app, mirror]) chmodSync(join(folder, 'bauen.sh'), 0o755);
   const node = await machine.startNode(daemon.url, { token: macToken });
   await expect.poll(tasks).toEqual(['Post: waiting']);
   await expect.poll(() => readFileSync(join(app, 'angebot.txt'), 'utf8')).toBe('by agent\n');
+  expect(readFileSync(join(mirror, 'bauen.sh'), 'utf8')).toBe('echo v1\n');
   expect((await details(mirrored)).device?.mirror).toMatchObject({ conflicts: [], error: null });
   await node.kill();
   connectWithContainers(daemon, machine, macToken);

@@ -25,13 +25,52 @@ function saveWithoutCachedValues(name: string, sheets: unknown): Promise<string>
   return judges.save(name, zipFiles(entries));
 }
 
-/** The cells of the first sheet as LibreOffice shows them. No cell may hold a tab, a line break or a quote. */
-async function shownRows(path: string): Promise<string[][]> {
-  const [csv] = await judges.convert('csv:Text - txt - csv (StarCalc):9,34,76', [path]);
-  return readFileSync(csv!, 'utf8')
-    .split('\n')
-    .slice(0, -1)
-    .map((line) => line.split('\t'));
+const TEXTS = ['=1+1', '+49 40 123', '01067', '_x0041_', '_x0041_x0042_', '@a', ' <&> 😀'];
+const NAMES = FUNCTION_CALLS.map((call) => call.split('(')[0]);
+
+const CALCULATED = {
+  'random formulas': { name: 'random', sheets: [{ rows: randomFormulaRows(600) }], least: 300 },
+  'rounded amounts of another sheet': { name: 'rounded', sheets: roundedAmounts(500), least: 2000 },
+};
+
+// LibreOffice takes several seconds to start, so the first test that needs one of these lists converts all of its files.
+
+/** The cells of the first sheets as LibreOffice shows them. No cell may hold a tab, a line break or a quote. */
+const shownRows = once(async () => {
+  const rows = FUNCTION_CALLS.map((formula, index) => [index + 1, NAMES[index], { formula }]);
+  const files = [
+    await saveWithoutCachedValues('functions.xlsx', [{ rows, widths: [8, 20, 30] }]),
+    await save('texts.xlsx', [{ rows: [TEXTS] }]),
+  ];
+  const [functions = [], texts = []] = (
+    await judges.convert('csv:Text - txt - csv (StarCalc):9,34,76', files)
+  ).map((csv) =>
+    readFileSync(csv, 'utf8')
+      .split('\n')
+      .slice(0, -1)
+      .map((line) => line.split('\t')),
+  );
+  return { functions, texts };
+});
+
+/** The workbooks of `CALCULATED`, in their order, with the values that LibreOffice calculated. */
+const calculated = once(async () => {
+  const files = Object.values(CALCULATED).map(({ name, sheets }) =>
+    saveWithoutCachedValues(`${name}.xlsx`, sheets),
+  );
+  return judges.convert('xlsx', await Promise.all(files));
+});
+
+/** Returns a function that makes the value at its first call, and again after a failure. */
+function once<T>(make: () => Promise<T>): () => Promise<T> {
+  let made: Promise<T> | undefined;
+  return () => {
+    made ??= make().catch((error) => {
+      made = undefined;
+      throw error;
+    });
+    return made;
+  };
 }
 
 /** The stored results of the first sheet's formulas, by cell address. An error value gives NaN. */
@@ -85,34 +124,28 @@ print(json.dumps({
   });
 
   test('LibreOffice calculates every allowed function', async () => {
-    const names = FUNCTION_CALLS.map((call) => call.split('(')[0]);
-    expect(names).toEqual([...FUNCTIONS.keys(), ...XLFN.keys()]);
-    const rows = FUNCTION_CALLS.map((formula, index) => [index + 1, names[index], { formula }]);
-    const shown = await shownRows(
-      await saveWithoutCachedValues('functions.xlsx', [{ rows, widths: [8, 20, 30] }]),
-    );
+    expect(NAMES).toEqual([...FUNCTIONS.keys(), ...XLFN.keys()]);
+    const { functions: shown } = await shownRows();
     expect(shown).toHaveLength(115);
     // LibreOffice 7.4 does not know XLOOKUP.
     const failed = shown.filter(([, name, value]) => name !== 'XLOOKUP' && /^$|#|Err:/.test(value!));
     expect(failed.map((row) => row.slice(1))).toEqual([['NA', '#N/A']]);
   });
 
-  test.each([
-    ['random formulas', [{ rows: randomFormulaRows(600) }], 300],
-    ['rounded amounts of another sheet', roundedAmounts(500), 2000],
-  ])('the cached values of %s equal those that LibreOffice calculates', async (_, sheets, least) => {
-    const [calculated] = await judges.convert('xlsx', [await saveWithoutCachedValues('bare.xlsx', sheets)]);
-    const theirs = await storedResults(calculated!);
-    const ours = await storedResults(await save('cached.xlsx', sheets));
-    expect(ours.size).toBeGreaterThanOrEqual(least);
-    const different = [...ours]
-      .map(([cell, value]) => ({ cell, value, expected: theirs.get(cell) ?? Number.NaN }))
-      .filter(({ value, expected }) => !(Math.abs(value - expected) <= 1e-12 * Math.abs(expected)));
-    expect(different).toEqual([]);
-  });
+  test.each(Object.entries(CALCULATED))(
+    'the cached values of %s equal those that LibreOffice calculates',
+    async (title, { sheets, least }) => {
+      const theirs = await storedResults((await calculated())[Object.keys(CALCULATED).indexOf(title)]!);
+      const ours = await storedResults(await save('cached.xlsx', sheets));
+      expect(ours.size).toBeGreaterThanOrEqual(least);
+      const different = [...ours]
+        .map(([cell, value]) => ({ cell, value, expected: theirs.get(cell) ?? Number.NaN }))
+        .filter(({ value, expected }) => !(Math.abs(value - expected) <= 1e-12 * Math.abs(expected)));
+      expect(different).toEqual([]);
+    },
+  );
 
   test('LibreOffice reads texts that look like formulas, numbers or character codes unchanged', async () => {
-    const texts = ['=1+1', '+49 40 123', '01067', '_x0041_', '_x0041_x0042_', '@a', ' <&> 😀'];
-    expect(await shownRows(await save('texts.xlsx', [{ rows: [texts] }]))).toEqual([texts]);
+    expect((await shownRows()).texts).toEqual([TEXTS]);
   });
 });

@@ -202,7 +202,7 @@ describe.runIf(canBox())('backups', () => {
     box.write(`${DATA}/import-pending/last.json`, JSON.stringify(reverted));
     expect((await box.norvd(['status'])).out).toMatch(/\n {2}Einspielen +Unterbrochen\n/);
     await daemon.stop();
-  }, 120_000);
+  });
 
   test.runIf(hasPrograms('bsdtar'))('with macOS tar, only unrestorable files are left out', async () => {
     await (await box.startDaemon()).stop();
@@ -331,7 +331,7 @@ describe.runIf(canBox())('backups', () => {
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0, err: '' });
     expect(backups()).toHaveLength(1);
     expect(await finding()).toMatch(/letztes Backup vor weniger als 1 h$/);
-  }, 60_000);
+  });
 
   test('empty space in files costs neither space nor time', async () => {
     await (await box.startDaemon()).stop();
@@ -353,7 +353,7 @@ describe.runIf(canBox())('backups', () => {
     expect(restored).toMatchObject({ code: 0, err: '' });
     expect(await sum()).toBe(before);
     expect(Number((await box.run(['du', '-k', sparse])).out.split('\t')[0])).toBeLessThan(100);
-  }, 60_000);
+  });
 
   test.runIf(hasPrograms('restic'))(
     'of five backups on one day, one stays here and one in the repository',
@@ -381,7 +381,6 @@ describe.runIf(canBox())('backups', () => {
       const isPresent = ({ time }: { time: string }) => Date.parse(time) < Date.now();
       expect((await copies()).filter(isPresent)).toHaveLength(1);
     },
-    120_000,
   );
 
   test.runIf(hasPrograms('restic'))(
@@ -414,7 +413,6 @@ describe.runIf(canBox())('backups', () => {
       await box.norvd(['backup']);
       expect(await finding()).toMatch(/D601 {2}letztes Backup vor weniger als 1 h$/);
     },
-    120_000,
   );
 
   test('an export moves to another machine over ssh, and takes everything along', async () => {
@@ -427,7 +425,9 @@ describe.runIf(canBox())('backups', () => {
     expect(listed).toContain('./work/README\n');
     expect(listed).toContain('./work/Readme\n');
 
-    // The other machine is a second data folder.
+    // The other machine is a second data folder. Both machines have temporary folders of their own.
+    const tmp = { here: `${box.home}/tmp`, there: `${box.home}/other/tmp` };
+    await box.run(['mkdir', '-p', tmp.here, tmp.there]);
     const program = (name: string, script: string) => {
       rmSync(box.path(`${box.home}/bin/${name}`), { force: true });
       box.write(
@@ -436,20 +436,22 @@ describe.runIf(canBox())('backups', () => {
         0o755,
       );
     };
-    program('scp', `cp "$3" "\${4#*:}"`);
+    program('scp', `cp "$3" "${tmp.there}/\${4#*:/tmp/}"`);
     program(
       'ssh',
-      `export NORV_CONFIG=${box.home}/other/norv.env\nfor command; do :; done\nsh -c "$command"`,
+      `export NORV_CONFIG=${box.home}/other/norv.env\nfor command; do :; done\nsh -c "$(echo "$command" | sed 's#/tmp/#${tmp.there}/#g')"`,
     );
     program('norvd', `exec ${process.execPath} ${COMMAND_LINE_TOOL} "$@"`);
     box.write(`${box.home}/other/norv.env`, `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\n`);
-    const move = () => box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
+    const move = () =>
+      box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222'], { env: { TMPDIR: tmp.here } });
     expect((await move()).err).toMatch(/^✗ Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n$/);
     expect(box.exists(`${box.home}/log`)).toBe(false);
     rmSync(data('work/Readme'));
-    const packages = () => readdirSync('/tmp').filter((name) => name.startsWith('norv-umzug'));
-    // A run that was killed may have left some.
-    for (const name of packages()) rmSync(join('/tmp', name));
+    const packages = () =>
+      Object.values(tmp).flatMap((folder) =>
+        readdirSync(box.path(folder)).filter((name) => name.startsWith('norv-umzug')),
+      );
     const endDaemon = await playDaemon(box, 'systemctl start norvd');
     const { code, out } = await move();
     await endDaemon();
@@ -478,10 +480,10 @@ describe.runIf(canBox())('backups', () => {
       /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,
     );
 
-    program('scp', `touch "\${4#*:}"\nkill $PPID\nexec sleep 20`);
+    program('scp', `touch "${tmp.there}/\${4#*:/tmp/}"\nkill $PPID\nexec sleep 20`);
     expect(await move()).toMatchObject({ code: 1, err: '✗ scp: abgebrochen\n' });
     expect(packages()).toEqual([]);
-  }, 60_000);
+  });
 });
 
 test('an export that is interrupted leaves no half package behind', async () => {

@@ -109,7 +109,7 @@ describe.runIf(canBox())('a restore', () => {
       expect([moment, code, await presentState()]).toEqual([moment, isApplied ? 0 : 1, expected]);
       expect(said.endsWith('✗ Abgebrochen. Es wurde nichts eingespielt.\n')).toBe(!isApplied);
     }
-  }, 120_000);
+  });
 
   test('keeps a stolen phone out, and the archived state comes back as the guide says', async () => {
     await enterState('Ada');
@@ -146,7 +146,7 @@ describe.runIf(canBox())('a restore', () => {
     const typed = lines.replace(/\S+before-import-\S+/, archive).replaceAll('/root/', `${box.home}/`);
     expect(await box.run(['sh', '-ec', typed])).toMatchObject({ code: 0, err: '' });
     expect([await presentState(), await visit()]).toEqual(['Ben', 401]);
-  }, 120_000);
+  });
 
   test('spoils no backup that is being written, and is refused during an update', async () => {
     await enterState('Ada');
@@ -174,5 +174,5 @@ describe.runIf(canBox())('a restore', () => {
     expect((await run('restore', saved)).err).toBe(
       '✗ Gerade läuft ein Update. Danach noch einmal versuchen.\n',
     );
-  }, 120_000);
+  });
 });

@@ -250,7 +250,7 @@ describe.runIf(canBox())('norvd setup', () => {
     const state = await box.ask('http://172.17.0.1:4400/api/state', { headers: outside });
     expect([state.status, state.body]).toEqual([200, expect.stringContaining('"Ada"')]);
     expect((await box.norvd(['doctor'])).out).toContain('✓ D501  Master-Key aus der Umgebung\n');
-  }, 120_000);
+  });
 
   test('prints the command that connects a main server to the relay, and keeps the same key when repeated', async () => {
     const norvdPub = pubkeyOf(newSecretKey());

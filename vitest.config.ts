@@ -92,6 +92,8 @@ export default defineConfig({
   ssr: { resolve: { conditions: ['norv-source'], externalConditions: ['norv-source'] } },
   test: {
     pool: 'forks',
+    // Most tests of daemons and of the command line wait for other processes, so a worker for each core is not too many.
+    maxWorkers: '100%',
     sequence: { sequencer: LongFilesFirst },
     reporters: ['default', './test/failed-tests.ts'],
     // All limits are generous, because tests are slow on a busy machine. Only a failing test waits until the limit.

@@ -16,7 +16,7 @@ const WATCHED: Record<string, object> = {
   Math,
 };
 /** The test runner and packages set these when they are loaded, as does Node when somebody listens to the process. */
-const IGNORED = /^(__|VITEST|_events|chdir$|missing(OIDC|Resource))/;
+const IGNORED = /^(__|VITEST|_events|chdir$|cwd$|missing(OIDC|Resource))/;
 
 const workingFolder = process.cwd();
 const before = Object.entries(WATCHED).map(([name, object]) => ({ name, object, values: valuesOf(object) }));

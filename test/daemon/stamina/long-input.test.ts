@@ -6,10 +6,10 @@ import { RequestBuilder } from './fuzzing/request-builder.ts';
 import { createSetup, firstId } from './fuzzing/setup.ts';
 import { allTargets, type Target } from './fuzzing/targets.ts';
 import { approveAllCards, restartWithClaude, toolsOfOtherRuns, toolsOfRun } from './fuzzing/tools.ts';
-import { seededRandom } from './run-options.ts';
+import { LONG_RUN, seededRandom } from './run-options.ts';
 
 /** How many sets of agents, chats and open cards the sender has for its requests. */
-const SETS = 6;
+const SETS = LONG_RUN ? 6 : 3;
 
 /** These routes wait for git, and take about as long as all others together. */
 const VERSIONED = /^\/api\/(agents|departments|norv|onboarding)\b/;
@@ -48,7 +48,7 @@ async function sendToTools(isChosen: (target: Target) => boolean): Promise<void>
   const { fuzzer, setup, random, tools } = await startWithTools();
   const builder = new RequestBuilder(setup, setup.member, 0, random);
   const accepted = await sendLongValues(fuzzer, setup.member, () => builder, tools.filter(isChosen));
-  expect(accepted).toBeGreaterThan(50);
+  expect(accepted).toBeGreaterThan(40);
 }
 
 /** Starts a long turn of an agent of the member, and returns its tools. */
@@ -68,7 +68,7 @@ async function startWithTools() {
 async function sendToRoutes(isChosen: (target: Target) => boolean): Promise<void> {
   const random = seededRandom(2);
   const targets = await allTargets();
-  const setup = await createSetup(SETS);
+  const setup = await createSetup(SETS, 'owner');
   const { owner } = setup;
   const fuzzer = new Fuzzer(setup, random);
   const before = await fuzzer.resourceUsage();

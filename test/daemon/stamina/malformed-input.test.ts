@@ -87,7 +87,7 @@ testWithoutNetwork(
 /** Sends requests as one person, and as a stranger together with the member. */
 async function sendMalformedRequests(role: 'owner' | 'member'): Promise<void> {
   const random = seededRandom(role === 'owner' ? 7 : 0);
-  const [targets, setup] = await Promise.all([allTargets(), createSetup(WAVES + 1)]);
+  const [targets, setup] = await Promise.all([allTargets(), createSetup(WAVES + 1, role)]);
   const { owner, member, bystander } = setup;
   const people = [owner, member, bystander];
   const sender = setup[role];

@@ -14,13 +14,30 @@ import { PARAMETER_VALUES, type Target } from './targets.ts';
  */
 const LENGTHS = [...(LONG_RUN ? [3_000_000] : []), 199_000, 99_000, 15_000];
 
-/** Runs of one character, of a repeated word and of short lines. */
-const TEXTS: ((length: number) => string)[] = [
-  ...['/', '.', ' ', 'a', '\n', 'nimm ', '<now>', '<!--', '- a\n'].map(
-    // Put other characters at both ends. Otherwise trimming and patterns that end in `$` would be done at once.
-    (unit) => (length: number) => `x${unit.repeat(length / unit.length)}x`,
-  ),
-  (length) => Array.from({ length: length / 10 }, (_, i) => `k${i.toString(36)}: 1\n`).join(''),
+type Text = (length: number) => string;
+
+/** Repeats each unit in a run of its own. Other characters at their ends keep trimming and `$` from being quick. */
+function runs(...units: string[]): Text {
+  return (length) =>
+    `x${units.map((unit) => `${unit.repeat(length / units.length / unit.length - 1)}x`).join('')}`;
+}
+
+/** Lines with different keys, as in the head of a file. */
+const keys: Text = (length) =>
+  Array.from({ length: length / 10 }, (_, i) => `k${i.toString(36)}: 1\n`).join('');
+
+/**
+ * Runs of one character, of a repeated word and of short lines. The short run joins some of them: a fifth of the length
+ * also blocks for more than a second if the time grows with its square.
+ */
+const UNITS = [
+  ['/', '.', ' ', 'a', 'nimm '],
+  ['<now>', '<!--'],
+  ['\n', '- a\n'],
+];
+const TEXTS = [
+  ...(LONG_RUN ? UNITS.flat().map((unit) => runs(unit)) : UNITS.map((row) => runs(...row))),
+  keys,
 ];
 
 const LONG_LIST = Array.from({ length: 100_000 }, (_, i) => `e${i}`);
@@ -71,7 +88,7 @@ export async function sendLongValues(
 
 /** In the short run, the fields of a slow target share the texts among them. */
 function textsFor({ slow }: Target, fieldIndex: number): typeof TEXTS {
-  return slow && !LONG_RUN ? TEXTS.filter((_, i) => (i + fieldIndex) % 3 === 0) : TEXTS;
+  return slow && !LONG_RUN ? TEXTS.filter((_, i) => (i + fieldIndex) % 2 === 0) : TEXTS;
 }
 
 async function sendTexts(texts: typeof TEXTS, send: (text: string) => Promise<Reply>): Promise<void> {

@@ -92,8 +92,8 @@ const SERVER_SETTINGS = {
   NORV_PAIRING_CONFIRM: 'off',
 };
 
-/** Creates a set of changeable records for each wave. */
-export async function createSetup(waves: number): Promise<Setup> {
+/** Creates a set of changeable records for each wave of the sender, and one for the other person. */
+export async function createSetup(waves: number, sender?: 'owner' | 'member'): Promise<Setup> {
   const { dataDir, decoys, env } = createIsolatedFolders();
   const start = (more = {}) => startDaemon({ dataDir, env: { ...SERVER_SETTINGS, ...env, ...more } });
   const daemon = await start();
@@ -110,7 +110,10 @@ export async function createSetup(waves: number): Promise<Setup> {
     role: 'Hilft allen',
   });
   const people = [owner, member, bystander];
-  for (const person of people) await createRecords(daemon, person, person === bystander ? 0 : waves);
+  const setsOf = { owner: sender === 'owner' ? waves : 1, member: sender === 'member' ? waves : 1 };
+  await createRecords(daemon, owner, setsOf.owner);
+  await createRecords(daemon, member, setsOf.member);
+  await createRecords(daemon, bystander, 0);
   for (const [wave, recordIds] of owner.changeableIds.entries()) {
     const secret = { key: `SCHLUESSEL_${wave}`, value: `${DECOY_SECRET}-${wave}` };
     recordIds.vault = [(await ok<{ id: string }>(asOwner, 'POST', '/api/vault', secret)).id];

@@ -23,7 +23,10 @@ const OTHER_SENTENCES = [
 describe.runIf(hasPrograms('espeak-ng'))('with a voice', () => {
   const takes = () => Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
 
-  test('the wake word is detected once each time it is said, and never in ten minutes of other speech', () => {
+  // The ten minutes take twenty seconds of processor time.
+  test('the wake word is detected once each time it is said, and never in ten minutes of other speech', {
+    timeout: 300_000,
+  }, () => {
     const { templates, threshold } = enrolWakeWord(takes());
     const detector = () => new WakeWordDetector(wakeTemplatesFromJson(templates), threshold);
     const hits = Array.from(

@@ -79,11 +79,7 @@ export class FakeComputers implements Computers {
     return this.#uses.get(key) ?? 0;
   }
 
-  takeOver(key: string, userId: string): void {
-    this.apply(key, userId);
-  }
-
-  apply(key: string, userId: string | null = null): Computer {
+  takeOver(key: string, userId: string | null = null): Computer {
     return this.#set(key, { control: 'human', controlledBy: userId });
   }
 

@@ -207,7 +207,6 @@ test('in a round, only the person who requested the work or the creator may act 
   const proposal = card({ type: 'agent-proposal' });
   const plan = card({ type: 'mission', missionId: 'msn_1' });
   testMission(store, round, mia.id, 'msn_1');
-  engine.missions.mission = (id) => (id === 'msn_1' ? ({ id, chatId: round } as never) : null);
   const routine = store.createRoutine({
     workspaceId: engine.workspaceId,
     agentId: agent.id,

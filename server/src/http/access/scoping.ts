@@ -1,11 +1,12 @@
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { readMission } from '#services/missions/rows.ts';
 
 /** The parameters in a request's path. Which ones exist depends on the route. */
 export type Params = Readonly<Record<string, string | undefined>>;
 
-type ChatOf = (engine: Pick<Engine, 'store' | 'missions'>, id: string) => string | null | undefined;
+type ChatOf = (engine: Pick<Engine, 'store'>, id: string) => string | null | undefined;
 
 /** Paths whose objects belong to a chat. A person who can't see the chat can't see these objects either. */
 const CHAT_BOUND: Readonly<Record<string, ChatOf>> = {
@@ -17,7 +18,7 @@ const CHAT_BOUND: Readonly<Record<string, ChatOf>> = {
   '/api/routines/': ({ store }, id) => store.routine(id)?.chatId,
   '/api/commitments/': ({ store }, id) => store.commitment(id)?.chatId,
   '/api/artifacts/': ({ store }, id) => store.artifact(id)?.chatId,
-  '/api/missions/': ({ missions }, id) => missions.mission(id)?.chatId,
+  '/api/missions/': ({ store }, id) => readMission(store, id)?.chatId,
 };
 
 /**

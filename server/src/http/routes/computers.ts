@@ -8,7 +8,7 @@ import { installedApps } from '#services/computer-use/installed-apps.ts';
 import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { endComputer } from '#services/tasks/screen.ts';
+import { endComputer, handBackScreen, takeOverScreen } from '#services/tasks/screen.ts';
 import { failureText } from '../answers.ts';
 import { field, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -52,7 +52,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   route('POST', '/api/computer/:agent/takeover', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
-    const taken = await engine.tasks.apply(key, user);
+    const taken = await takeOverScreen(engine, key, user);
     // Empty the clipboard, so that content from earlier runs does not reach the person's own device.
     await engine.computer?.clipboard(key, '').catch(() => {});
     return taken;
@@ -72,7 +72,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
       await engine.computer?.clipboard(key, '').catch((error) => {
         console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${failureText(error).slice(0, 200)}`);
       });
-      const handedBack = await engine.tasks.handBack(key, note);
+      const handedBack = await handBackScreen(engine, key, note);
       endView(req, params.agent);
       return handedBack;
     });

@@ -1,5 +1,5 @@
 import type { Screen, Task } from '@norv/shared/records/task';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -44,13 +44,12 @@ test('a task of a deleted agent is not continued', async () => {
 });
 
 test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
-  const told: string[] = [];
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;
   const { agent } = testAgent(store);
   const round = testRound(store, owner.id, [mia.id, tom.id], [agent.id]);
   const id = testTask(store, agent.id, round, { requestedBy: mia.id });
-  engine.tasks.emitTask = (taskId) => void told.push(taskId);
+  const emit = vi.spyOn(engine, 'emit');
   const rename = (person: typeof mia, body: object) => person.api<Task>('PATCH', `/api/tasks/${id}`, body);
 
   expect((await rename(mia, { title: ` ${'x'.repeat(200)}`, budgetEur: 5 })).body.title).toBe(
@@ -61,7 +60,9 @@ test('a new title is shortened, an empty one changes nothing, and both send an e
     budgetEur: null,
   });
   expect((await rename(tom, { title: 'Neu' })).status).toBe(403);
-  expect(told).toEqual([id, id]);
+  expect(emit.mock.calls).toMatchObject(
+    [id, id].map((task) => [{ type: 'task.updated', task: { id: task } }]),
+  );
 });
 
 test('people see the screenshots of their own tasks, no matter how many others there are', async () => {

@@ -4,7 +4,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
 import { addTaskMessage } from '#services/tasks/create.ts';
-import { withLiveCost } from '#services/tasks/status.ts';
+import { emitTask, withLiveCost } from '#services/tasks/status.ts';
 import { SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
@@ -53,7 +53,7 @@ export function register(route: Route, engine: Engine): void {
     const title = cut(text(body, 'title', SHORTENED).trim(), TITLE_MAX);
     const task = store.updateTask(params.id, title ? { title } : {});
     if (!task) throw new HttpError(404, NO_TASK);
-    tasks.emitTask(task.id);
+    emitTask(engine, task.id);
     return withLiveCost(engine, task);
   });
 

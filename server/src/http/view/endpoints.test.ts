@@ -3,7 +3,6 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import type { Tasks } from '#services/tasks/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw, signer } from '../testing.ts';
@@ -14,19 +13,7 @@ const OWN = { 'x-norv-clipboard': '1' };
 
 async function withComputer() {
   const computers = new FakeComputers();
-  const tasks: Partial<Tasks> = {
-    async apply(key, userId) {
-      computers.apply(key, userId);
-      return computers.info(key);
-    },
-    async handBack(key, note) {
-      computers.log.push(`handBack ${key} ${note}`);
-      computers.handBack(key);
-      return computers.info(key);
-    },
-  };
   const server = await startWithPeople({ with: { computer: computers } });
-  Object.assign(server.engine.tasks, tasks);
   const { agent } = testAgent(server.engine.store);
   return { server, computers, agent, view: `/computer/${agent.id}`, api: `/api/computer/${agent.id}` };
 }
@@ -196,6 +183,7 @@ it('content that is still being pasted during a hand-back never reaches the agen
   paste.write(Buffer.alloc(size / 2, 'x'));
   await vi.waitFor(() => expect(begun).toHaveBeenCalled(), 10_000);
 
+  const audit = vi.spyOn(server.engine.store, 'audit');
   const handedBack = raw(server, `${api}/hand-back`, { method: 'POST', body: '{"note":"fertig"}' });
   await vi.waitFor(async () => {
     const late = { method: 'POST', ...OWN, body: '{"text":"spät"}' };
@@ -209,7 +197,8 @@ it('content that is still being pasted during a hand-back never reaches the agen
   expect(await pasted).toBe(423);
   expect(await handedBack).toMatchObject({ status: 200, body: { control: 'agent' } });
   expect(await computers.clipboard(agent.id)).toBe('');
-  expect(computers.log).toEqual([`paste ${agent.id} text  ${size}`, `handBack ${agent.id} fertig`]);
+  expect(computers.log).toEqual([`paste ${agent.id} text  ${size}`]);
+  expect(audit).toHaveBeenLastCalledWith('human', 'computer.handed_back', agent.id, { note: 'fertig' });
 });
 
 it('an interrupted paste affects neither the daemon nor the hand-back', async () => {

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { emitTask } from '#services/tasks/status.ts';
 import { callServer } from './testing.ts';
 
 it('answers spoken questions and leaves one message with its record', async () => {
@@ -125,11 +126,11 @@ it('reports each completion of a task during the call, and none from before', as
   const phone = call();
   await phone.next('turn-end');
   // Merging the task's project sends such an event.
-  tasks.emitTask(id);
+  emitTask(engine, id);
   for (const turn of [1, 2]) {
     tasks.setStatus(id, 'running');
     tasks.setStatus(id, 'done');
-    tasks.emitTask(id);
+    emitTask(engine, id);
     await phone.next('turn-end', (end) => end.turn === turn);
   }
   expect(phone.all('state').filter(({ state }) => state === 'done')).toHaveLength(2);

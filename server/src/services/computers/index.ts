@@ -272,7 +272,7 @@ export class ComputerDispatcher {
   // Takeover. The clipboard and window operations work only while a person has control.
 
   /** Gives control of mouse and keyboard to a person. */
-  apply(key: string, userId: string | null = null): Computer {
+  takeOver(key: string, userId: string | null = null): Computer {
     return takeOverComputer(this.#holder(key), key, userId);
   }
 

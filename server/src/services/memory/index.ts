@@ -49,7 +49,7 @@ import { Archive } from './archive/index.ts';
 import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
 import { factsAt } from './facts/lines.ts';
-import { listFacts, readFact } from './facts/rows.ts';
+import { readFact } from './facts/rows.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
 import {
@@ -63,15 +63,7 @@ import {
 import { Search } from './search/index.ts';
 import { configure, harvestOn, type MemorySettings, storedChoice, storedWeights } from './settings.ts';
 import { memoryStatus } from './status.ts';
-import type {
-  ChunkMeta,
-  FactFilter,
-  MemoryConfig,
-  MemoryEngine,
-  MemoryScope,
-  NewFact,
-  SearchOptions,
-} from './types.ts';
+import type { ChunkMeta, MemoryConfig, MemoryEngine, MemoryScope, NewFact, SearchOptions } from './types.ts';
 import { Vectors } from './vectors/index.ts';
 
 const HARVEST_QUIET_MS = 120_000;
@@ -355,10 +347,6 @@ export class Memory {
   /** Whether a person sees the facts of this owner. */
   factVisible(owner: string | null, userId: string): boolean {
     return this.#facts.isVisible(owner, userId);
-  }
-
-  facts(filter: FactFilter): MemoryEntry[] {
-    return listFacts(this.#engine, filter);
   }
 
   /** The valid facts that a line of this memory file may repeat, without lessons. */

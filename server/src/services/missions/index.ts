@@ -28,7 +28,7 @@
 import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Mission, MissionView } from '@norv/shared/records/mission';
+import type { MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
@@ -96,10 +96,6 @@ export class Missions {
     });
   }
 
-  mission(missionId: string): Mission | null {
-    return readMission(this.#engine.store, missionId);
-  }
-
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
     return stepOfTask(this.#engine.store, taskId);
@@ -124,7 +120,11 @@ export class Missions {
   stopInChat(chatId: string, reason: string, requestedBy?: string): void {
     const { store } = this.#engine;
     for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
-      if (requestedBy !== undefined && this.mission(missionId)?.requestedBy !== requestedBy) continue;
+      if (
+        requestedBy !== undefined &&
+        readMission(this.#engine.store, missionId)?.requestedBy !== requestedBy
+      )
+        continue;
       attempt('Vorhaben beenden', () => decide.stop(this.#engine, missionId, reason));
     }
   }

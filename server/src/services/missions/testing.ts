@@ -9,6 +9,7 @@ import type { ScriptRun } from '#runtime/mock/script.ts';
 import { ensureCeo } from '../ceo/index.ts';
 import { decideCheck, decidePlan } from './decide.ts';
 import { Missions } from './index.ts';
+import { readMission } from './rows.ts';
 
 /** Returns the result text of a step's task. With null, the run ends without a result, which blocks the task. */
 type Work = (title: string, run: ScriptRun) => string | null | Promise<string | null>;
@@ -40,7 +41,7 @@ export async function missionScene(
   const messages = () => store.messages(chat.id);
   const mission = (): Mission => {
     const [newest] = engine.missions.list(OWNER_ID, 1);
-    const found = newest && engine.missions.mission(newest.id);
+    const found = newest && readMission(store, newest.id);
     if (!found) throw new Error('There is no mission');
     return found;
   };

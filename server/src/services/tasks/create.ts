@@ -13,7 +13,7 @@ import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
-import { mustTask } from './status.ts';
+import { emitTask, mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
 
 const TITLE_MAX = 120;
@@ -134,6 +134,6 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     card: { type: 'task', taskId },
   });
   store.afterCommit(() => engine.emitMessage(card, true));
-  engine.tasks.emitTask(taskId);
+  emitTask(engine, taskId);
   return task;
 }

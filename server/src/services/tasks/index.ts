@@ -17,7 +17,6 @@
 
 import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -39,7 +38,6 @@ import * as folders from './folders.ts';
 import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
 import { start } from './queue.ts';
-import * as screen from './screen.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
 import { type ActiveRun, type RunContext, TaskState, type TasksEngine } from './state.ts';
 import * as status from './status.ts';
@@ -158,11 +156,6 @@ export class Tasks {
   /** Stores and emits the status. A cancelled task is returned unchanged. */
   setStatus(taskId: string, to: TaskStatus, change?: status.StatusChange): Task {
     return status.setStatus(this.#engine, taskId, to, change);
-  }
-
-  /** Emits the task with its live costs. */
-  emitTask(taskId: string): void {
-    status.emitTask(this.#engine, taskId);
   }
 
   hasOpenCards(taskId: string): boolean {
@@ -425,14 +418,5 @@ export class Tasks {
   /** The tools `announce`, `request_takeover` and `login` of a run with a browser. */
   computerTools(run: RunContext): McpToolDef[] {
     return computerTools(this.#engine, run);
-  }
-
-  /** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
-  async apply(computerKey: string, userId: string | null = null): Promise<Computer> {
-    return screen.takeOverScreen(this.#engine, computerKey, userId);
-  }
-
-  async handBack(computerKey: string, note: string): Promise<Computer> {
-    return screen.handBackScreen(this.#engine, computerKey, note);
   }
 }

@@ -10,7 +10,14 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './cards/texts.ts';
 import { agentWithTasks } from './check/testing.ts';
 import { taskRunKey } from './folders.ts';
-import { endComputer, saveScreen, screenFor, screenshotLater } from './screen.ts';
+import {
+  endComputer,
+  handBackScreen,
+  saveScreen,
+  screenFor,
+  screenshotLater,
+  takeOverScreen,
+} from './screen.ts';
 import { mustTask } from './status.ts';
 import { type TaskSetUp, taskBench } from './tools/testing.ts';
 
@@ -55,13 +62,13 @@ describe('a takeover', () => {
     [' Code war 12 ', `${RETURNED} Notiz: Code war 12 Prüfe mit einem Snapshot, wo du stehst.`],
     ['  ', `${RETURNED} Prüfe mit einem Snapshot, wo du stehst.`],
   ])('answers the waiting call with the note "%s"', async (note, answer) => {
-    const { tasks, store, run, key, task, taskId, untilWaiting, started } = await runningTask();
+    const { engine, store, run, key, task, taskId, untilWaiting, started } = await runningTask();
     const asked = run.call('request_takeover', { reason: 'Bitte einloggen' });
     await untilWaiting();
     expect(task().step).toBe('braucht dich am Bildschirm: Bitte einloggen');
     const [card] = store.openCardsForTask(taskId);
-    await tasks.apply(key, OWNER_ID);
-    expect(await tasks.handBack(key, note)).toMatchObject({ control: 'agent' });
+    await takeOverScreen(engine, key, OWNER_ID);
+    expect(await handBackScreen(engine, key, note)).toMatchObject({ control: 'agent' });
     expect(await asked).toBe(answer);
     expect(store.message(card!.id)?.card).toEqual({
       ...card!.card,
@@ -74,13 +81,13 @@ describe('a takeover', () => {
   });
 
   test('after its wait timed out, a task with two takeover cards is continued by one run', async () => {
-    const { tasks, store, run, key, taskId, chatId, agent, onlyNextPrompt } = await runningTask(NO_WAIT);
+    const { engine, store, run, key, taskId, chatId, agent, onlyNextPrompt } = await runningTask(NO_WAIT);
     expect(await run.call('request_takeover', { reason: 'Captcha' })).toBe(PAUSE);
     await run.end();
     const { card } = store.openCardsForTask(taskId)[0]!;
     store.addMessage({ chatId, author: 'agent', agentId: agent.id, taskId, card });
-    await tasks.handBack(key, 'gelöst');
-    await tasks.handBack(key, 'gelöst');
+    await handBackScreen(engine, key, 'gelöst');
+    await handBackScreen(engine, key, 'gelöst');
     expect(await onlyNextPrompt()).toContain(
       `${RETURNED} Notiz: gelöst Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`,
     );
@@ -114,15 +121,15 @@ describe('a takeover', () => {
     waiting();
     for (let newer = 0; newer < 60; newer++) testTask(store, agent.id, chat.id, { status: 'done' });
 
-    await tasks.handBack(agent.id, '');
+    await handBackScreen(engine, agent.id, '');
     expect(queued).toEqual([`${RETURNED} Mach weiter.`]);
     expect(store.openCardsForTask(taskId)).toHaveLength(1);
   });
 
   test('is refused while computers are off', async () => {
-    const { tasks, agent } = agentWithTasks();
-    await expect(tasks.apply(agent.id)).rejects.toMatchObject({ status: 409 });
-    await expect(tasks.handBack(agent.id, '')).rejects.toMatchObject({ status: 409 });
+    const { engine, agent } = agentWithTasks();
+    await expect(takeOverScreen(engine, agent.id)).rejects.toMatchObject({ status: 409 });
+    await expect(handBackScreen(engine, agent.id, '')).rejects.toMatchObject({ status: 409 });
   });
 });
 
@@ -133,18 +140,18 @@ describe('a browser click while the person controls the screen', () => {
     ['stop', 'after'],
     ['stop', 'before'],
   ])('that timed out is continued by one run after a %s %s the old run has ended', async (how, when) => {
-    const { tasks, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
-    await tasks.apply(key);
+    const { engine, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
+    await takeOverScreen(engine, key);
     expect(await run.call('request_approval', CLICK)).toContain('PAUSE');
     if (when === 'after') await run.end();
-    await (how === 'stop' ? stop() : tasks.handBack(key, ''));
+    await (how === 'stop' ? stop() : handBackScreen(engine, key, ''));
     if (when === 'before') void run.end();
     expect(await onlyNextPrompt()).toContain(`${RETURNED} Mach weiter.`);
   });
 
   test('continues in a new run after the container was stopped', async () => {
-    const { tasks, run, key, stop, task, untilWaiting, onlyNextPrompt } = await runningTask();
-    await tasks.apply(key);
+    const { engine, run, key, stop, task, untilWaiting, onlyNextPrompt } = await runningTask();
+    await takeOverScreen(engine, key);
     const click = run.call('request_approval', CLICK).catch(() => '');
     await untilWaiting();
     expect(task().step).toBe('wartet: du steuerst gerade den Bildschirm');
@@ -156,10 +163,10 @@ describe('a browser click while the person controls the screen', () => {
   });
 
   test('a stop keeps an open takeover card and its task waiting', async () => {
-    const { tasks, store, run, key, stop, task, taskId, untilWaiting, started } = await runningTask();
+    const { engine, store, run, key, stop, task, taskId, untilWaiting, started } = await runningTask();
     const asked = run.call('request_takeover', { reason: 'Login' }).catch(() => '');
     await untilWaiting();
-    await tasks.apply(key);
+    await takeOverScreen(engine, key);
     await stop();
     await asked;
     await run.end();
@@ -194,15 +201,15 @@ describe('login', () => {
   });
 
   test("waits while the task's person controls the screen", async () => {
-    const { engine, tasks, run, key, task, untilWaiting } = await runningTask({ place: 'member' });
+    const { engine, run, key, task, untilWaiting } = await runningTask({ place: 'member' });
     vi.spyOn(engine.webLogins, 'login').mockImplementation(
       async ({ userId, blocked, waitForControl }) =>
         `${key.endsWith(userId)} ${blocked} ${await waitForControl()} ${task().status}`,
     );
-    await tasks.apply(key);
+    await takeOverScreen(engine, key);
     const login = run.call('login', { site: 'example.com' });
     await untilWaiting();
-    await tasks.handBack(key, '');
+    await handBackScreen(engine, key, '');
     expect(await login).toBe('true null ok running');
   });
 });

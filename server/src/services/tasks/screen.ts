@@ -29,6 +29,7 @@ const SCREENSHOT_DELAY_MS = 1200;
 const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
+/** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
 export async function takeOverScreen(
   engine: TasksEngine,
   key: string,
@@ -36,7 +37,7 @@ export async function takeOverScreen(
 ): Promise<Computer> {
   const computer = mustComputer(engine);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
-  return computer.apply(key, userId);
+  return computer.takeOver(key, userId);
 }
 
 /**

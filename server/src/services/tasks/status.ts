@@ -123,6 +123,7 @@ export function setCurrentStep(
   });
 }
 
+/** Emits the task with its live costs. */
 export function emitTask(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, taskId: string): void {
   engine.store.afterCommit(() => {
     const task = withLiveCost(engine, engine.store.task(taskId));

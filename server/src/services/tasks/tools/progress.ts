@@ -6,12 +6,12 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { asText } from '#services/text.ts';
 import type { RunContext } from '../state.ts';
-import { emitStep, masked } from '../status.ts';
+import { emitStep, emitTask, masked } from '../status.ts';
 
 /** A limit far above the one in the schema. The plan is part of every task event, so it must stay small. */
 const PLAN_STEPS_MAX = 100;
 
-export function setPlanTool(engine: Pick<Engine, 'store' | 'tasks'>, run: RunContext): McpToolDef {
+export function setPlanTool(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, run: RunContext): McpToolDef {
   return {
     name: 'set_plan',
     description:
@@ -24,7 +24,7 @@ export function setPlanTool(engine: Pick<Engine, 'store' | 'tasks'>, run: RunCon
         .map((step) => ({ text: cut(masked(engine, run.taskId, asText(step)), 140), done: false }))
         .filter(({ text }) => text !== '');
       engine.store.writeTask(run.taskId, { plan });
-      engine.tasks.emitTask(run.taskId);
+      emitTask(engine, run.taskId);
       return 'Plan gespeichert.';
     },
   };

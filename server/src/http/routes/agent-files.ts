@@ -4,7 +4,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { agentFiles } from '#services/config/editing.ts';
+import { agentFiles, writeAgentFile, writeNorvFile } from '#services/config/editing.ts';
 import { commitDiff, configHistory, resetToCommit } from '#services/config/history.ts';
 import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, text, textOrNull } from '../body.ts';
@@ -38,7 +38,9 @@ function registerAgentFiles(route: Route, engine: Engine): void {
       assertUnchanged(body, config.memory('agent', store.agent(params.id)));
     }
     const byMember = !isOwner(user);
-    const { agent, commit } = config.writeFile(params.id, file, givenText(body, file), 'human', { byMember });
+    const { agent, commit } = writeAgentFile(config, params.id, file, givenText(body, file), 'human', {
+      byMember,
+    });
     return { agent: store.agentFor(agent, user), commit };
   });
 
@@ -60,7 +62,7 @@ function registerSharedFiles(route: Route, engine: Engine): void {
     const file = knownFile(SHARED_FILES, params.file);
     ownerOnly(user);
     if (file === 'MEMORY.md') assertUnchanged(body, config.memory('norv', null));
-    return { commit: config.writeNorvFile(file, givenText(body, file), 'human') };
+    return { commit: writeNorvFile(config, file, givenText(body, file), 'human') };
   });
 
   route('GET', '/api/norv/history', ({ user }) => {

@@ -7,6 +7,7 @@ import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitTyping } from '#services/rounds/members.ts';
+import { stopRound } from '#services/rounds/pass/controls.ts';
 import { roundFromDirect } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { field, text } from '../body.ts';
@@ -19,8 +20,6 @@ const PAGE_MAX = 500;
 /** Chats and their messages, and the conversations with the CEO. */
 export function register(route: Route, engine: Engine): void {
   registerConversations(route, engine);
-
-  const { groups } = engine;
 
   route('GET', '/api/chats/:id/messages', ({ params, query }) => {
     // Fifty long messages can have a hundred million characters, so serialise the answer in slices.
@@ -44,7 +43,7 @@ export function register(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/chats/:id/stop', ({ params }) => {
-    if (engine.store.isRound(params.id)) return { stopped: groups.stop(params.id) };
+    if (engine.store.isRound(params.id)) return { stopped: stopRound(engine, params.id) };
     const turn = engine.stop(params.id);
     const tasks = engine.tasks.stopChat(params.id);
     return { stopped: turn || tasks > 0 };

@@ -9,7 +9,8 @@ import { createRule, updateRule } from '#services/live/rules/triggers.ts';
 import { configureHook, removeHook, rotateHook } from '#services/live/share/hook.ts';
 import { createLink, revokeLink, shareDatasets } from '#services/live/share/links.ts';
 import { approveSource } from '#services/live/sources/approve.ts';
-import { setInstructions, setPinned } from '#services/live/switch.ts';
+import { setInstructions, setLive, setPinned } from '#services/live/switch.ts';
+import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { removeTrigger } from '#services/live/triggers/remove.ts';
 import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -38,7 +39,7 @@ function registerLive(route: Route, engine: Engine): void {
   );
 
   route('PUT', '/api/artifacts/:id/live', ({ params, body }) =>
-    live.setLive(params.id, isTrue(body, 'live')),
+    setLive(live, params.id, isTrue(body, 'live')),
   );
 
   route('PUT', '/api/artifacts/:id/pin', ({ params, body }) =>
@@ -119,7 +120,7 @@ function registerTriggers(route: Route, engine: Engine): void {
   );
 
   route('PUT', '/api/artifacts/:id/triggers/:name', ({ params, body }) =>
-    live.setTriggerPaused(params.id, params.name, isTrue(body, 'paused'), optionalText(body, 'rule')),
+    setTriggerPaused(live, params.id, params.name, isTrue(body, 'paused'), optionalText(body, 'rule')),
   );
 
   route('DELETE', '/api/artifacts/:id/triggers/:name', ({ params }) =>

@@ -11,6 +11,7 @@ import {
 import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { writePersonMemory } from '#services/config/memory-files.ts';
 import { listFacts } from '#services/memory/facts/rows.ts';
 import { generateGoldset, measureMemory } from '#services/memory/goldset.ts';
 import { learnedOverview } from '#services/memory/learning/overview.ts';
@@ -122,7 +123,7 @@ function registerPersonalMemory(route: Route, engine: Engine): void {
 
   route('PUT', '/api/me/memory', ({ body, user }) => {
     assertUnchanged(body, config.memory('person', null, user));
-    config.writePersonMemory(user, givenText(body, 'MEMORY.md'));
+    writePersonMemory(config, user, givenText(body, 'MEMORY.md'));
     return ownMemory(user);
   });
 

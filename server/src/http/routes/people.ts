@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { User } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { inviteUser, removeUser } from '#engine/agents/people.ts';
+import { inviteUser, removeUser, updateUser } from '#engine/agents/people.ts';
 import type { Engine } from '#engine/index.ts';
 import { validUserName } from '#services/people/names.ts';
 import { readUserProfile, userName } from '#services/people/profile.ts';
@@ -26,7 +26,7 @@ function registerProfile(route: Route, engine: Engine): void {
 
   route('GET', '/api/owner', ({ user }) => readUserProfile(store, user));
 
-  route('PUT', '/api/owner', ({ body, user }) => engine.updateUser(user, picked(body, 'name')));
+  route('PUT', '/api/owner', ({ body, user }) => updateUser(engine, user, picked(body, 'name')));
 }
 
 function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
@@ -65,7 +65,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
 
   route('PATCH', '/api/users/:id', ({ params, body, user }) => {
     if (!isOwner(user) && params.id !== user) throw new HttpError(404, NOBODY);
-    engine.updateUser(params.id, picked(body, 'name'));
+    updateUser(engine, params.id, picked(body, 'name'));
     return listed(engine, params.id);
   });
 

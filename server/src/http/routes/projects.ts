@@ -7,6 +7,7 @@ import { startProject } from '#engine/chats/project-chats.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownsDevice } from '#engine/place/ownership.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
+import { writeProjectFile } from '#services/projects/change.ts';
 import { listDeviceFolder } from '#services/projects/create/device-folder.ts';
 import { descendants } from '#services/projects/lookup.ts';
 import { projectDetails } from '#services/projects/page.ts';
@@ -142,7 +143,7 @@ function registerProject(route: Route, engine: Engine): void {
       assertMemoryFits(unixLines(content));
       assertUnchanged(body, projects.memory(params.id));
     }
-    return projects.writeFile(params.id, file, content);
+    return writeProjectFile(projects, params.id, file, content);
   });
 
   route('POST', '/api/projects/:id/archive', ({ params }) => archiveProject(engine, params.id));

@@ -5,8 +5,9 @@ import {
   dismissRoundQuestion,
   pauseRound,
   resumeRound,
+  stopRound,
 } from '#services/rounds/pass/controls.ts';
-import { openDm, updateRound } from '#services/rounds/setup.ts';
+import { createRound, openDm, updateRound } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -18,10 +19,8 @@ const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
 /** Rounds, and direct messages between two people. */
 export function register(route: Route, engine: Engine): void {
-  const { groups } = engine;
-
   route('POST', '/api/groups', ({ body, user }) =>
-    groups.create(picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
+    createRound(engine, picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
   );
 
   route('POST', '/api/dms', ({ body, user }) => openDm(engine, user, field(body, 'userId')));
@@ -76,7 +75,7 @@ export function register(route: Route, engine: Engine): void {
     dismissRoundQuestion(engine, params.id, user),
   );
 
-  route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
+  route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: stopRound(engine, params.id) }));
 
   route('POST', '/api/groups/:id/pause', ({ params, user }) => pauseRound(engine, params.id, user));
 }

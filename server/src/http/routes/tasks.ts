@@ -3,6 +3,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
+import { cancelTask, pauseTask, resumeTask } from '#services/tasks/control.ts';
 import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
 import { SHORTENED, text } from '../body.ts';
@@ -13,7 +14,7 @@ const NO_TASK = 'Auftrag nicht gefunden';
 
 /** Tasks, and the screenshots that agents took during them. */
 export function register(route: Route, engine: Engine): void {
-  const { store, tasks } = engine;
+  const { store } = engine;
 
   route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => withLiveCost(engine, task)));
 
@@ -42,12 +43,12 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => {
     requireOpenTask(params.id);
-    return tasks.resume(params.id);
+    return resumeTask(engine, params.id);
   });
 
-  route('POST', '/api/tasks/:id/pause', ({ params }) => tasks.pause(params.id));
+  route('POST', '/api/tasks/:id/pause', ({ params }) => pauseTask(engine, params.id));
 
-  route('POST', '/api/tasks/:id/cancel', ({ params }) => tasks.cancel(params.id));
+  route('POST', '/api/tasks/:id/cancel', ({ params }) => cancelTask(engine, params.id));
 
   route('PATCH', '/api/tasks/:id', ({ params, body }) => {
     const title = cut(text(body, 'title', SHORTENED).trim(), TITLE_MAX);

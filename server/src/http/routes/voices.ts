@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { readAgentVoice, setAgentVoice } from '#services/config/editing.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import { ownerOnly } from '../access/index.ts';
 import { field, number, picked, SHORTENED, text } from '../body.ts';
@@ -99,14 +100,14 @@ function registerAgentVoice(route: Route, engine: Engine): void {
 
   route('GET', '/api/agents/:id/voice', async ({ params }) => {
     const { id, name, role } = mustAgent(engine, params.id);
-    const own = config.voice(id);
+    const own = readAgentVoice(config, id);
     return { config: own, proposals: await voices.proposals(id, { wish: wishFrom(name, role), ...own }) };
   });
 
   route('PUT', '/api/agents/:id/voice', ({ params, body }) => {
     const { id } = mustAgent(engine, params.id);
     const patch = picked(body, 'provider', 'voice', 'model', 'tempo', 'fallback', 'wish');
-    return config.setVoice(id, patch, 'human');
+    return setAgentVoice(config, id, patch, 'human');
   });
 }
 

@@ -40,7 +40,7 @@ export function agentFiles(config: Configuration, agentId: string, userId: strin
 }
 
 /** Replaces one of an agent's files. This can also repair a broken file, unless that is not valid UTF-8. */
-export function writeFile(
+export function writeAgentFile(
   config: Configuration,
   agentId: string,
   file: 'AGENT.md' | 'MEMORY.md',
@@ -82,7 +82,7 @@ export function writeNorvFile(
 }
 
 /** Parses only a file that has changed, because choosing a voice calls this for every agent. */
-export function voice(config: Configuration, agentId: string): VoiceConfig | null {
+export function readAgentVoice(config: Configuration, agentId: string): VoiceConfig | null {
   const raw = readText(agentMd(config, mustAgent(config, agentId)));
   const known = config.voices.get(agentId);
   if (known?.raw === raw) return known.voice;
@@ -94,7 +94,7 @@ export function voice(config: Configuration, agentId: string): VoiceConfig | nul
 
 export type VoicePatch = Unchecked<VoiceConfig>;
 
-export function setVoice(
+export function setAgentVoice(
   config: Configuration,
   agentId: string,
   patch: VoicePatch,

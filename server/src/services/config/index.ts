@@ -208,7 +208,7 @@ export class Configuration {
     author: string,
     options: lifecycle.ChangeOptions = {},
   ): { agent: Agent; commit: string | null } {
-    return editing.writeFile(this, agentId, file, text, author, options);
+    return editing.writeAgentFile(this, agentId, file, text, author, options);
   }
 
   /**
@@ -226,12 +226,12 @@ export class Configuration {
 
   /** The agent's voice settings; null if its file has none or is broken. */
   voice(agentId: string): VoiceConfig | null {
-    return editing.voice(this, agentId);
+    return editing.readAgentVoice(this, agentId);
   }
 
   /** Changes the given voice settings. A value that is null or empty removes the setting. */
   setVoice(agentId: string, patch: editing.VoicePatch, author: string): { commit: string | null } {
-    return editing.setVoice(this, agentId, patch, author);
+    return editing.setAgentVoice(this, agentId, patch, author);
   }
 
   /** Changes the voices of several agents with one commit. */

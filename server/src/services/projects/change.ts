@@ -62,12 +62,12 @@ export function change(
   return projects.mustProject(projectId);
 }
 
-export function writeFile(
+export function writeProjectFile(
   projects: Projects,
   projectId: string,
   name: MetaFileName,
   given: string,
-  author: string,
+  author = 'human',
 ): Project {
   const project = projects.mustProject(projectId);
   const text =

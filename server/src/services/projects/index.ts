@@ -35,7 +35,7 @@ import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { moveRunFolders } from '#services/config/run-folders.ts';
 import { archive } from './archive.ts';
-import { change, writeFile } from './change.ts';
+import { change, writeProjectFile } from './change.ts';
 import { briefing, context } from './context.ts';
 import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
 import { createProjectOnDevice, previewDeviceFolder } from './create/device-folder.ts';
@@ -269,8 +269,8 @@ export class Projects {
   }
 
   /** Replaces a whole meta file. */
-  writeFile(projectId: string, file: paths.MetaFileName, text: string, author = 'human'): Project {
-    return writeFile(this, projectId, file, text, author);
+  writeFile(projectId: string, file: paths.MetaFileName, text: string, author?: string): Project {
+    return writeProjectFile(this, projectId, file, text, author);
   }
 
   /** Archives the project with its sub-projects, after its queued commits. Refuses while a task in them is busy. */

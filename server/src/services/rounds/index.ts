@@ -65,8 +65,8 @@ export class Groups {
   // Rounds and direct messages
 
   /** Creates a round from unvalidated values. `actor` is the agent that asked for it, if one did. */
-  create(values: NewRound, userId: string, actor = 'human'): Chat {
-    return setup.create(this.#engine, values, userId, actor);
+  create(values: NewRound, userId: string, actor?: string): Chat {
+    return setup.createRound(this.#engine, values, userId, actor);
   }
 
   /** The state of a round with its current and next speakers; null for other chats. */
@@ -148,7 +148,7 @@ export class Groups {
 
   /** Cancels the running post and drops all planned turns. Returns false if there was nothing to stop. */
   stop(chatId: string): boolean {
-    return controls.stop(this.#engine, chatId);
+    return controls.stopRound(this.#engine, chatId);
   }
 
   /** Cancels the running post and clears the state of a deleted round. The caller ends its commitments and routines. */

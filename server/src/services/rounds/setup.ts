@@ -60,7 +60,7 @@ export function assertAgentsFit(agentIds: readonly string[]): void {
   }
 }
 
-export function create(engine: RoundsEngine, values: NewRound, userId: string, actor: string): Chat {
+export function createRound(engine: RoundsEngine, values: NewRound, userId: string, actor = 'human'): Chat {
   const { store } = engine;
   const memberIds = texts(values.memberIds);
   const isUsable = (agentId: string) => store.seesAgent(agentId, userId) && !store.archived(agentId);
@@ -172,7 +172,7 @@ export async function roundFromDirect(
   }
   const projectId = direct.projectId && !store.projectArchived(direct.projectId) ? direct.projectId : null;
   const title = projectId ? direct.topic : null;
-  const { id } = create(engine, { title, memberIds: [agentId, other], projectId }, userId, 'human');
+  const { id } = createRound(engine, { title, memberIds: [agentId, other], projectId }, userId, 'human');
 
   const opening = agent.incognito ? null : await openingOf(engine, direct, agent.name, id);
   const text = agent.incognito

@@ -15,7 +15,7 @@ const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
 const RESTART_PROMPT =
   'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
-export function pause(engine: TasksEngine, taskId: string, reason?: PauseReason): Task {
+export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason): Task {
   const { tasks } = engine;
   const { status, agentId } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
@@ -28,7 +28,7 @@ export function pause(engine: TasksEngine, taskId: string, reason?: PauseReason)
   return mustTask(engine, taskId);
 }
 
-export function cancel(engine: TasksEngine, taskId: string, hint = CANCELLED_BY_YOU): Task {
+export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED_BY_YOU): Task {
   const { store, tasks, externalBudget } = engine;
   const before = mustTask(engine, taskId);
   // If a run is under way, it reports the task's end itself after it has booked its costs.
@@ -49,7 +49,7 @@ export function cancel(engine: TasksEngine, taskId: string, hint = CANCELLED_BY_
   return task;
 }
 
-export function resume(engine: TasksEngine, taskId: string): Task {
+export function resumeTask(engine: TasksEngine, taskId: string): Task {
   const task = mustTask(engine, taskId);
   // A second run would start after the first has delivered the result, and would leave the finished task blocked.
   if (!isResumed(engine, taskId)) engine.tasks.start(taskId, RESUME_PROMPT);
@@ -57,7 +57,7 @@ export function resume(engine: TasksEngine, taskId: string): Task {
 }
 
 /**
- * Whether the task is already continuing: its harness is running, a run is preparing, or an earlier `resume` is queued.
+ * Whether the task is already continuing: its harness is running, a run is preparing, or an earlier `resumeTask` is queued.
  */
 function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
   const { active, runs, queues } = tasks.state;

@@ -92,17 +92,17 @@ export class Tasks {
 
   /** Queues a run, unless the task is working or was resumed already. */
   resume(taskId: string): Task {
-    return control.resume(this.#engine, taskId);
+    return control.resumeTask(this.#engine, taskId);
   }
 
   /** Pauses the task. If a harness is running, the status changes only after the harness has stopped. */
   pause(taskId: string, reason?: PauseReason): Task {
-    return control.pause(this.#engine, taskId, reason);
+    return control.pauseTask(this.#engine, taskId, reason);
   }
 
   /** Ends the task for good. People read the hint, by default that they have done it themselves. */
   cancel(taskId: string, hint?: string): Task {
-    return control.cancel(this.#engine, taskId, hint);
+    return control.cancelTask(this.#engine, taskId, hint);
   }
 
   /** Pauses the agent's runs that are under way and returns their number. */

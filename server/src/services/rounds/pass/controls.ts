@@ -19,7 +19,7 @@ import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-export function stop(engine: RoundsEngine, chatId: string): boolean {
+export function stopRound(engine: RoundsEngine, chatId: string): boolean {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const { passes } = groups;
@@ -70,7 +70,7 @@ export function resumeRound(
 ): Chat {
   mustGroup(engine, chatId);
   if (action === 'stop') {
-    stop(engine, chatId);
+    stopRound(engine, chatId);
     return mustGroup(engine, chatId);
   }
   const { store, groups } = engine;

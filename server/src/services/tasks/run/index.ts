@@ -79,7 +79,7 @@ export async function work(
     tryStep('Agentenstatus', () => engine.updateAgentStatus(agentId));
   }
 
-  // Until here, a cancellation left the report of the task's end to this run. From now on, `cancel` reports it.
+  // Until here, a cancellation left the report of the task's end to this run. From now on, `cancelTask` reports it.
   const { status } = store.task(taskId) ?? task;
   if (finished) await runFollowUps(engine, finished, status);
   const wasCancelledSince = status !== 'cancelled' && store.task(taskId)?.status === 'cancelled';

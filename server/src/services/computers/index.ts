@@ -217,7 +217,10 @@ export class ComputerDispatcher {
     return stdioTarget(this.#holder(key), key, command, args, cwd);
   }
 
-  /** Runs a command in a fresh container with the logins of Codex and Grok. `cancel` ends the container itself. */
+  /**
+   * Runs a command in a fresh container with the logins of Codex and Grok. `cancel` ends the container itself. Rejects
+   * if the image cannot be built or pulled.
+   */
   oneTime(command: string[]): Promise<RuntimeProcess> {
     return oneTimeProcess(this.local, command);
   }

@@ -24,10 +24,6 @@ interface OneTimeContainer {
   variables?: Record<string, string>;
 }
 
-/**
- * Runs a command in a fresh container with the Codex and Grok logins. `cancel` ends the container itself. Rejects if
- * the image cannot be built or pulled.
- */
 export async function oneTimeProcess(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
   await ensureImage(manager);
   return startContainer(manager, { command });
@@ -41,7 +37,6 @@ export function oneTimeOnNode(manager: ComputerManager, command: string[]): Prom
   return manager.docker(['run', ...options, ...loginVolumes(instance), image, ...command], ON_NODE_MS);
 }
 
-/** The place for helper runs: each start is a fresh container whose only host folder is `folder`. */
 export function oneTimeExecution(
   manager: ComputerManager,
   folder: string,

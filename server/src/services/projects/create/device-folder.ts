@@ -43,7 +43,6 @@ interface DeviceFolder {
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
 }
 
-/** Creates a project on a folder of another device. */
 export async function createProjectOnDevice(
   projects: Projects,
   values: NewProject & { macFolder: string; deviceId: string },

@@ -43,4 +43,7 @@ test('the search keeps text and focus while it loads and while the chat appears 
   await field.waitFor();
   await page.keyboard.type('il');
   expect(await field.inputValue()).toBe('Emil');
+  // The chat that appeared meanwhile gets the focus as soon as the search closes.
+  await page.keyboard.press('Escape');
+  await page.locator('textarea:focus').waitFor();
 });

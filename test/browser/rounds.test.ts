@@ -63,6 +63,8 @@ test('two people see who speaks and whom the round waits for, and either of them
   const endEmil = nextSays('Emil', '@Jonas Weber, passt dir Halle 4?');
   const endIda = nextSays('Ida', 'Ich schreibe es auf.');
   await norvd.say(round, `@Paula @Emil @Ida ${question} nehmen wir?`);
+  // Somebody who opens the round only now sees the same.
+  await his.reload();
   for (const page of pages) {
     await page.getByText('Paula denkt nach').waitFor();
     await page.getByText('· als Nächstes: Emil, Ida').waitFor();

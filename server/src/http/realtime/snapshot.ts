@@ -21,6 +21,7 @@ import { readCardDisplay } from '#services/people/card-display.ts';
 import { readUserProfile } from '#services/people/profile.ts';
 import { listUsers } from '#services/people/users.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
+import { liveInfo } from '#services/rounds/announce.ts';
 import { withLiveCost } from '#services/tasks/status.ts';
 import { mustBePaired } from '../access/index.ts';
 import type { HttpContext } from '../context.ts';
@@ -89,7 +90,11 @@ function snapshot(
     workspaces: store.workspaces(),
     projects,
     agents,
-    chats: withDepartments(store.chats(user), agents, projects),
+    chats: withDepartments(
+      store.chats(user).map((chat) => withSpeakers(engine, chat)),
+      agents,
+      projects,
+    ),
     departments: engine.departments.all(),
     cardDisplay: readCardDisplay(store, user),
     ceoReads: readCeoReads(store, user),
@@ -136,6 +141,11 @@ export function compactTasks(tasks: readonly Task[]): Task[] {
       .slice(0, COMPACT_TASKS),
   );
   return tasks.filter((task) => ACTIVE.has(task.status) || newest.has(task));
+}
+
+/** Adds to a running round who speaks and who is next, which is not stored. */
+function withSpeakers(engine: Pick<Engine, 'groups'>, chat: Chat): Chat {
+  return chat.group?.status === 'running' ? { ...chat, group: liveInfo(engine, chat) ?? chat.group } : chat;
 }
 
 /** Adds the department to each chat. Chats with the same agent or project share one look-up. */

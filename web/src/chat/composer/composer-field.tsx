@@ -12,6 +12,7 @@ import { Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { isCommandDialogOpen } from '../../ui/layers/command-field.tsx';
+import { focusAfterDialog } from '../../ui/layers/focus-return.ts';
 import { useMentionNames } from '../../widgets/records/rounds.tsx';
 import { MentionHighlight } from '../mentions/mention-highlight.tsx';
 import { useMentionAutocomplete } from '../mentions/use-mention-autocomplete.tsx';
@@ -91,8 +92,10 @@ function useCursor(
 
   useEffect(() => {
     const field = input.current;
-    if (wanted.current && !isCommandDialogOpen()) field?.focus({ preventScroll: true });
-    field?.setSelectionRange(field.value.length, field.value.length);
+    if (!field) return;
+    if (wanted.current && isCommandDialogOpen()) focusAfterDialog(field);
+    else if (wanted.current) field.focus({ preventScroll: true });
+    field.setSelectionRange(field.value.length, field.value.length);
   }, [input]);
 
   useLayoutEffect(() => {

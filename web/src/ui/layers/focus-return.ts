@@ -3,6 +3,8 @@ import { useRef } from 'react';
 /** The elements that were last focused or clicked, newest last. */
 const recent: HTMLElement[] = [];
 const KEPT = 8;
+/** An element that would have taken the focus when it appeared, but the command search was open. */
+let appearedBehind: HTMLElement | null = null;
 
 if (typeof document !== 'undefined') {
   document.addEventListener('focusin', ({ target }) => remember(target), true);
@@ -13,14 +15,22 @@ if (typeof document !== 'undefined') {
 function remember(target: EventTarget | null): void {
   const element =
     target instanceof Element ? target.closest<HTMLElement>('a, button, input, textarea, [tabindex]') : null;
-  if (!element || element === recent.at(-1)) return;
+  if (!element) return;
+  if (!element.closest('.ui-command')) appearedBehind = null;
+  if (element === recent.at(-1)) return;
   recent.push(element);
   if (recent.length > KEPT) recent.shift();
 }
 
+/** Gives the element the focus as soon as the command search closes. */
+export function focusAfterDialog(element: HTMLElement): void {
+  appearedBehind = element;
+}
+
 /**
  * Returns the focus when a dialog or sheet closes that was not opened by a button of its own, but by a shortcut or by
- * an entry of a menu that is gone by then. The focus goes to the most recent element that is still visible.
+ * an entry of a menu that is gone by then. The focus goes to the most recent element that is still visible, or to one
+ * that appeared behind the dialog.
  */
 export function useFocusReturn() {
   const before = useRef<HTMLElement[]>([]);
@@ -34,7 +44,8 @@ export function useFocusReturn() {
         event.preventDefault();
         return;
       }
-      const place = before.current.findLast((element) => element.isConnected && element.checkVisibility());
+      const places = appearedBehind ? [...before.current, appearedBehind] : before.current;
+      const place = places.findLast((element) => element.isConnected && element.checkVisibility());
       if (!place) return;
       event.preventDefault();
       place.focus({ preventScroll: true });

@@ -1,5 +1,6 @@
 import { nip98Header } from '@norv/nostr/http-auth';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
+import { VERSION } from '@norv/shared/version';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { type Box, canBox, hasDeploymentPrograms, openBox, until } from './box.ts';
@@ -38,7 +39,8 @@ describe.runIf(canBox())('a server and its daemon', () => {
   test('the tool shows the daemon, and lets devices in and out', async () => {
     const daemon = await box.startDaemon();
     const { out } = await box.norvd(['status']);
-    expect(out).toMatch(/^● norvd 0\.39\.0 · Server\n {2}Modus {8}server · Sichtbarkeit hidden\n/);
+    const start = `● norvd ${VERSION} · Server\n  Modus        server · Sichtbarkeit hidden\n`;
+    expect(out.slice(0, start.length)).toBe(start);
     expect((await box.norvd(['devices'])).out).toBe('· Noch keine Geräte gekoppelt — norvd pair\n');
 
     expect(await askToPair('Handy', newSecretKey())).toBe(200);

@@ -98,10 +98,10 @@ async function startOnEarlierData() {
 
 function importHistory(folder: string, exported: string): void {
   mkdirSync(folder, { recursive: true });
-  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { input: exported });
-  git('init', '-q', '-b', 'main');
-  git('fast-import', '--quiet');
-  git('reset', '-q', '--hard');
+  const git = (args: string[], input = '') => execFileSync('git', ['-C', folder, ...args], { input });
+  git(['init', '-q', '-b', 'main']);
+  git(['fast-import', '--quiet'], exported);
+  git(['reset', '-q', '--hard']);
 }
 
 const OF_AGENTS = ['files', 'grants', 'heartbeat', 'history', 'learned', 'routines', 'tools'];

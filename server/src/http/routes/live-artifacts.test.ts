@@ -25,7 +25,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** What the routes call, each with the service as its first argument. */
+/** The operations that routes call, each with the service as its first argument. */
 const CALLED = {
   ...{ setLive, setPinned, userWrite, instruct, startAction, setTriggerPaused, approveSource },
   ...{ createRule, createPush, configureHook, createLink, shareDatasets },

@@ -42,7 +42,7 @@ export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
 export type RoutineTrigger = (typeof ROUTINE_TRIGGERS)[number];
 
-/** The condition that a due run of a routine waits for: that its agent can start (`agent`), or that the chat is free (`chat`). */
+/** The obstacle of a due run: its agent cannot start yet (`agent`), or the chat is busy (`chat`). */
 const ROUTINE_WAITS = ['agent', 'chat'] as const;
 export type RoutineWait = (typeof ROUTINE_WAITS)[number];
 

@@ -159,9 +159,11 @@ test('every page gets a working bridge, whatever its markup and data', async () 
 
 test('the page’s requests wait for the person, and three at most', async () => {
   const { engine, url, save } = await start();
-  const artifactId = await save(BOARD, { datasets: { a: {} }, actions: { go: { instruction: 'Los' } } });
-  engine.live.action = () => ({ ok: false, confirm: { agentId: 'a', label: 'Los' } });
-  const instruct = vi.spyOn(engine.live, 'instruct').mockResolvedValue({} as never);
+  const artifactId = await save(BOARD, {
+    datasets: { a: {} },
+    actions: { go: { instruction: 'Los', confirm: true } },
+  });
+  const sendMessage = vi.spyOn(engine, 'sendMessage').mockReturnValue({} as never);
   const { page, inFrame } = await openViewer(url, artifactId);
   await connected(inFrame);
   const answers = await inFrame().evaluate(async () => {
@@ -189,9 +191,10 @@ test('the page’s requests wait for the person, and three at most', async () =>
     ...Array(3).fill('Bestätigung im Viewer ausstehend'),
     'Es liegt schon einiges zur Bestätigung vor.',
   ]);
-  expect(instruct).not.toHaveBeenCalled();
+  expect(sendMessage).not.toHaveBeenCalled();
   await page.evaluate('host.decide(host.getState().confirmations[0].key, true)');
-  expect(instruct.mock.calls).toEqual([[artifactId, 'x'.repeat(2000), null, 'usr_owner']]);
+  const about = expect.objectContaining({ artifactId, userId: OWNER_ID });
+  expect(sendMessage.mock.calls).toEqual([[expect.any(String), 'x'.repeat(2000), undefined, about]]);
 });
 
 test('a confirmation counts only for the version of the page that asked for it', async () => {

@@ -3,7 +3,11 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { testEngine } from '../../server/src/engine/testing.ts';
-import { oauthStart, signOutOauth } from '../../server/src/services/apps/connections/sign-in.ts';
+import {
+  oauthCallback,
+  oauthStart,
+  signOutOauth,
+} from '../../server/src/services/apps/connections/sign-in.ts';
 import { setAgentConnection } from '../../server/src/services/apps/gateway/enablements.ts';
 import { checkConnection } from '../../server/src/services/apps/tools/check.ts';
 import { startOAuthServer, startOAuthToolServer } from '../fakes/services/oauth-server.ts';
@@ -61,7 +65,7 @@ test('a client that is forgotten before the code is exchanged is registered agai
   const { apps, oauth, approve, signIn, call } = await scene();
   const query = await approve();
   oauth.forgetClients();
-  await expect(apps.oauthCallback(query)).rejects.toThrow('Token abgelehnt: invalid_client');
+  await expect(oauthCallback(apps, query)).rejects.toThrow('Token abgelehnt: invalid_client');
   await signIn();
   expect(await call()).toBe('Drei Seiten');
 });
@@ -134,7 +138,7 @@ async function scene() {
     tools,
     approve,
     async signIn(login?: string) {
-      await apps.oauthCallback(await approve(login));
+      await oauthCallback(apps, await approve(login));
       await checkConnection(apps, id);
       setAgentConnection(apps, agent.id, id, 'all');
     },

@@ -17,7 +17,6 @@ import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
-import { archiveAgent } from './agents/archive-agent.ts';
 import { agentBusy } from './agents/busy.ts';
 import * as people from './agents/people.ts';
 import * as voices from './agents/voices.ts';
@@ -243,16 +242,6 @@ export class Engine extends Services {
 
   // Ownership and access
 
-  /** Whether any agent may operate a person's own computer. */
-  computerUseArmed(): boolean {
-    return ownership.computerUseArmed(this);
-  }
-
-  /** Whether any agent has a shell in a container. */
-  containerShellArmed(): boolean {
-    return ownership.containerShellArmed(this);
-  }
-
   /** The person's own computer, if agents can operate it right now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
     return ownership.computerUseDevice(this, userId);
@@ -469,10 +458,6 @@ export class Engine extends Services {
 
   // Agents
 
-  updateAgent(agentId: string, patch: Record<string, unknown>, userId?: string): Agent {
-    return agents.updateAgent(this, agentId, patch, userId);
-  }
-
   /** Sets what the agent may do on this person's own computer. */
   setComputerUse(agentId: string, userId: string, patch: Record<string, unknown>, message?: string): Agent {
     return agentContext.setComputerUse(this, agentId, userId, patch, message);
@@ -489,11 +474,6 @@ export class Engine extends Services {
   /** Stores the status and emits `agent.updated` if it changed, or always with `force`. */
   setAgentStatus(agentId: string, status: AgentStatus, force = false): void {
     announce.setAgentStatus(this, agentId, status, force);
-  }
-
-  /** Archives an agent. `archive` in the result is the new location of its folder. */
-  async archiveAgent(agentId: string): Promise<{ ok: true; archive: string }> {
-    return archiveAgent(this, agentId);
   }
 
   /** Proposes voices for all agents that have none. */

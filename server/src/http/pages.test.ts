@@ -89,17 +89,18 @@ test('a sign-in ends on a page, whether it succeeded or failed', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   const { apps } = server.engine;
-  apps.oauthCallback = async ({ state }) => {
+  const { id: vid } = apps.create({ name: '<b>Kalender</b>', url: 'https://kalender.example/mcp' });
+  apps.oauth.callback = async ({ state }) => {
     if (state === 'broken') throw new TypeError('Kaputt');
     if (state !== 'abc') throw new HttpError(400, 'Abgelaufen </script>');
-    return { id: 'con 1', name: '<b>Kalender</b>' } as never;
+    return { vid };
   };
   const back = (state: string) =>
     raw(server, `/oauth/callback?code=1&state=${state}`, { 'x-real-ip': '1.2.3.4' });
   const done = await back('abc');
   expect(done).toMatchObject({ status: 200, headers: { 'referrer-policy': 'no-referrer' } });
   expect(done.body).toContain('<h1>&lt;b&gt;Kalender&lt;/b&gt; ist verbunden</h1>');
-  expect(done.body).toContain('href="/?oauth=con%201#/tools/apps"');
+  expect(done.body).toContain(`href="/?oauth=${vid}#/tools/apps"`);
   const failed = await back('old');
   expect(failed).toMatchObject({ status: 400, body: expect.stringContaining('Anmeldung fehlgeschlagen') });
   expect(String(failed.body).match(/<\/script>/g)).toHaveLength(1);
@@ -113,10 +114,11 @@ test('a return without cookies is sent once more, so that the person is known', 
   const server = await startWithPeople();
   const { apps } = server.engine;
   const people: unknown[] = [];
-  apps.oauth.connectionOf = () => 'con1';
-  apps.oauthCallback = async ({ person }) => {
+  const { id: vid } = apps.create({ url: 'https://kalender.example/mcp' });
+  apps.oauth.connectionOf = () => vid;
+  apps.oauth.callback = async ({ person }) => {
     people.push(person);
-    return { id: 'con1', name: 'Kalender' } as never;
+    return { vid };
   };
   const back = (cookie: string, path = '') =>
     raw(server, `/oauth/callback?code=1&state=a${path}`, { 'x-real-ip': '1.2.3.4', cookie });

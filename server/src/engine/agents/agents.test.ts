@@ -7,7 +7,7 @@ import { agentFiles } from '#services/config/editing.ts';
 import { eventFor } from '../events/filter.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
-import { createAgent, setAgentPrivacy } from './agents.ts';
+import { createAgent, setAgentPrivacy, updateAgent } from './agents.ts';
 
 /** Creates an engine with the owner and the member Mia. Changes of computer settings are only recorded. */
 function workforce(fields: Partial<Engine> = {}) {
@@ -96,33 +96,35 @@ describe('a change', () => {
   it('applies the known fields and ignores unknown ones', () => {
     const { engine, make } = workforce();
     const { agent } = make({ harness: 'claude' });
-    expect(engine.updateAgent(agent.id, { monthlyBudgetEur: 5, id: 'agt_x', status: 'working' })).toEqual(
+    expect(updateAgent(engine, agent.id, { monthlyBudgetEur: 5, id: 'agt_x', status: 'working' })).toEqual(
       agent,
     );
     expect(
-      engine.updateAgent(agent.id, { role: 'Prüft', computerUse: 'see', chatModel: 'haiku' }),
+      updateAgent(engine, agent.id, { role: 'Prüft', computerUse: 'see', chatModel: 'haiku' }),
     ).toMatchObject({
       role: 'Prüft',
       computerUse: 'see',
       chatModel: 'haiku',
     });
-    expect(engine.updateAgent(agent.id, { chatModel: null }).chatModel).toBeNull();
-    expect(() => engine.updateAgent(agent.id, { level: 'L4', role: 'Neu' })).toThrow('Ungültige Stufe');
+    expect(updateAgent(engine, agent.id, { chatModel: null }).chatModel).toBeNull();
+    expect(() => updateAgent(engine, agent.id, { level: 'L4', role: 'Neu' })).toThrow('Ungültige Stufe');
     expect(engine.store.agent(agent.id)?.role).toBe('Prüft');
   });
 
   it("stores a member's computer settings outside the agent's file, and lets only the owner change the CEO", () => {
     const { engine, store, mia, make, ceo, computerUse } = workforce();
     const { agent } = make();
-    engine.updateAgent(agent.id, { role: 'Prüft', computerUse: 'operate' }, mia);
+    updateAgent(engine, agent.id, { role: 'Prüft', computerUse: 'operate' }, mia);
     expect(store.agent(agent.id)).toMatchObject({ role: 'Prüft', computerUse: 'off' });
     expect(computerUse).toEqual([[mia, { computerUse: 'operate' }]]);
 
     const chief = ceo();
-    expect(() => engine.updateAgent(chief.id, { level: 'L3', computerUse: 'full' }, mia)).toThrow(
+    expect(() => updateAgent(engine, chief.id, { level: 'L3', computerUse: 'full' }, mia)).toThrow(
       new HttpError(403, 'Beim CEO ändert nur der Besitzer: Stufe.'),
     );
-    expect(() => engine.updateAgent(agent.id, { role: 'Neu', computerUse: 'alles' }, mia)).toThrow(HttpError);
+    expect(() => updateAgent(engine, agent.id, { role: 'Neu', computerUse: 'alles' }, mia)).toThrow(
+      HttpError,
+    );
     expect([store.agent(chief.id)?.level, store.agent(agent.id)?.role]).toEqual(['L1', 'Prüft']);
     expect(computerUse).toHaveLength(1);
   });
@@ -148,7 +150,7 @@ describe('a shared agent at L3', () => {
       [careful.id, { visibility: 'norv', level: 'L3' }],
     ];
     for (const [agentId, change] of changes) {
-      expect(() => engine.updateAgent(agentId, change, mia), JSON.stringify(change)).toThrow(REFUSED);
+      expect(() => updateAgent(engine, agentId, change, mia), JSON.stringify(change)).toThrow(REFUSED);
     }
     expect(() => make({ level: 'L3', visibility: 'norv' }, mia)).toThrow(REFUSED);
     const text = agentFiles(engine.config, shared.id, mia).agentMd.replace('level: L3', 'level: L2');
@@ -157,15 +159,15 @@ describe('a shared agent at L3', () => {
     );
     expect(store.agents()).toEqual(before);
 
-    expect(engine.updateAgent(trusted.id, { description: 'Hilft.' }, mia).description).toBe('Hilft.');
-    expect(engine.updateAgent(own.id, { description: 'Hilft mir.' }, mia).level).toBe('L3');
-    expect(engine.updateAgent(own.id, { visibility: 'norv', level: 'L2' }, mia)).toMatchObject({
+    expect(updateAgent(engine, trusted.id, { description: 'Hilft.' }, mia).description).toBe('Hilft.');
+    expect(updateAgent(engine, own.id, { description: 'Hilft mir.' }, mia).level).toBe('L3');
+    expect(updateAgent(engine, own.id, { visibility: 'norv', level: 'L2' }, mia)).toMatchObject({
       visibility: 'norv',
       level: 'L2',
     });
-    expect(engine.updateAgent(shared.id, { description: 'Fasst zusammen.' }).level).toBe('L3');
+    expect(updateAgent(engine, shared.id, { description: 'Fasst zusammen.' }).level).toBe('L3');
     // The member's own computer is the member's business.
-    engine.updateAgent(shared.id, { computerUse: 'see' }, mia);
+    updateAgent(engine, shared.id, { computerUse: 'see' }, mia);
     expect(computerUse).toHaveLength(1);
   });
 });
@@ -178,13 +180,13 @@ describe('a private agent', () => {
     const { agent } = make();
     events.length = 0;
 
-    expect(engine.updateAgent(agent.id, { visibility: 'private' })).toMatchObject({ ownerUserId: OWNER_ID });
+    expect(updateAgent(engine, agent.id, { visibility: 'private' })).toMatchObject({ ownerUserId: OWNER_ID });
     expect([heardBy(mia), heardBy(OWNER_ID)]).toEqual([['agent.removed'], ['agent.updated']]);
     expect(store.chatForAgent(agent.id, mia)).toBeNull();
     expect(kept).toEqual([[agent.id, OWNER_ID]]);
 
     events.length = 0;
-    engine.updateAgent(agent.id, { visibility: 'norv' });
+    updateAgent(engine, agent.id, { visibility: 'norv' });
     expect(heardBy(mia)).toEqual(['chat.updated', 'agent.updated']);
   });
 
@@ -242,7 +244,7 @@ it("deletes the memories of an agent's chats when it becomes incognito", () => {
   engine.memory.forgetAgentChats = (agentId) => forgotten.push(agentId);
   const { agent } = make();
   for (const incognito of [true, true, false]) {
-    expect(engine.updateAgent(agent.id, { incognito }).incognito).toBe(incognito);
+    expect(updateAgent(engine, agent.id, { incognito }).incognito).toBe(incognito);
   }
   expect(forgotten).toEqual([agent.id]);
 });

@@ -13,6 +13,7 @@ import { openTaskFile } from '#services/tasks/files.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { heldRuntime } from '../turn/testing.ts';
 import { createCommitment } from '../wake/commitments.ts';
+import { archiveAgent } from './archive-agent.ts';
 import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 it('keeps an agent archived when other agents change while its computers are being removed', async () => {
@@ -40,7 +41,7 @@ it('keeps an agent archived when other agents change while its computers are bei
   Object.assign(engine, { computer });
 
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const archiving = engine.archiveAgent(mia.id);
+  const archiving = archiveAgent(engine, mia.id);
   expect(eventsOf('agent.removed')).toMatchObject([{ agentId: mia.id }]);
   const { archive } = await archiving;
   expect(log).toHaveBeenCalledWith('[norvd] Container entfernen', expect.any(Error));
@@ -50,7 +51,7 @@ it('keeps an agent archived when other agents change while its computers are bei
   expect(existsSync(test.path('agents', 'mia'))).toBe(false);
   expect(existsSync(test.path('archive', basename(archive), 'agent', 'AGENT.md'))).toBe(true);
   expect(existsSync(test.path('archive', basename(archive), 'work', '3.txt'))).toBe(true);
-  await expect(engine.archiveAgent(mia.id)).rejects.toEqual(new HttpError(404, 'Agent nicht gefunden'));
+  await expect(archiveAgent(engine, mia.id)).rejects.toEqual(new HttpError(404, 'Agent nicht gefunden'));
 });
 
 it('ends all running and waiting work of an agent, even if a service fails', async () => {
@@ -79,7 +80,7 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
   await held.run(0);
 
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  await engine.archiveAgent(agent.id);
+  await archiveAgent(engine, agent.id);
   await whenIdle(engine);
   expect(log.mock.calls).toEqual([['[norvd] Runden verlassen', expect.any(Error)]]);
   expect(held.runs).toHaveLength(1);
@@ -115,7 +116,7 @@ it('closes the cards on which the agent waits or asks for more, wherever they ar
     card(round, mia.id, 'project-proposal'),
     card(round, ben.id, 'routine'),
   ];
-  await engine.archiveAgent(mia.id);
+  await archiveAgent(engine, mia.id);
   expect(cards.map((id) => store.message(id)?.card)).toMatchObject([
     { status: 'outdated', hint: 'Mia wurde gelöscht.' },
     { status: 'expired' },
@@ -143,7 +144,7 @@ it('keeps the files that an agent has shown in a round', async () => {
   show(testRound(store, OWNER_ID, [], [mia.id]), 'att_1');
   show(testRound(store, OWNER_ID, [store.addUser('Jon')], [mia.id]), 'att_2');
   show(store.chatForAgent(mia.id, OWNER_ID)!.id, 'att_3');
-  const { archive } = await engine.archiveAgent(mia.id);
+  const { archive } = await archiveAgent(engine, mia.id);
   for (const id of ['att_1', 'att_2'])
     expect(readFileSync(engine.attachments.path(id).path, 'utf8')).toBe(id);
   expect(existsSync(join(archive, 'work/attachments/att_3/bild.png'))).toBe(true);
@@ -159,7 +160,7 @@ it('finishes at the next start what the end of the daemon interrupted', async ()
   for (const folder of work) mkdirSync(folder, { recursive: true });
   const remove = vi.fn(() => new Promise<void>(() => {}));
   Object.assign(engine, { computer: { remove } });
-  void engine.archiveAgent(mia.id);
+  void archiveAgent(engine, mia.id);
   removeUser(engine, jon);
   await vi.waitFor(() => expect(remove).toHaveBeenCalled());
   expect(work.map(existsSync)).toEqual([true, true, true]);
@@ -188,7 +189,7 @@ it('keeps an agent archived if the daemon stops right after moving the folder', 
     test.restarted();
     return place;
   });
-  await engine.archiveAgent(mia.id);
+  await archiveAgent(engine, mia.id);
   config.sync();
   expect(store.agents()).toEqual([]);
   expect(existsSync(test.path('agents', 'mia'))).toBe(false);
@@ -199,10 +200,10 @@ it('archives neither the CEO nor an agent whose folder cannot be moved', async (
   const { engine, store } = test;
   const mia = test.agent('Mia');
   writeFileSync(test.path('archive'), 'im Weg');
-  await expect(engine.archiveAgent(mia.id)).rejects.toThrow();
+  await expect(archiveAgent(engine, mia.id)).rejects.toThrow();
   expect(store.agents()).toEqual([mia]);
   test.agent('Chef', { id: CEO_ID });
-  await expect(engine.archiveAgent(CEO_ID)).rejects.toEqual(
+  await expect(archiveAgent(engine, CEO_ID)).rejects.toEqual(
     new HttpError(409, 'Chef ist der CEO und lässt sich nicht löschen — umbenennen und einstellen geht.'),
   );
 });
@@ -228,7 +229,7 @@ it('leaves the files of other people where they are, and tells these what was ca
     writeFileSync(join(place, 'angebot.txt'), 'Angebot');
   }
 
-  const { archive } = await engine.archiveAgent(ada.id);
+  const { archive } = await archiveAgent(engine, ada.id);
   closeSync(openTaskFile(engine, done, 'angebot.txt', mia).fd);
   expect([existsSync(join(ofRound, 'angebot.txt')), existsSync(join(archive, 'members'))]).toEqual([
     true,

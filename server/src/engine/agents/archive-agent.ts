@@ -25,6 +25,8 @@ interface Archiving {
 }
 
 /**
+ * Archives an agent. `archive` in the result is the new location of its folder.
+ *
  * Everything up to marking the agent as archived runs synchronously, so no new work can start for it. Its work folder
  * is archived after its computers have been removed, because they write to that folder until then. Other people read in
  * their conversation with the CEO which of their tasks have ended.

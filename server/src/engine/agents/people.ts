@@ -12,7 +12,7 @@ import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
-import { finishArchiving } from './archive-agent.ts';
+import { archiveAgent, finishArchiving } from './archive-agent.ts';
 import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-rounds.ts';
 
 /** The key-value entries of removed people whose folders still exist. */
@@ -61,7 +61,7 @@ export function removeUser(engine: Engine, userId: string): void {
   let allArchived = true;
   // `archiveAgent` marks each agent as archived before its first `await`.
   const archived = store.privateAgentsOf(userId).map(({ id, name }) =>
-    engine.archiveAgent(id).catch((error) => {
+    archiveAgent(engine, id).catch((error) => {
       allArchived = false;
       console.error(`[norvd] Privaten Agenten ${name} archivieren`, error);
     }),

@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testEngine } from '../testing.ts';
 import { createAgent } from './agents.ts';
+import { archiveAgent } from './archive-agent.ts';
 import { applyVoices } from './voices.ts';
 
 /** Creates these agents and a connected provider that has a voice for each of them. */
@@ -77,7 +78,7 @@ describe('the card with voices', () => {
     const { engine, agents } = speaking('Mia', 'Zoe', 'Jon');
     const [mia, zoe, jon] = agents.map(({ id }) => id);
     const { id } = (await engine.voicesBulkCard())!;
-    await engine.archiveAgent(jon!);
+    await archiveAgent(engine, jon!);
     expect(await applyVoices(engine, id, { agentIds: [zoe!] })).toMatchObject({
       card: { applied: [zoe], status: 'open' },
     });

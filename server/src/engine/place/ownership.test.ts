@@ -4,7 +4,7 @@ import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
-import { ownsDevice } from './ownership.ts';
+import { computerUseArmed, containerShellArmed, ownsDevice } from './ownership.ts';
 
 /** Creates the owner's and a member's chat with one agent, a round of the owner alone and a round with the member. */
 function team() {
@@ -90,30 +90,30 @@ describe('a person’s own computer', () => {
 describe('the checks for agents that could write through a browser or a shell', () => {
   it('find every agent that may operate a computer, no matter whose', () => {
     const { engine, store, member, agent } = team();
-    expect(engine.computerUseArmed()).toBe(false);
+    expect(computerUseArmed(engine)).toBe(false);
     store.setComputerUse(agent, member, { level: 'operate' });
-    expect(engine.computerUseArmed()).toBe(true);
+    expect(computerUseArmed(engine)).toBe(true);
     store.removeUser(member);
-    expect(engine.computerUseArmed()).toBe(false);
+    expect(computerUseArmed(engine)).toBe(false);
     store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
-    expect(engine.computerUseArmed()).toBe(true);
+    expect(computerUseArmed(engine)).toBe(true);
     store.archiveAgent(agent);
-    expect(engine.computerUseArmed()).toBe(false);
+    expect(computerUseArmed(engine)).toBe(false);
   });
 
   it('find a shell in a container', () => {
     const { engine, store } = team();
-    expect(engine.containerShellArmed()).toBe(false);
+    expect(containerShellArmed(engine)).toBe(false);
     const computer = new FakeComputers();
     engine.computer = computer;
     // The mock runtime never runs in a container.
-    expect(engine.containerShellArmed()).toBe(false);
+    expect(containerShellArmed(engine)).toBe(false);
     const codex = testAgent(store, { name: 'Cody', harness: 'codex' }).agent;
-    expect(engine.containerShellArmed()).toBe(true);
+    expect(containerShellArmed(engine)).toBe(true);
     computer.available = false;
-    expect(engine.containerShellArmed()).toBe(false);
+    expect(containerShellArmed(engine)).toBe(false);
     computer.available = true;
     store.archiveAgent(codex.id);
-    expect(engine.containerShellArmed()).toBe(false);
+    expect(containerShellArmed(engine)).toBe(false);
   });
 });

@@ -5,6 +5,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
+import { archiveAgent } from '../agents/archive-agent.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { dismissProposal } from './agent-proposals.ts';
@@ -253,7 +254,7 @@ describe('after a restart during "Anlegen"', () => {
     for (const one of [anna!, ben!, emil!]) {
       engine.config.create({ ...one, model: 'sonnet', departmentId: 'werkstatt' }, 'human', OWNER_ID);
     }
-    await engine.archiveAgent('agt_Emil');
+    await archiveAgent(engine, 'agt_Emil');
     const messageId = store.addMessage({
       chatId: main.id,
       author: 'system',

@@ -3,6 +3,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunEvent, RuntimeAdapter } from '#runtime/adapter.ts';
 import { EventQueue } from '#runtime/event-queue.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { archiveAgent } from '../agents/archive-agent.ts';
 import { deleteChat } from '../chats/delete-chat.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
@@ -71,7 +72,7 @@ describe('a stop that the harness ignores', () => {
     const computer = new FakeComputers();
     const { engine, agent, end } = await disobedientTurn(computer);
     const remove = vi.spyOn(computer, 'remove');
-    const archived = engine.archiveAgent(agent.id);
+    const archived = archiveAgent(engine, agent.id);
     expect(remove).not.toHaveBeenCalled();
     await end({ ...DONE, usage: USAGE });
     await archived;

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { testAgent } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
 import { raw } from '../testing.ts';
@@ -17,13 +18,18 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+/** Starts a server with an agent that may operate a computer, or that has a shell in a container. */
 async function guarded(
   armed: { operated?: boolean; shell?: boolean },
   uiSecret: string | undefined = UI,
 ): Promise<PeopleServer> {
   const server = await startWithPeople({ server: { cliToken: CLI }, with: { uiSecret } });
-  server.engine.computerUseArmed = () => armed.operated ?? false;
-  server.engine.containerShellArmed = () => armed.shell ?? false;
+  const { engine, mia } = server;
+  if (armed.operated) engine.store.setComputerUse(testAgent(engine.store).agent.id, mia.id, { level: 'see' });
+  if (armed.shell) {
+    engine.computer = new FakeComputers();
+    testAgent(engine.store, { harness: 'codex' });
+  }
   return server;
 }
 
@@ -38,7 +44,6 @@ async function passes(server: PeopleServer, headers: Record<string, string>, pat
 
 test("an agent's container can't pose as a person's machine", async () => {
   const server = await guarded({ shell: true });
-  server.engine.computer = new FakeComputers();
   const connects = async (headers: Record<string, string>) => {
     const socket = new WebSocket(`${server.url.replace('http', 'ws')}/node`, { headers });
     const [answer] = await Promise.race([

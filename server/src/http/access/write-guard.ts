@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { safeEqual } from '#base/safe-equal.ts';
+import { computerUseArmed, containerShellArmed } from '#engine/place/ownership.ts';
 import type { HttpContext } from '../context.ts';
 import { header } from '../request.ts';
 
@@ -24,8 +25,8 @@ export function writeGuard(
   request: IncomingMessage,
 ): string | null {
   if (process.env.NORV_BROWSER_WRITES === 'on') return null;
-  const operated = engine.computerUseArmed();
-  if (!operated && !engine.containerShellArmed()) return null;
+  const operated = computerUseArmed(engine);
+  if (!operated && !containerShellArmed(engine)) return null;
   const access = accessOf(request);
   // A later stage refuses the request, or it has a token of its own.
   if (!access) return null;

@@ -9,6 +9,7 @@ import { expect, it, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
 import { createAgent } from '#engine/agents/agents.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
@@ -116,7 +117,7 @@ it("shows only attachments that can't run scripts in the app's origin", async ()
 it('refuses uploads to a deleted chat and to the chat of a deleted agent', async () => {
   const { engine, owner } = await startWithPeople();
   const { agent, chat } = createAgent(engine, { name: 'Ida', role: 'Rechnet' });
-  await engine.archiveAgent(agent.id);
+  await archiveAgent(engine, agent.id);
   const round = testRound(engine.store, owner.id, [], []);
   await deleteChat(engine, round);
   for (const [id, error] of [

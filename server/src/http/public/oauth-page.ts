@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { HttpError } from '#base/http-error.ts';
+import { oauthCallback } from '#services/apps/connections/sign-in.ts';
 import { hasOwnCookies, setCheckCookie } from '../access/device-cookie.ts';
 import { escapeHtml, failureText } from '../answers.ts';
 import type { Exchange, HttpContext } from '../context.ts';
@@ -41,18 +42,16 @@ export async function oauthReturn({ request, response }: Exchange, http: HttpCon
     sendAgain(request, response, query.has(AGAIN));
     return;
   }
-  const result = await engine.apps
-    .oauthCallback({
-      code: query.get('code'),
-      state,
-      error: query.get('error'),
-      error_description: query.get('error_description'),
-      person: isKnown ? http.viewerOf(request) : null,
-    })
-    .then(
-      ({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }),
-      (error: unknown) => failed(error, connectionId),
-    );
+  const result = await oauthCallback(engine.apps, {
+    code: query.get('code'),
+    state,
+    error: query.get('error'),
+    error_description: query.get('error_description'),
+    person: isKnown ? http.viewerOf(request) : null,
+  }).then(
+    ({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }),
+    (error: unknown) => failed(error, connectionId),
+  );
   response.writeHead(result.ok ? 200 : 400, PAGE_HEADERS).end(oauthPage(result));
 }
 

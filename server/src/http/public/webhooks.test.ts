@@ -109,8 +109,7 @@ test("logs the reason for a service's failure, but does not send it", async () =
     throw new Error('SQLITE_FULL: /home/olga/norv.db');
   };
   const { server, hook, artifactHook } = await withHooks();
-  server.engine.routines.receive = fail;
-  server.engine.share.receive = fail;
+  server.engine.store.transaction = fail;
   for (const path of [hook, artifactHook]) {
     const answer = await post(server, path, '{}');
     expect(answer).toMatchObject({ status: 500, body: { error: 'Fehler' } });

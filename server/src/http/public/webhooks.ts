@@ -3,10 +3,10 @@ import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
-import { hookPath, hookStatus, tokenMatches } from '#services/live/share/hook.ts';
+import { hookPath, hookStatus, receiveHookCall, tokenMatches } from '#services/live/share/hook.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
-import { webhookTokenMatches, webhookUrl } from '#services/routines/webhook.ts';
+import { receiveRoutineCall, webhookTokenMatches, webhookUrl } from '#services/routines/webhook.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw, tooLarge } from '../body.ts';
 import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
@@ -37,7 +37,7 @@ export function receiveWebhook(
     },
     refuses: () => false,
     read: () => readRaw(exchange.request, WEBHOOK_BODY_MAX),
-    receive: (call) => routines.receive(routineId, token, call),
+    receive: (call) => receiveRoutineCall(routines, routineId, token, call),
   });
 }
 
@@ -63,7 +63,7 @@ export function receiveArtifactWebhook(
       return true;
     },
     read: () => readOrCut(exchange.request, max),
-    receive: ({ headers, body, size }) => share.receive(artifactId, token, { headers, body, size }),
+    receive: ({ headers, body, size }) => receiveHookCall(share, artifactId, token, { headers, body, size }),
   });
 }
 

@@ -243,8 +243,8 @@ it('a person has one call with an agent, on the device that called last', async 
 
 it('refuses calls while an agent could control the browser', async () => {
   const server = await startWithPeople({ with: { uiSecret: 'secret' } });
-  server.engine.computerUseArmed = () => true;
   const { agent } = testAgent(server.engine.store);
+  server.engine.store.setComputerUse(agent.id, server.mia.id, { level: 'see' });
   expect(await ask(server, `/api/agents/${agent.id}/call`)).toBe('403');
   expect(await ask(server, `/api/agents/${agent.id}/call`, { 'x-norv-ui': 'secret' })).toBe('open');
 });

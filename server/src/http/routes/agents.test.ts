@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -38,22 +38,18 @@ test('people can create and change only the agents that they may', async () => {
   expect((await mia.api('PATCH', path, { description: 'Briefe' })).body).toMatchObject({
     description: 'Briefe',
   });
-  engine.updateAgent = () => {
+  const change = vi.spyOn(engine.config, 'change').mockImplementation(() => {
     throw new Error('effort: unbekannt');
-  };
-  expect(await owner.api('PATCH', path, {})).toMatchObject({
+  });
+  expect(await owner.api('PATCH', path, { effort: 'max' })).toMatchObject({
     status: 400,
     body: { error: 'effort: unbekannt' },
   });
+  change.mockRestore();
 
-  const archived: string[] = [];
-  engine.archiveAgent = async (id) => {
-    archived.push(id);
-    return { ok: true, archive: 'archive/bo' };
-  };
   expect((await mia.api('DELETE', `/api/agents/${mias.id}`)).status).toBe(403);
-  expect((await owner.api('DELETE', path)).body).toEqual({ ok: true, archive: 'archive/bo' });
-  expect(archived).toEqual([shared.id]);
+  expect((await owner.api('DELETE', path)).body).toMatchObject({ ok: true });
+  expect([mias, shared].map(({ id }) => engine.store.archived(id))).toEqual([null, expect.any(String)]);
 });
 
 test("an agent's commitments are shown only to the people they were made to", async () => {

@@ -1,7 +1,8 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
-import { createAgent } from '#engine/agents/agents.ts';
+import { createAgent, updateAgent } from '#engine/agents/agents.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import type { Engine } from '#engine/index.ts';
 import { onboarding } from '#engine/reception/onboarding.ts';
 import { ownerOnly } from '../access/index.ts';
@@ -32,12 +33,12 @@ export function register(route: Route, engine: Engine): void {
 
   route('DELETE', '/api/agents/:id', ({ params, user }) => {
     ownerOnly(user);
-    return engine.archiveAgent(params.id);
+    return archiveAgent(engine, params.id);
   });
 
   route('PATCH', '/api/agents/:id', ({ params, body, user }) => {
     try {
-      return engine.updateAgent(params.id, fields(body), user);
+      return updateAgent(engine, params.id, fields(body), user);
     } catch (error) {
       // The configuration service may throw other errors for invalid values.
       throw error instanceof HttpError ? error : new HttpError(400, failureText(error));

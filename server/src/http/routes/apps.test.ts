@@ -63,8 +63,11 @@ test('an agent gets only the apps and skills that the person may give it', async
     createSkill(skills, { skillMd: `---\nname: ${name}\ndescription: Test\n---\nText` }, person).id;
   const [first, own, hidden] = [add('a', mia.id), add('b', mia.id), add('c', owner.id)];
   const team = setSkillShared(skills, add('d', owner.id), true, owner.id).id;
-  const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
-  const { id } = testAgent(engine.store).agent;
+  const { agent } = testAgent(engine.store);
+  const { id } = agent;
+  apps.rows.update(connectionId, { status: 'active' });
+  const where = { chatId: engine.store.newChat(id, null, mia.id).id, taskId: null };
+  const asked = engine.requests.requests(agent, where, { service: 'notiz', scope: 'read', reason: '' }).card;
   const put = async (path: string, body: object) =>
     (await mia.api('PUT', `/api/agents/${id}/${path}`, body)).status;
 
@@ -76,7 +79,8 @@ test('an agent gets only the apps and skills that the person may give it', async
     const answer = await mia.api('PUT', path, { scope: given });
     expect(answer).toMatchObject({ status: 200, body: { connections: [{ connectionId, scope }] } });
   }
-  expect(sync).toHaveBeenCalledWith(id, connectionId);
+  // This has also answered the agent's own request.
+  expect(engine.store.message(asked?.id ?? '')?.card).toMatchObject({ status: 'done' });
 
   expect(await put(`skills/${team}`, { active: true })).toBe(403);
   expect(await put(`skills/${hidden}`, { active: false })).toBe(404);

@@ -7,8 +7,6 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 /** Creates a server on which each agent has made a page with its own name, in a project. The last one is Mia's. */
 async function withPages() {
   const server = await startWithPeople();
-  server.engine.live.summaries = () =>
-    ['Ada', 'Bo', 'Cem'].map((name) => ({ artifactId: `art_${name}` }) as LiveSummary);
   server.engine.departments.create({ name: 'Einkauf' });
   const { store } = server.engine;
   const page = (name: string, person: string, departmentId: string) => {
@@ -38,7 +36,8 @@ test('people can find only their own pages, by department and title', async () =
 });
 
 test('a page with its versions, and the list of live pages, are available only to those who may see them', async () => {
-  const { owner, mia } = await withPages();
+  const { owner, mia, engine } = await withPages();
+  for (const name of ['Ada', 'Bo', 'Cem']) engine.live.enable(`art_${name}`, { datasets: {} });
   expect((await owner.api('GET', '/api/artifacts/art_Ada')).body).toMatchObject({
     artifact: { id: 'art_Ada', version: 1 },
     versions: [{ version: 1, bytes: 1 }],
@@ -50,5 +49,5 @@ test('a page with its versions, and the list of live pages, are available only t
 
   const live = async (person: typeof mia) =>
     (await person.api<LiveSummary[]>('GET', '/api/live-artifacts')).body.map(({ artifactId }) => artifactId);
-  expect([await live(owner), await live(mia)]).toEqual([['art_Ada', 'art_Bo'], ['art_Cem']]);
+  expect([await live(owner), await live(mia)]).toEqual([['art_Bo', 'art_Ada'], ['art_Cem']]);
 });

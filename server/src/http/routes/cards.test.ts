@@ -1,6 +1,7 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
 import { berlinDay } from '#base/time/berlin-time.ts';
@@ -63,11 +64,11 @@ test('only the first of two decisions on a card counts, and every open page show
 });
 
 test('only the owner can make a folder of their own Mac a project', async () => {
-  const calls: string[] = [];
+  const created: object[] = [];
   const { engine, owner, mia } = await startWithPeople();
-  engine.projectProposals.decide = async (_id, { decision, parentId }) => {
-    calls.push(`${decision} ${parentId}`);
-    return {} as Message;
+  engine.projects.create = ({ parentId, macFolder }) => {
+    created.push({ parentId, macFolder });
+    return { id: 'prj_new' } as Project;
   };
   const { agent } = testAgent(engine.store);
   const propose = (chatId: string, macFolder: string | null, parentId: string | null = null) => {
@@ -95,14 +96,18 @@ test('only the owner can make a folder of their own Mac a project', async () => 
   expect(await decide(mia, folder, { decision: 'create' })).toBe(403);
   expect(await decide(mia, folder, { parentId: '' })).toBe(403);
   expect(await decide(mia, propose(mias, '~/Pictures', 'prj_1'), { parentId: null })).toBe(403);
-  expect(calls).toEqual([]);
+  expect(created).toEqual([]);
 
-  expect(await decide(mia, folder, { decision: 'reject' })).toBe(200);
+  expect(await decide(mia, propose(mias, '~/Pictures'), { decision: 'reject' })).toBe(200);
   expect(await decide(mia, folder, { parentId: 'prj_1' })).toBe(200);
   expect(await decide(mia, propose(mias, null), {})).toBe(200);
+  expect(created).toEqual([
+    { parentId: 'prj_1', macFolder: null },
+    { parentId: null, macFolder: null },
+  ]);
+  // The owner may, but a project's folder has to lie deeper.
   const { id: olgas } = engine.store.newChat(agent.id, null, owner.id);
-  expect(await decide(owner, propose(olgas, '~/Pictures'), {})).toBe(200);
-  expect(calls).toEqual(['reject undefined', 'create prj_1', 'create undefined', 'create undefined']);
+  expect(await decide(owner, propose(olgas, '~/Pictures'), {})).toBe(400);
 });
 
 test('a second reaction with the same emoji removes the first', async () => {

@@ -16,6 +16,7 @@ import { decideAppRequest } from '#services/apps/requests/decide.ts';
 import { dismissSignIn } from '#services/apps/requests/sign-in.ts';
 import { undoLesson } from '#services/memory/learning/lessons.ts';
 import { decideCheck, decidePlan } from '#services/missions/decide.ts';
+import { decideProjectProposal } from '#services/projects/proposals/decide.ts';
 import { roundResultSeen } from '#services/rounds/work.ts';
 import { decideRoutine } from '#services/routines/decide.ts';
 import { decideSettingCard } from '#services/settings/decide.ts';
@@ -124,7 +125,7 @@ function registerDecisions(route: Route, engine: Engine): void {
 
 /** Proposals of agents. People can change them before they accept. */
 function registerProposals(route: Route, engine: Engine): void {
-  const { store, skillProposals, roundProposals, projectProposals } = engine;
+  const { store, skillProposals, roundProposals } = engine;
 
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
     skillProposals.decide(
@@ -167,7 +168,7 @@ function registerProposals(route: Route, engine: Engine): void {
       members: textList(body, 'members'),
     };
     if (opensMacFolder(store.message(params.id), decision)) ownerOnly(user);
-    return projectProposals.decide(params.id, decision);
+    return decideProjectProposal(engine, params.id, decision);
   });
 
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {

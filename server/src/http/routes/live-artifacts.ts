@@ -2,13 +2,16 @@ import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
 import { decideHeld } from '#services/live/held/index.ts';
+import { membersOf } from '#services/live/members.ts';
 import { createPush, pushStatesFor, removePush, updatePush } from '#services/live/rules/push.ts';
 import { createRule, updateRule } from '#services/live/rules/triggers.ts';
 import { configureHook, removeHook, rotateHook } from '#services/live/share/hook.ts';
 import { createLink, revokeLink, shareDatasets } from '#services/live/share/links.ts';
 import { approveSource } from '#services/live/sources/approve.ts';
+import { allSummaries } from '#services/live/summary.ts';
 import { setInstructions, setLive, setPinned } from '#services/live/switch.ts';
 import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { removeTrigger } from '#services/live/triggers/remove.ts';
@@ -35,7 +38,7 @@ function registerLive(route: Route, engine: Engine): void {
 
   // Below `/api/artifacts/`, the last part would be taken for the id of an artifact.
   route('GET', '/api/live-artifacts', ({ user }) =>
-    live.summaries().filter(({ artifactId }) => store.seesArtifact(artifactId, user)),
+    allSummaries(live).filter(({ artifactId }) => store.seesArtifact(artifactId, user)),
   );
 
   route('PUT', '/api/artifacts/:id/live', ({ params, body }) =>
@@ -51,7 +54,7 @@ function registerLive(route: Route, engine: Engine): void {
     return {
       datasets: live.datasets(artifact.id),
       activities: live.currentActivity(artifact.id),
-      members: live.members(artifact),
+      members: membersOf(store, artifact),
       triggers: live.triggerStates(artifact),
     };
   });
@@ -66,11 +69,11 @@ function registerLive(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
-    live.instruct(params.id, text(body, 'text', MESSAGE_MAX), textOrNull(body, 'agentId'), user),
+    instruct(live, params.id, text(body, 'text', MESSAGE_MAX), textOrNull(body, 'agentId'), user),
   );
 
   route('POST', '/api/artifacts/:id/actions/:name', ({ params, body }) =>
-    live.action(params.id, params.name, field(body, 'args') ?? null, {
+    startAction(live, params.id, params.name, field(body, 'args') ?? null, {
       version: wholeNumber(body, 'version'),
       confirmed: isTrue(body, 'confirmed'),
     }),

@@ -11,7 +11,7 @@ import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 /** Replaces the service's operations with ones that record their calls and refuse nothing. */
 function recordCalls({ projects }: Engine): unknown[][] {
   const calls: unknown[][] = [];
-  for (const name of ['create', 'createOnDevice', 'folderInfo', 'change'] as const) {
+  for (const name of ['create', 'folderInfo', 'change'] as const) {
     projects[name] = (...args: unknown[]) => {
       calls.push([name, ...args]);
       return {} as never;
@@ -35,13 +35,15 @@ test("only the owner can use the folders of the daemon's own machine", async () 
   await owner.api('POST', '/api/projects/check-folder', { path: '~/.ssh' });
   // Members may use folders that their own devices offer, and create new ones.
   const deviceId = devices.add({ name: 'Laptop', platform: 'mac', userId: mia.id }).device.id;
-  await mia.api('POST', '/api/projects', { ...secrets, deviceId });
+  expect(await mia.api('POST', '/api/projects', { ...secrets, deviceId })).toMatchObject({
+    status: 409,
+    body: { error: 'Laptop ist gerade nicht verbunden.' },
+  });
   await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId });
   await mia.api('POST', '/api/projects', { name: 'Fotos', macFolder: '  ' });
   expect(calls).toMatchObject([
     ['create', { name: 'Schlüssel', macFolder: '~/.ssh' }],
     ['folderInfo', '~/.ssh', null],
-    ['createOnDevice', { macFolder: '~/.ssh', deviceId }],
     ['folderInfo', '~/Code', deviceId],
     ['create', { name: 'Fotos', macFolder: undefined }],
   ]);

@@ -8,7 +8,7 @@ import type { Engine } from '#engine/index.ts';
 import { ownsDevice } from '#engine/place/ownership.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { writeProjectFile } from '#services/projects/change.ts';
-import { listDeviceFolder } from '#services/projects/create/device-folder.ts';
+import { createProjectOnDevice, listDeviceFolder } from '#services/projects/create/device-folder.ts';
 import { descendants } from '#services/projects/lookup.ts';
 import { projectDetails } from '#services/projects/page.ts';
 import { META_FILES } from '#services/projects/paths.ts';
@@ -71,7 +71,7 @@ function registerProjects(route: Route, engine: Engine): void {
     };
     if (macFolder && deviceId) {
       mustOwnDevice(engine, deviceId, user);
-      return projects.createOnDevice({ ...project, macFolder, deviceId });
+      return createProjectOnDevice(projects, { ...project, macFolder, deviceId });
     }
     return projects.create({ ...project, macFolder });
   });

@@ -5,7 +5,7 @@ import type { Engine } from '#engine/index.ts';
 import { cancelCommitment } from '#engine/wake/wake.ts';
 import { artifactSchedulesFor } from '#services/live/rules/schedules.ts';
 import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
-import { generateWebhook } from '#services/routines/webhook.ts';
+import { generateWebhook, receiveRoutineCall } from '#services/routines/webhook.ts';
 import { routineWithInfo } from '#services/routines/with-info.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -70,7 +70,7 @@ function tryWebhook({ store, routines, now }: Engine, routineId: string, given: 
     throw new HttpError(404, 'Webhook-Routine nicht gefunden');
   }
   const content = given ?? JSON.stringify({ probe: true, from: 'Norvd', time: now().toISOString() });
-  const { status, body } = routines.receive(routineId, PROBE, {
+  const { status, body } = receiveRoutineCall(routines, routineId, PROBE, {
     method: 'POST',
     headers: {
       'content-type': content.trim().startsWith('{') ? 'application/json' : 'text/plain',

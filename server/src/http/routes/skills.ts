@@ -2,6 +2,7 @@ import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
+import { syncAppRequests } from '#services/apps/requests/decide.ts';
 import { agentSkills, assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
 import {
   createSkill,
@@ -116,7 +117,7 @@ function registerSkill(route: Route, engine: Engine): void {
 }
 
 function registerAgentTools(route: Route, engine: Engine): void {
-  const { apps, skills, requests } = engine;
+  const { apps, skills } = engine;
 
   route('GET', '/api/agents/:id/tools', ({ params, user }) => agentTools(engine, params.id, user));
 
@@ -125,7 +126,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
     mustExist(engine, params.id);
     const scope = ACCESS_SCOPES.find((known) => known === field(body, 'scope')) ?? null;
     setAgentConnection(apps, params.id, params.vid, scope);
-    requests.sync(params.id, params.vid);
+    syncAppRequests(engine, params.id, params.vid);
     return agentTools(engine, params.id, user);
   });
 

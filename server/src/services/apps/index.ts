@@ -29,7 +29,7 @@ import { inlineSecrets, toConnection, toConnections } from './connections/record
 import { removeUserConnections } from './connections/removal.ts';
 import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
-import { oauthCallback, reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
+import { reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
 import { agentAppsText, agentConnections } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
@@ -41,7 +41,7 @@ import {
   sourceTarget,
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
-import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
+import { OAuthBroker } from './oauth/index.ts';
 import { ClientPool } from './pool/index.ts';
 import { resolveAccount } from './tools/check.ts';
 
@@ -172,11 +172,6 @@ export class Apps {
   }
 
   // Signing in. Call `mustManage` before `setOauthClient`.
-
-  /** Completes a sign-in when the browser returns from the provider. */
-  oauthCallback(query: OAuthReturn): Promise<Connection> {
-    return oauthCallback(this, query);
-  }
 
   /** Sets or removes the own OAuth app, which applies from the next sign-in. */
   setOauthClient(connectionId: string, client: OAuthClientInput, by: string): Connection {

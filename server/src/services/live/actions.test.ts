@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
-import { needsConfirm } from './actions.ts';
+import { instruct, needsConfirm, startAction } from './actions.ts';
 import { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { wakeScene } from './testing.ts';
@@ -15,7 +15,7 @@ test('a page can start six actions per minute, even after a restart', () => {
     },
   });
   const start = (service: LiveArtifacts, name: string, args?: unknown, options = {}) =>
-    service.action('art_1', name, args, options);
+    startAction(service, 'art_1', name, args, options);
   expect(start(live, 'fragen')).toMatchObject({ ok: false, confirm: { label: 'Fragen' } });
   expect(start(live, 'fragen', null, { confirmed: true })).toEqual({ ok: true });
   for (let count = 0; count < 5; count++) start(live, 'los', { text: '</action_args>' });
@@ -60,10 +60,10 @@ test('an instruction goes to the chat in which the agent works on the page', () 
     return {} as never;
   };
   const options = { artifactId: 'art_1', userId: OWNER_ID, byNorvd: true };
-  expect(() => live.instruct('art_1', 'Neu', 'Bo', OWNER_ID)).toThrow('Bo wirkt an „Brett“ nicht mit');
+  expect(() => instruct(live, 'art_1', 'Neu', 'Bo', OWNER_ID)).toThrow('Bo wirkt an „Brett“ nicht mit');
   setMembers(live, 'art_1', { add: [bo], remove: [] }, 'human');
-  live.instruct('art_1', ' Neu ', null, OWNER_ID);
-  live.instruct('art_1', 'Neu', 'Bo', OWNER_ID);
+  instruct(live, 'art_1', ' Neu ', null, OWNER_ID);
+  instruct(live, 'art_1', 'Neu', 'Bo', OWNER_ID);
   expect(sent).toEqual([
     [chat.id, 'Neu', undefined, options],
     [store.chatForAgent(bo, OWNER_ID)?.id, 'Zu „Brett“: Neu', undefined, options],
@@ -73,8 +73,8 @@ test('an instruction goes to the chat in which the agent works on the page', () 
   const values = { id: 'art_2', agentId: ada, chatId: round, title: 'Plan', path: '/2', bytes: 1 };
   store.createArtifact({ ...values, kind: 'html' });
   live.enable('art_2', { datasets: { n: {} } });
-  live.instruct('art_2', 'Neu', null, OWNER_ID);
+  instruct(live, 'art_2', 'Neu', null, OWNER_ID);
   expect(sent.at(-1)?.slice(0, 2)).toEqual([round, `@[Ada](${ada}) Zu „Plan“: Neu`]);
   store.removeGroupMember(round, ada);
-  expect(() => live.instruct('art_2', 'Neu', null, OWNER_ID)).toThrow('Kein Chat mit Ada gefunden.');
+  expect(() => instruct(live, 'art_2', 'Neu', null, OWNER_ID)).toThrow('Kein Chat mit Ada gefunden.');
 });

@@ -16,7 +16,6 @@
  * Writes are synchronous. Events and triggers follow after the commit, in the order of the writes.
  */
 
-import type { ActionResult } from '@norv/shared/api/live-artifacts';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
@@ -25,10 +24,8 @@ import type {
   LiveHeldDataset,
   LiveOrigin,
   LiveSchema,
-  LiveSummary,
   LiveTriggerState,
 } from '@norv/shared/records/live';
-import type { Message } from '@norv/shared/records/message';
 import type { Principal } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -36,7 +33,6 @@ import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
-import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
@@ -50,7 +46,7 @@ import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
 import { appAllOk } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
-import { allSummaries, liveSummary } from './summary.ts';
+import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
@@ -286,11 +282,6 @@ export class LiveArtifacts {
     return names.length > 0 ? held.heldText(title, names) : '';
   }
 
-  /** Returns the summaries of all live artifacts, except those whose agents are all archived. */
-  summaries(): LiveSummary[] {
-    return allSummaries(this);
-  }
-
   /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */
   emitSummary(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
@@ -456,23 +447,6 @@ export class LiveArtifacts {
   /** The tool `artifact_ask`. An external run (`external`) cannot ask other agents. */
   askTool(agentId: string, chatId: string | null, external: boolean, flags?: () => TaskFlags): McpToolDef {
     return tools.askTool(this, { agentId, chatId, external, flags });
-  }
-
-  // Actions and instructions from people and pages
-
-  /** Starts an action of the page, or returns that the person has to confirm it. */
-  action(
-    artifactId: string,
-    name: string,
-    args: unknown,
-    options: { version?: number; confirmed?: boolean },
-  ): ActionResult {
-    return actions.startAction(this, artifactId, name, args, options);
-  }
-
-  /** Sends a person's instruction from the viewer to an agent. With null, the maintainer gets it. */
-  instruct(artifactId: string, text: string, agent: string | null, userId: string): Message {
-    return actions.instruct(this, artifactId, text, agent, userId);
   }
 
   /**

@@ -1,8 +1,11 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
+import { instruct } from './actions.ts';
 import { writeDataset } from './datasets/write.ts';
 import { setMaintainer, setMembers } from './members.ts';
+import { allSummaries } from './summary.ts';
 import { liveScene } from './testing.ts';
 
 test('changes members only if all given names are valid', () => {
@@ -62,17 +65,17 @@ test('pages of an archived agent get another maintainer, and their files are mov
   // Another active agent becomes the maintainer without any stored change.
   store.archiveAgent(bo);
   expect(live.maintainer(artifact)).toBe(cem);
-  expect(live.summaries()).toMatchObject([{ agentId: cem }]);
+  expect(allSummaries(live)).toMatchObject([{ agentId: cem }]);
   store.archiveAgent(cem);
-  expect([live.maintainer(artifact), live.members(artifact), live.summaries()]).toEqual([bo, [], []]);
+  expect([live.maintainer(artifact), live.members(artifact), allSummaries(live)]).toEqual([bo, [], []]);
 });
 
 test('a page without an agent refuses instructions until a person brings one in', () => {
   const { live, store, ada, write, addAgent, eventsOf } = liveScene({ datasets: { a: {} } });
   write('a', 1);
   store.archiveAgent(ada);
-  const instruct = () => live.instruct('art_1', 'Neue Spalte', null, OWNER_ID);
-  expect(instruct).toThrow('Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.');
+  const send = () => instruct(live, 'art_1', 'Neue Spalte', null, OWNER_ID);
+  expect(send).toThrow('Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.');
   const bo = addAgent('Bo');
   setMembers(live, 'art_1', { add: ['Bo'], remove: [] }, 'human');
   expect(eventsOf('artifact.summary').at(-1)?.summary).toMatchObject({ agentId: bo, freshness: 'fresh' });
@@ -100,9 +103,9 @@ test('a page can still be opened after its only agent was deleted', async () => 
     schema: { datasets: { a: {} } },
   };
   const { artifact } = await engine.artifacts.save(ada, { chatId: chat.id, taskId: null }, input);
-  await engine.archiveAgent(ada);
+  await archiveAgent(engine, ada);
   expect(engine.artifacts.read(artifact.id).content).toBe(input.content);
-  expect([live.summaries(), store.artifact(artifact.id)?.live]).toEqual([[], true]);
+  expect([allSummaries(live), store.artifact(artifact.id)?.live]).toEqual([[], true]);
   writeDataset(live, artifact.id, 'a', 'set', 1, { origin: 'webhook', actor: null });
   expect(eventsOf('artifact.data').at(-1)).not.toHaveProperty('summary');
 });

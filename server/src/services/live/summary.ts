@@ -42,6 +42,7 @@ export function liveSummary(live: LiveArtifacts, artifact: Artifact): LiveSummar
   return toSummary(live, artifact, states ?? new Map());
 }
 
+/** Returns the summaries of all live artifacts, except those whose agents are all archived. */
 export function allSummaries(live: LiveArtifacts): LiveSummary[] {
   const { store } = live.engine;
   const artifacts = store.liveArtifacts();

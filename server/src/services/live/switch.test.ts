@@ -6,7 +6,7 @@ import { userWrite, writeDataset } from './datasets/write.ts';
 import { decideHeld } from './held/index.ts';
 import { setMembers } from './members.ts';
 import { normalizeSchema } from './schema.ts';
-import { liveSummary } from './summary.ts';
+import { allSummaries, liveSummary } from './summary.ts';
 import { setInstructions, setPinned } from './switch.ts';
 import { liveScene } from './testing.ts';
 
@@ -223,7 +223,7 @@ test('a person can switch live off and on, pin the page and store instructions',
   expect(setPinned(live, 'art_1', true).pinned).toBe(true);
   expect(setInstructions(live, 'art_1', ` ${'x'.repeat(5000)}`).instructions).toHaveLength(4000);
   expect(live.setLive('art_1', false)).toMatchObject({ liveOff: true });
-  expect([live.datasets('art_1'), live.summaries()]).toEqual([[], []]);
+  expect([live.datasets('art_1'), allSummaries(live)]).toEqual([[], []]);
   expect(() => live.setLive('art_1', false)).toThrow('kein Live-Artefakt');
   live.setLive('art_1', true);
   expect(live.values('art_1')).toEqual({ a: 1 });

@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { Engine } from '#engine/index.ts';
 import { commits, testProjects } from './testing.ts';
 
@@ -52,7 +53,7 @@ test.each<[string, (scene: ReturnType<typeof withNora>) => void]>([
 
 test('a deleted agent leaves its projects at once, and is back in them when its folder is', async () => {
   const { engine, config, nora, ada, teams } = withNora();
-  const { archive } = await engine.archiveAgent(nora);
+  const { archive } = await archiveAgent(engine, nora);
   expect(teams()).toEqual([[null, ada], [ada]]);
   renameSync(join(archive, 'agent'), join(config.root, 'agents/nora'));
   config.sync();

@@ -38,7 +38,7 @@ import { archive } from './archive.ts';
 import { change, writeProjectFile } from './change.ts';
 import { briefing, context } from './context.ts';
 import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
-import { createProjectOnDevice, previewDeviceFolder } from './create/device-folder.ts';
+import { previewDeviceFolder } from './create/device-folder.ts';
 import { createExternal, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { metaFile, readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
@@ -280,14 +280,6 @@ export class Projects {
   }
 
   // Creating projects.
-
-  /** Creates a project on a folder of another device. */
-  createOnDevice(
-    values: NewProject & { macFolder: string; deviceId: string },
-    author = 'human',
-  ): Promise<Project> {
-    return createProjectOnDevice(this, values, author);
-  }
 
   /** Creates a project in the data folder, or with `macFolder` on an own folder of this machine. */
   create(values: NewProject, author = 'human'): Project {

@@ -34,9 +34,8 @@ import { change, end, requireRoutine } from './change.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
 import { routineTools, type ToolPlace } from './tools.ts';
-import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp, WebhookReply } from './types.ts';
+import type { RoutinesEngine, RunOutcome, WakeUp } from './types.ts';
 import { runEnd, runRead, runStarted, wakeCallText } from './wake-ups.ts';
-import { receive } from './webhook.ts';
 import { publicRun, routineWithInfo } from './with-info.ts';
 
 const MINUTE = 60_000;
@@ -138,17 +137,5 @@ export class Routines {
   /** Records the end of a wake-up. Call exactly once for each, whatever its outcome. Never throws. */
   runEnd(routineId: string, outcome: RunOutcome): void {
     runEnd(this, routineId, outcome);
-  }
-
-  // Webhooks
-
-  /** Accepts or refuses a call from outside, and returns the answer for its sender. */
-  receive(
-    routineId: string,
-    token: string | typeof PROBE,
-    call: RoutineCall,
-    now = this.engine.now(),
-  ): WebhookReply {
-    return receive(this, routineId, token, call, now);
   }
 }

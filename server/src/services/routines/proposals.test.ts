@@ -5,11 +5,12 @@ import { HttpError } from '#base/http-error.ts';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { removeUser } from '#engine/agents/people.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { decideRoutine } from './decide.ts';
 import { at, routineScene } from './testing.ts';
-import { webhookUrl } from './webhook.ts';
+import { receiveRoutineCall, webhookUrl } from './webhook.ts';
 
 const MORNING = { title: 'Morgens', kind: 'message', text: 'Guten Morgen', schedule: 'täglich 08:00' };
 
@@ -168,7 +169,8 @@ describe('a decision', () => {
     const { path } = webhookUrl(routines.engine, old, '');
     const token = path.split('/').at(-1) ?? '';
     const calls = () =>
-      routines.receive(old, token, { method: 'POST', headers: {}, body: 'x', size: 1 }, clock.now).status;
+      receiveRoutineCall(routines, old, token, { method: 'POST', headers: {}, body: 'x', size: 1 }, clock.now)
+        .status;
     engine.norvRemaining = () => 0;
     expect(calls()).toBe(202);
     await propose({ ...MORNING, trigger: 'webhook', kind, replaces: old });
@@ -287,7 +289,7 @@ describe('the end of a routine', () => {
       add({ chatId: store.newChat(agent.id, null, mia).id }),
       add({ chatId: chat.id }),
     ];
-    await engine.archiveAgent(ben.agent.id);
+    await archiveAgent(engine, ben.agent.id);
     await deleteChat(engine, second.id);
     await removeUser(engine, mia);
     expect(ids.map((id) => routine(id).status)).toEqual(['ended', 'ended', 'ended', 'active']);

@@ -6,6 +6,7 @@ import { heldRuntime } from '#engine/turn/testing.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { at, routineScene } from './testing.ts';
 import { PROBE } from './types.ts';
+import { receiveRoutineCall } from './webhook.ts';
 import { routineWithInfo } from './with-info.ts';
 
 describe('a message routine', () => {
@@ -245,7 +246,7 @@ it('rests while its project is archived, and then runs at its next time without 
   const [daily, often, paused] = [add(), add({ schedule: 'alle 4h' }), add()];
   const webhook = add({ trigger: 'webhook' });
   const call = () =>
-    routines.receive(webhook, PROBE, { method: 'POST', headers: {}, body: '', size: 0 }).status;
+    receiveRoutineCall(routines, webhook, PROBE, { method: 'POST', headers: {}, body: '', size: 0 }).status;
   routines.change(paused, { status: 'paused' });
   tick('05 07:30');
   store.archiveProject(project);

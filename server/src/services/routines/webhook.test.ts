@@ -7,7 +7,7 @@ import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '
 import { fillTemplate, selectHeaders } from './template.ts';
 import { at, type RoutineScene, routineScene } from './testing.ts';
 import { PROBE } from './types.ts';
-import { generateWebhook, webhookTokenMatches, webhookUrl } from './webhook.ts';
+import { generateWebhook, receiveRoutineCall, webhookTokenMatches, webhookUrl } from './webhook.ts';
 
 const WEBHOOK = { trigger: 'webhook', kind: 'agent', schedule: '', text: 'Sieh nach' } as const;
 
@@ -22,7 +22,13 @@ function call(
   const states = Array.from({ length: times }, (_, index) => {
     const headers = { 'content-type': type };
     const text = body.replace('1', String(index + 1));
-    return routines.receive(id, PROBE, { method: 'POST', headers, body: text, size: text.length }, clock.now);
+    return receiveRoutineCall(
+      routines,
+      id,
+      PROBE,
+      { method: 'POST', headers, body: text, size: text.length },
+      clock.now,
+    );
   });
   return [...new Set(states.map(({ status }) => status))];
 }
@@ -208,7 +214,7 @@ describe('accepted webhook calls', () => {
     expect(call(scene, id)).toEqual([429]);
     expect(routine(id).hint).toBe('Tagesgrenze von 500 Aufrufen erreicht');
     const again = { method: 'POST', headers: {}, body: '', size: 0 };
-    expect(routines.receive(id, PROBE, again, clock.now)).toEqual(refused);
+    expect(receiveRoutineCall(routines, id, PROBE, again, clock.now)).toEqual(refused);
     // The stored events have the real time, which lies after this day. This leaves only the counter to decide.
     scene.store.db.exec("UPDATE routine_events SET received = '2026-01-05T12:00:00.000Z'");
     clock.now = at('06 00:00');
@@ -229,9 +235,14 @@ it('text from a webhook call cannot leave its block in the prompt', async () => 
     authorization: 'Bearer abc',
     'x-forwarded-for': '203.0.113.7',
   };
-  scene.routines.receive(id, PROBE, { method: 'POST', headers, body: evil, size: 99 });
+  receiveRoutineCall(scene.routines, id, PROBE, { method: 'POST', headers, body: evil, size: 99 });
   await whenIdle(engine);
-  scene.routines.receive(id, PROBE, { method: 'POST', headers: {}, body: 'x'.repeat(20_000), size: 20_000 });
+  receiveRoutineCall(scene.routines, id, PROBE, {
+    method: 'POST',
+    headers: {},
+    body: 'x'.repeat(20_000),
+    size: 20_000,
+  });
   await whenIdle(engine);
   const [first = '', second = ''] = runtime.runs.map(({ prompt }) => prompt);
   expect(first).toContain('1 neues Ereignis.');
@@ -261,11 +272,11 @@ it('an address works until it is renewed, and is replaced when its key was lost'
   const token = first.path.split('/').at(-1) ?? '';
   const body = { method: 'POST', headers: {}, body: '', size: 0 };
   store.updateRoutine(id, { status: 'paused' });
-  expect(routines.receive(id, token, body).status).toBe(409);
+  expect(receiveRoutineCall(routines, id, token, body).status).toBe(409);
   const renewed = generateWebhook(routines.engine, id);
   const unknown = { status: 404, body: { error: 'Unbekannter Webhook' } };
-  expect(routines.receive(id, token, body)).toEqual(unknown);
-  expect(routines.receive('rou_none', token, body)).toEqual(unknown);
+  expect(receiveRoutineCall(routines, id, token, body)).toEqual(unknown);
+  expect(receiveRoutineCall(routines, 'rou_none', token, body)).toEqual(unknown);
   engine.vault.key.fill(7);
   const shown = webhookUrl(routines.engine, id, '').path;
   expect(shown).not.toContain(renewed);

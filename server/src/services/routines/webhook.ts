@@ -78,13 +78,16 @@ export function webhookTokenMatches({ store }: RoutinesEngine, routineId: string
 
 const refusal = (status: number, error: string): WebhookReply => ({ status, body: { error } });
 
-/** Must contain no `await`, so that simultaneous calls cannot exceed the daily limit. */
-export function receive(
+/**
+ * Accepts or refuses a call from outside, and returns the answer for its sender. Must contain no `await`, so that
+ * simultaneous calls cannot exceed the daily limit.
+ */
+export function receiveRoutineCall(
   routines: Routines,
   routineId: string,
   token: string | typeof PROBE,
   call: RoutineCall,
-  now: Date,
+  now = routines.engine.now(),
 ): WebhookReply {
   const { engine, running } = routines;
   const { store } = engine;

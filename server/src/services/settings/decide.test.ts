@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { configHistory } from '#services/config/history.ts';
 import type { Memory } from '#services/memory/index.ts';
@@ -234,7 +235,7 @@ describe('accepting a fact', () => {
     expect(foreign.answer).toBe('Das steht in deinem Gedächtnis, und das ändert nur der Besitzer.');
 
     const late = await proposeFact(ada, OWNER_ID, { fact: 'Rechnet brutto', ...scope });
-    await engine.archiveAgent(ada.id);
+    await archiveAgent(engine, ada.id);
     expect(() => decide(late.id, OWNER_ID)).toThrow(refusal(404));
   });
 

@@ -1,6 +1,7 @@
 import type { TaskWait } from '@norv/shared/records/task';
 import { describe, expect, test } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { taskScene } from './run/testing.ts';
 
@@ -26,7 +27,7 @@ describe('a run that is still preparing', () => {
       'paused',
     ],
     ['a cancellation', ({ engine }, id) => engine.tasks.cancel(id), 'cancelled'],
-    ['the deletion of its agent', ({ engine, agent }) => void engine.archiveAgent(agent.id), 'cancelled'],
+    ['the deletion of its agent', ({ engine, agent }) => void archiveAgent(engine, agent.id), 'cancelled'],
   ])('starts no harness after %s', async (_, stop, status) => {
     const scene = taskScene();
     const { engine, store, agent, computers } = scene;

@@ -5,7 +5,7 @@ import { statement } from '#db/statements.ts';
 import { Apps, type NewConnection } from '../index.ts';
 import { detectSignIn } from './detect.ts';
 import { listConnectionTools } from './records.ts';
-import { oauthDeviceCheck, oauthStart, signOutOauth } from './sign-in.ts';
+import { oauthCallback, oauthDeviceCheck, oauthStart, signOutOauth } from './sign-in.ts';
 import { connectionScene, MIA, refusal } from './testing.ts';
 import { provisionSignIns } from './upkeep.ts';
 
@@ -55,7 +55,7 @@ function signInScene() {
   const signIn = async (values: NewConnection, by = OWNER_ID) => {
     const started = await oauthStart(apps, apps.create(values, by).id, BASE);
     const state = 'url' in started ? new URL(started.url).searchParams.get('state') : null;
-    return apps.oauthCallback({ code: 'code', state });
+    return oauthCallback(apps, { code: 'code', state });
   };
   return { ...scene, answers, requested, watcher, signIn };
 }

@@ -49,6 +49,7 @@ export async function oauthDeviceCheck(
   return { ...check, connection: check.status === 'ok' ? afterLogin(apps, connectionId) : null };
 }
 
+/** Completes a sign-in when the browser returns from the provider. */
 export async function oauthCallback(apps: Apps, query: OAuthReturn): Promise<Connection> {
   const { vid } = await apps.oauth.callback(query, (connectionId) => oauthTarget(apps, connectionId));
   return afterLogin(apps, vid);

@@ -3,7 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/services/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { removeConnection } from '../connections/removal.ts';
-import { oauthStart } from '../connections/sign-in.ts';
+import { oauthCallback, oauthStart } from '../connections/sign-in.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { changeTool } from '../tools/change.ts';
 import { checkConnection } from '../tools/check.ts';
@@ -257,7 +257,7 @@ test('several calls with an expired sign-in post one sign-in card, and tell the 
   const id = connect('Konto', { url: server.url, auth: 'oauth' });
   const started = await oauthStart(apps, id, 'http://127.0.0.1:4000');
   const returned = await provider.approve('url' in started ? started.url : '');
-  await apps.oauthCallback(Object.fromEntries(returned.searchParams));
+  await oauthCallback(apps, Object.fromEntries(returned.searchParams));
   await checkConnection(apps, id);
   setAgentConnection(apps, agent.id, id, 'read');
   expect(await call('konto__echo')).toMatchObject({ isError: false });

@@ -55,7 +55,8 @@ export function decideAppRequest(
   );
 }
 
-export function sync(engine: RequestsEngine, agentId: string, connectionId: string): void {
+/** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
+export function syncAppRequests(engine: RequestsEngine, agentId: string, connectionId: string): void {
   const connection = engine.apps.connection(connectionId);
   const scope = scopeOf(connection, agentId);
   if (connection.status !== 'active' || !scope) return;
@@ -144,7 +145,7 @@ function grant(
   const scope = decision.scope ?? open.card.scope;
   setAgentConnection(apps, agentId, connectionId, scope);
   const updated = finishGrant(engine, open, connection, scope);
-  sync(engine, agentId, connectionId);
+  syncAppRequests(engine, agentId, connectionId);
   return updated;
 }
 

@@ -5,7 +5,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { replaceRemoved, resumeWakes, sync, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
+import { replaceRemoved, resumeWakes, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
 import { type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, signInRequired } from './sign-in.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from './tool.ts';
@@ -42,11 +42,6 @@ export class AppRequests implements AppsWatcher {
         return message;
       },
     };
-  }
-
-  /** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
-  sync(agentId: string, connectionId: string): void {
-    sync(this.#engine, agentId, connectionId);
   }
 
   /** The prompt of the wake-up after a grant; null if the card is not granted or its connection is gone. */

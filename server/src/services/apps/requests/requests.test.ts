@@ -7,7 +7,7 @@ import { inviteUser } from '#engine/agents/people.ts';
 import { removeConnection } from '../connections/removal.ts';
 import { setAgentConnection } from '../gateway/enablements.ts';
 import { appScene } from '../tools/testing.ts';
-import { decideAppRequest } from './decide.ts';
+import { decideAppRequest, syncAppRequests } from './decide.ts';
 import { findService, score } from './find.ts';
 import { findRequestedService, type RequestLocation } from './request.ts';
 import { dismissSignIn } from './sign-in.ts';
@@ -212,7 +212,7 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
 });
 
 test('enabling a connection elsewhere closes only the requests for this connection', async () => {
-  const { apps, requests, agent, account, activate, connect, cardFor, card } = await requestScene();
+  const { engine, apps, agent, account, activate, connect, cardFor, card } = await requestScene();
   const searches = ['Яндекс', 'Почта', 'qx tool', 'Zauberkasse'].map((service) => cardFor(service));
   expect(new Set(searches).size).toBe(4);
   const fromCatalog = cardFor('Linear');
@@ -226,7 +226,7 @@ test('enabling a connection elsewhere closes only the requests for this connecti
     account('Linear Verein'),
   ]) {
     setAgentConnection(apps, agent.id, id, 'all');
-    requests.sync(agent.id, id);
+    syncAppRequests(engine, agent.id, id);
   }
   expect([...searches, fromCatalog, anyAccount].map(card)).toMatchObject(
     ['open', 'open', 'open', 'done', 'done', 'done'].map((status) => ({ status })),

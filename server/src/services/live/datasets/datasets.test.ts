@@ -1,7 +1,7 @@
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
-import { liveSummary, stateKey } from '../summary.ts';
+import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
 import { datasetHistory } from './read.ts';
 import { appDatum } from './stored.ts';
@@ -101,7 +101,7 @@ test('writing an unchanged value keeps a dataset fresh if it expects regular val
   expect(summary().freshness).toBe('fresh');
   expect(stateKey(live, live.artifact('art_1'), ['open'])).toBe(key);
   passSeconds(1);
-  expect(live.summaries()).toMatchObject([{ freshness: 'overdue', staleAt: null }]);
+  expect(allSummaries(live)).toMatchObject([{ freshness: 'overdue', staleAt: null }]);
   expect(stateKey(live, live.artifact('art_1'), ['open'])).not.toBe(key);
 });
 

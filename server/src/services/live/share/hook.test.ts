@@ -2,7 +2,15 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { createRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
-import { configureHook, hookPath, hookStatus, removeHook, rotateHook, tokenMatches } from './hook.ts';
+import {
+  configureHook,
+  hookPath,
+  hookStatus,
+  receiveHookCall,
+  removeHook,
+  rotateHook,
+  tokenMatches,
+} from './hook.ts';
 
 function hookScene(mode: 'set' | 'append' = 'append') {
   const scene = wakeScene({ datasets: { orders: {}, log: {} } });
@@ -13,7 +21,11 @@ function hookScene(mode: 'set' | 'append' = 'append') {
   return {
     ...{ ...scene, share, token },
     call: (body: string, contentType = 'application/json', key = token()) =>
-      share.receive('art_1', key, { headers: { 'content-type': contentType }, body, size: body.length }),
+      receiveHookCall(share, 'art_1', key, {
+        headers: { 'content-type': contentType },
+        body,
+        size: body.length,
+      }),
     orders: () => scene.live.dataset('art_1', 'orders').value,
   };
 }

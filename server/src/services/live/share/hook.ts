@@ -153,12 +153,15 @@ export function tokenMatches({ engine }: ArtifactShare, artifactId: string, toke
   return hookTokenMatches(readHook(engine.store, artifactId)?.hash, token) && isLive;
 }
 
-export function receive(
+/**
+ * Handles a call of the webhook. An accepted call counts towards the limits even if its value is refused by the dataset.
+ */
+export function receiveHookCall(
   share: ArtifactShare,
   artifactId: string,
   token: string,
   call: HookCall,
-  now: Date,
+  now = share.engine.now(),
 ): { status: number; body: object } {
   const { live, rules, store } = share.engine;
   const hook = readHook(store, artifactId);

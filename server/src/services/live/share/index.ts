@@ -1,5 +1,4 @@
 import type { Engine } from '#engine/index.ts';
-import * as hook from './hook.ts';
 import { CallTimes } from './limits.ts';
 import * as links from './links.ts';
 import { ShareServer } from './serve.ts';
@@ -20,23 +19,6 @@ export class ArtifactShare {
       this.server.forgetArtifact(event.artifactId);
     });
   }
-
-  // The webhook
-
-  /**
-   * Handles a call of the webhook. An accepted call counts towards the limits even if its value is refused by the
-   * dataset.
-   */
-  receive(
-    artifactId: string,
-    token: string,
-    call: hook.HookCall,
-    now = this.engine.now(),
-  ): { status: number; body: object } {
-    return hook.receive(this, artifactId, token, call, now);
-  }
-
-  // Links in the share dialog
 
   /**
    * Revokes the links that a removed person had created. They stopped working with the removal. Returns their number.

@@ -43,6 +43,7 @@ interface DeviceFolder {
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
 }
 
+/** Creates a project on a folder of another device. */
 export async function createProjectOnDevice(
   projects: Projects,
   values: NewProject & { macFolder: string; deviceId: string },

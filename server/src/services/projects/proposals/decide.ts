@@ -29,7 +29,15 @@ type Values = Pick<
   'name' | 'goal' | 'parentId' | 'lead' | 'members' | 'briefing' | 'kickoff'
 > & { departmentId: string | null };
 
-export function decide(engine: ProposalsEngine, messageId: string, decision: ProjectDecision): Message {
+/**
+ * Creates the proposed project or rejects the proposal. The caller checks that the person may decide cards in that chat.
+ * If the project cannot be created, the card stays open.
+ */
+export function decideProjectProposal(
+  engine: ProposalsEngine,
+  messageId: string,
+  decision: ProjectDecision,
+): Message {
   const { store } = engine;
   const message = store.message(messageId);
   const card = message?.card;

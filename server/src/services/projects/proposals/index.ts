@@ -3,13 +3,10 @@
  * person accepts the card, the project is created, and the work goes on in a new chat there.
  */
 
-import type { ProjectDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { decide } from './decide.ts';
 import { type Colleague, proposeProjectTool } from './propose.ts';
 
 export type ProposalsEngine = Pick<
@@ -32,13 +29,5 @@ export class ProjectProposals {
    */
   tool(agent: Agent, chat: Chat, { external = false, colleagues }: ToolOptions = {}): McpToolDef {
     return proposeProjectTool(this.#engine, agent, chat, external, colleagues);
-  }
-
-  /**
-   * Creates the proposed project or rejects the proposal. The caller checks that the person may decide cards in that
-   * chat. If the project cannot be created, the card stays open.
-   */
-  async decide(messageId: string, decision: ProjectDecision): Promise<Message> {
-    return decide(this.#engine, messageId, decision);
   }
 }

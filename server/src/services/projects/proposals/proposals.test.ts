@@ -8,6 +8,7 @@ import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { interruptedFolders, noteNewFolder } from '#services/new-folders.ts';
 import { testProjects } from '../testing.ts';
+import { decideProjectProposal } from './decide.ts';
 
 /** Creates projects and the agent Ada, who works in her chat with the owner. */
 function scene() {
@@ -36,7 +37,7 @@ function scene() {
     propose,
     card,
     async decide(id: string, decision: Partial<ProjectDecision> = {}): Promise<CardOf<'project-proposal'>> {
-      const message = await engine.projectProposals.decide(id, { decision: 'create', ...decision });
+      const message = await decideProjectProposal(engine, id, { decision: 'create', ...decision });
       return message.card as CardOf<'project-proposal'>;
     },
   };

@@ -97,6 +97,7 @@ export class Memory {
   /** The first part of `#loading`. */
   #loadingRecords: Promise<void> | null = null;
   #rebuilding: Promise<void> | null = null;
+  #masking: Promise<void> | null = null;
   #tick: NodeJS.Timeout | null = null;
   #isStopped = false;
 
@@ -468,7 +469,16 @@ export class Memory {
   /** Runs on every tick. A step that fails is repeated by the next tick. */
   #maintain(): void {
     void this.loaded();
-    if (this.chunks.isComplete) attempt('Gedächtnis pflegen', () => this.vectors.tick());
+    if (!this.chunks.isComplete) return;
+    attempt('Gedächtnis pflegen', () => this.vectors.tick());
+    void this.#maskNewValues();
+  }
+
+  #maskNewValues(): Promise<void> {
+    this.#masking ??= this.inBackground(this.#backfill.maskNewValues()).finally(() => {
+      this.#masking = null;
+    });
+    return this.#masking;
   }
 
   /** Loading ends after `stop` at its next step, because the database is closed then. */
@@ -478,6 +488,7 @@ export class Memory {
     if (!this.#isStopped) await this.#backfill.maskHeadings();
     if (this.#isStopped) return;
     await this.vectors.load();
+    void this.#maskNewValues();
     if (!this.#isStopped && this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
   }
 

@@ -28,6 +28,8 @@ export type MemoryEngine = Pick<
   | 'groups'
   | 'learning'
   | 'norvRemaining'
+  | 'redactor'
+  | 'vault'
 >;
 
 /** The part of the engine that learning uses. */

@@ -67,6 +67,12 @@ export class Redactor {
     return found.reduce((masked, form) => masked.replaceAll(form, MASK), text);
   }
 
+  /** The values that are masked for a run of this person, or with null those of all people. */
+  values(userId: string | null): string[] {
+    const values = [...this.#vault.plainValues(userId), ...this.extras(userId)];
+    return values.filter((value) => value.length >= MIN_SECRET);
+  }
+
   stream(userId: string): StreamMask {
     let held = '';
     return {
@@ -95,8 +101,7 @@ export class Redactor {
     }
     let forms = this.#forms.get(person);
     if (!forms) {
-      const values = [...this.#vault.plainValues(userId), ...this.extras(userId)];
-      forms = new ValueMatcher(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
+      forms = new ValueMatcher(this.values(userId).flatMap(secretForms));
       this.#forms.set(person, forms);
     }
     return forms;

@@ -84,6 +84,33 @@ test('headings hold no part of a vault value, nor do those from before a release
   next.stop();
 });
 
+test('a value is also masked in what was archived before it came into the vault', async () => {
+  const { engine, store, agent, chat, turn, memory, rows } = withAda();
+  const [mia, password] = [store.addUser('Mia'), 'Gurke "7" + Salz/Öl'];
+  const mias = store.newChat(agent.id, null, mia);
+  turn(chat, 'Wie heißt die Hauptstadt?', BODY);
+  turn(chat, `Das WLAN hat das Kennwort ${password}`, `Notiert: ${JSON.stringify(password)}. ${BODY}`);
+  turn(mias, `Mein Rezept: ${password}`, BODY);
+  const kept = () => statement<{ text: string }>(store.db, 'SELECT text FROM chunks ORDER BY time').all();
+  const [capital, , recipe] = kept();
+  await memory.loaded();
+
+  engine.vault.create({ key: 'WLAN', value: password, owner: OWNER_ID });
+  const next = new Memory(engine);
+  await next.loaded();
+  await next.idle();
+  expect(kept()).toEqual(
+    expect.arrayContaining([
+      capital,
+      { text: `Nutzer: Das WLAN hat das Kennwort •••\n\nAda: Notiert: "•••". ${BODY}` },
+      // Mia's text would otherwise reveal whether it holds somebody else's password.
+      recipe,
+    ]),
+  );
+  expect(rows()).toBe(3);
+  next.stop();
+});
+
 test('a round finds only its own turns, and its people find them only while they are members', async () => {
   const { store, agent, chat, turn, find } = withAda();
   const mia = store.addUser('Mia');

@@ -9,15 +9,18 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, listOf, parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import { counted } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { retryUntilStored, StorageError } from '#db/outage.ts';
-import { valueStatement } from '#db/statements.ts';
+import { statement, valueStatement } from '#db/statements.ts';
 import { oneLineShort } from '#services/text.ts';
+import { fingerprintOf } from '#services/vault/material.ts';
+import { secretForms } from '#services/vault/redact.ts';
 import type { Pass } from '../harvest/index.ts';
 import type { Memory } from '../index.ts';
 import type { ChunkMeta, MemoryEngine } from '../types.ts';
@@ -29,6 +32,13 @@ const PROGRESS_KEY = 'memory:backfilling';
 
 /** Exists once all headings are masked. */
 const MASKED_KEY = 'memory:masked-headings';
+
+/** Holds fingerprints of the vault values that have been looked for in the archive. */
+const MASKED_VALUES_KEY = 'memory:masked-values';
+
+/** The archive is searched for at most this many characters of a value. */
+const SEARCHED_MAX = 64;
+
 /** Later than any message, so that no facts are taken. */
 const NO_HARVEST = '9999';
 
@@ -51,6 +61,8 @@ export class Backfill {
   #running: Promise<void> | null = null;
   #isStopped = false;
   #hasMasked = false;
+  /** The vault's generation when the archive was last searched for its values. */
+  #maskedGeneration = -1;
 
   constructor(engine: MemoryEngine, memory: Memory, archive: Archive) {
     this.#engine = engine;
@@ -128,12 +140,62 @@ export class Backfill {
     await retryUntilStored(() => store.writeSetting(MASKED_KEY, now().toISOString()));
   }
 
+  /**
+   * Archives again what quotes a value that has come into the vault since. Call when all records are loaded, and then
+   * regularly. Does nothing while the vault is unchanged. After an interruption, the next start repeats it.
+   */
+  async maskNewValues(): Promise<void> {
+    const { store, vault, redactor } = this.#engine;
+    const { generation } = vault;
+    if (this.#isStopped || generation === this.#maskedGeneration) return;
+    this.#maskedGeneration = generation;
+    const stored = parseJson(store.readSetting(MASKED_VALUES_KEY)?.value);
+    const known = new Set(listOf(stored));
+    const values = new Map(redactor.values(null).map((value) => [fingerprintOf(vault.key, value), value]));
+    const added = [...values].flatMap(([fingerprint, value]) => (known.has(fingerprint) ? [] : value));
+    if (added.length === 0 && known.size === values.size) return;
+
+    const slices = new Slices();
+    const quoting = new Map<string, ArchivedSource>();
+    for (const value of added) {
+      for (const source of this.#quoting(value)) quoting.set(source.key, source);
+      await slices.pause();
+      if (this.#isStopped) return;
+    }
+    for (const { sourceType, sourceId, chatId } of quoting.values()) {
+      const chat = sourceType === 'message' && chatId ? store.chat(chatId) : null;
+      if (chat) await this.#maskChat(chat, slices, { isQuoting: true });
+      else if (sourceType === 'task') await this.#task(sourceId);
+      else if (sourceType === 'artifact') await this.#artifact(sourceId);
+      await this.#archive.idle();
+      if (this.#isStopped) return;
+    }
+    const fingerprints = JSON.stringify([...values.keys()]);
+    await retryUntilStored(() => !this.#isStopped && store.writeSetting(MASKED_VALUES_KEY, fingerprints));
+  }
+
+  /** The chats, tasks and artifacts whose chunks quote the value in any encoding, where it is masked. */
+  #quoting(value: string): ArchivedSource[] {
+    const { store } = this.#engine;
+    const find = statement<ArchivedSource>(
+      store.db,
+      `SELECT DISTINCT c.source_type AS sourceType, c.source_id AS sourceId, c.chat_id AS chatId,
+         CASE c.source_type WHEN 'message' THEN c.chat_id ELSE c.source_id END AS key
+       FROM chunks_tri t JOIN chunks c ON c.rowid = t.rowid
+       WHERE chunks_tri MATCH ? AND c.source_type <> 'memory_entry'`,
+    );
+    return secretForms(value)
+      .flatMap((form) => find.all(`"${middle(form).replaceAll('"', '""')}"`))
+      .filter(({ chatId }) => store.mask(value, store.maskUser({ chatId })) !== value);
+  }
+
   hasMaskedHeadings(): boolean {
     this.#hasMasked ||= this.#engine.store.readSetting(MASKED_KEY) !== null;
     return this.#hasMasked;
   }
 
-  async #maskChat(chat: Chat, slices: Slices): Promise<void> {
+  /** `isQuoting` says that the chat's archived turns quote a value. */
+  async #maskChat(chat: Chat, slices: Slices, { isQuoting = false } = {}): Promise<void> {
     const { store } = this.#engine;
     const maskFor = store.maskUser({ chatId: chat.id });
     const masked = (text: string) => store.mask(text, maskFor);
@@ -152,7 +214,7 @@ export class Backfill {
     const topic = isRemade ? oneLineShort(maskedFirst) : masked(chat.topic ?? '') || null;
     const quoted = chat.type === 'group' ? chat.title : '';
     const isKept = topic === (chat.topic ?? null);
-    if (!hadSecret && isKept && masked(quoted) === quoted) return;
+    if (!isQuoting && !hadSecret && isKept && masked(quoted) === quoted) return;
 
     await this.#turns({ ...chat, topic }, NO_HARVEST, slices);
     await this.#archive.idle();
@@ -305,6 +367,20 @@ export class Backfill {
   #save(progress: Progress): void {
     this.#engine.store.writeSetting(PROGRESS_KEY, JSON.stringify(progress));
   }
+}
+
+/** A source with chunks in the archive. All turns of a chat have the same key. */
+interface ArchivedSource {
+  key: string;
+  sourceType: ChunkSource;
+  sourceId: string;
+  chatId: string | null;
+}
+
+/** The middle of a long value. Keys often begin and end alike, and a long one lies in several chunks. */
+function middle(form: string): string {
+  const start = Math.max(0, Math.floor((form.length - SEARCHED_MAX) / 2));
+  return form.slice(start, start + SEARCHED_MAX);
 }
 
 const IDS = {

@@ -41,9 +41,10 @@ export function turnSource(
 ): SourceText | null {
   const { store } = engine;
   const asked = plainMentions(question?.text ?? '').trim();
-  const answered = plainMentions(answer.text).trim();
-  // People's messages are stored as typed, and a search may show them to other agents.
+  // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
+  // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });
+  const answered = store.mask(plainMentions(answer.text).trim(), maskFor);
   const shown = asked && store.mask(asked, maskFor);
   const lines = [
     question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,

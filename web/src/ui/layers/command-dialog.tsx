@@ -26,6 +26,8 @@ export function CommandDialog({ open, onOpenChange, title, description, children
         <div className="ui-scrim" data-state={open ? 'open' : 'closed'} />
         <Radix.Content
           aria-modal
+          // The field takes the focus itself. Radix would do it later, when a chosen chat may already have it.
+          onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={onCloseAutoFocus}
           onKeyDown={keepFocusInside}
           className="ui-layer ui-dialog ui-command"

@@ -7,6 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { emitRoutine } from './announce.ts';
 import { end } from './change.ts';
+import { isRetired, retire } from './retired.ts';
 import { routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
@@ -16,7 +17,8 @@ import { generateWebhook, keepsAddress } from './webhook.ts';
  * Sets up a proposed routine or rejects it. The caller checks that the person may do so. The routine, its token, the
  * end of the replaced routine and the card's new state are stored in one transaction. One proposal therefore creates at
  * most one routine, even after several clicks or a crash. A webhook routine that replaces one of the same kind changes
- * it in place, because another service knows its address.
+ * it in place, because another service knows its address. Calls that wait for a replaced routine are not lost
+ * (`retired.ts`).
  */
 export function decideRoutine(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
   const { store } = engine;
@@ -54,7 +56,12 @@ function create(
         })
       : null;
     if (replaced && !changed) {
-      end(engine, replaced.id, 'human', { reason: `ersetzt durch „${title}“`, silent: true });
+      if (store.countRoutineEvents(replaced.id, { status: 'new' }) > 0) {
+        retire(engine, replaced.id);
+        emitRoutine(engine, replaced.id);
+      } else {
+        end(engine, replaced.id, 'human', { reason: `ersetzt durch „${title}“`, silent: true });
+      }
     }
     const routine =
       changed ??
@@ -64,7 +71,9 @@ function create(
         text: values.text,
         alsoAtNight: values.alsoAtNight,
       });
-    if (trigger === 'webhook' && !changed) generateWebhook(engine, routine.id);
+    if (trigger === 'webhook' && (!changed || isRetired(engine, routine.id))) {
+      generateWebhook(engine, routine.id);
+    }
     store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
     emitRoutine(engine, routine.id);
     const isChanged =

@@ -8,6 +8,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { removeUser } from '#engine/agents/people.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import { decideRoutine } from './decide.ts';
 import { at, routineScene } from './testing.ts';
 import { receiveRoutineCall, webhookUrl } from './webhook.ts';
@@ -162,9 +163,9 @@ describe('a decision', () => {
 
   it.each([
     ['agent', 'keeps the address and the waiting calls'],
-    ['message', 'gets a new address'],
+    ['message', 'gets a new address, and the agent still reads the waiting calls'],
   ])('about a webhook that replaces one with an agent by one of the kind %s %s', async (kind) => {
-    const { propose, card, routines, routine, add, engine, clock } = proposing();
+    const { propose, card, routines, routine, add, engine, clock, tick, runtime } = proposing();
     const old = add({ trigger: 'webhook', kind: 'agent', schedule: '' });
     const { path } = webhookUrl(routines.engine, old, '');
     const token = path.split('/').at(-1) ?? '';
@@ -179,11 +180,16 @@ describe('a decision', () => {
     const { card: decided } = decideRoutine(routines.engine, card().messageId, { decision: 'create' });
     expect(decided).toMatchObject({ status: 'applied', ...(isSame && { routineId: old }) });
     expect(calls()).toBe(isSame ? 202 : 404);
-    expect(routine(old)).toMatchObject(
-      isSame ? { status: 'active', text: 'Guten Morgen' } : { status: 'ended' },
-    );
+    const waiting = isSame ? 2 : 1;
+    expect(routines.list().find(({ id }) => id === old)).toMatchObject({ status: 'active', waiting });
+
+    engine.norvRemaining = () => 100;
+    tick('05 10:00');
+    await whenIdle(engine);
+    expect(runtime.runs.map(({ prompt }) => prompt.match(/^<event-/gm)?.length)).toEqual([waiting]);
+    tick('05 10:01');
+    expect(routine(old).status).toBe(isSame ? 'active' : 'ended');
     expect(routines.list()).toHaveLength(1);
-    expect(routines.list()[0]?.waiting).toBe(isSame ? 2 : 0);
   });
 
   it('changes nothing if a part of it cannot be stored', async () => {

@@ -17,8 +17,10 @@ import type { WakeReason } from '#engine/types.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
 import { isPaused, pauseWake } from '../wake-ups.ts';
 import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
+import { end } from './change.ts';
 import type { Routines } from './index.ts';
 import { reasonText, restingHint, startObstacle } from './reasons.ts';
+import { isRetired } from './retired.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import {
   PROBE,
@@ -53,6 +55,9 @@ export function webhookUrl(
 ): { url: string; path: string } {
   const { store, vault } = engine;
   requireWebhook(store.routine(routineId));
+  if (isRetired(engine, routineId)) {
+    throw new HttpError(409, 'Die Routine ist ersetzt und nimmt keine Aufrufe mehr an.');
+  }
   const stored = openHookToken(vault.key, store.routineWebhook(routineId).token);
   const path = `/hook/${routineId}/${stored ?? generateWebhook(engine, routineId)}`;
   return { url: trimTrailing(base, '/') + path, path };
@@ -95,7 +100,7 @@ export function receiveRoutineCall(
   const isKnown =
     routine?.trigger === 'webhook' &&
     routine.status !== 'ended' &&
-    (token === PROBE || webhookTokenMatches(engine, routineId, token));
+    (token === PROBE ? !isRetired(engine, routineId) : webhookTokenMatches(engine, routineId, token));
   if (!isKnown) return refusal(404, 'Unbekannter Webhook');
   if (routine.status === 'paused' || restingHint(engine, routine)) return refusal(409, 'Routine pausiert');
 
@@ -163,7 +168,12 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   const { engine, running } = routines;
   const { store, externalBudget } = engine;
   if (running.has(routineId)) return true;
-  if (store.countRoutineEvents(routineId, { status: 'new' }) === 0) return false;
+  if (store.countRoutineEvents(routineId, { status: 'new' }) === 0) {
+    if (isRetired(engine, routineId) && store.routine(routineId)?.status !== 'ended') {
+      end(engine, routineId, 'norv', { reason: 'ersetzt', silent: true });
+    }
+    return false;
+  }
   const routine = store.routine(routineId);
   const agent = routine?.status === 'active' && !restingHint(engine, routine) && store.agent(routine.agentId);
   if (!agent || (again && isPaused(engine, routineId))) return false;

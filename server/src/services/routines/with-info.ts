@@ -2,9 +2,12 @@ import type { Routine, RoutineRun } from '@norv/shared/records/routine';
 import { nextHeartbeat } from '#base/time/due-times.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { restingHint } from './reasons.ts';
+import { isRetired } from './retired.ts';
 import { readAnchor, readableSchedule, routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
+
+const RETIRED_HINT = 'Ersetzt, bearbeitet nur noch die wartenden Aufrufe';
 
 /** Adds the computed fields to a routine. */
 export function routineWithInfo(
@@ -18,7 +21,8 @@ export function routineWithInfo(
   const hint = resting ?? routine.hint;
   if (routine.trigger === 'webhook') {
     const waiting = store.countRoutineEvents(id, { status: 'new' });
-    return { ...routine, hint, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
+    const retired = status === 'active' && isRetired({ store }, id) ? RETIRED_HINT : null;
+    return { ...routine, hint: hint ?? retired, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
   }
   const schedule = routineSchedule(routine.schedule);
   const [last] = store.routineRuns(id, { limit: 1 });

@@ -99,6 +99,23 @@ it('keeps the work of a private agent that cannot be archived', async () => {
   expect(existsSync(work)).toBe(true);
 });
 
+it('is finished by the next start if the daemon ends before the person is removed', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const jon = store.addUser('Jon');
+  const mia = test.agent('Mia', { visibility: 'private' }, jon);
+  const killed = vi.spyOn(store, 'removeUser').mockImplementation(() => {
+    throw new Error('killed');
+  });
+  expect(() => removeUser(engine, jon)).toThrow('killed');
+  killed.mockRestore();
+  expect([store.user(jon), store.archived(mia.id)]).toEqual([expect.anything(), expect.any(String)]);
+
+  await finishRemovals(engine);
+  expect(store.user(jon)).toBeNull();
+  await vi.waitUntil(() => store.heartbeatKeys('person-removal:').length === 0);
+});
+
 it('ends the work in the removed chats, but not what other people have requested', () => {
   const test = testFolders();
   const { engine, store, eventsOf } = test;

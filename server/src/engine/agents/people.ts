@@ -15,7 +15,7 @@ import { closeWarm } from '../warm/warm-close.ts';
 import { archiveAgent, finishArchiving } from './archive-agent.ts';
 import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-rounds.ts';
 
-/** The key-value entries of removed people whose folders still exist. */
+/** The key-value entries of people whose removal has begun, and of removed ones whose folders still exist. */
 const KEY = 'person-removal:';
 
 /** Creates the person, and a chat between them and every shared agent. Returns the person's id. */
@@ -53,6 +53,7 @@ export function removeUser(engine: Engine, userId: string): void {
   const { store, devices, live, webLogins, apps, tasks, attachments } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
 
+  // From here on, the next start finishes what the end of the daemon interrupts.
   store.writeSetting(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
@@ -119,8 +120,8 @@ async function finishRemovingPeople(engine: Engine): Promise<void> {
   for (const key of store.heartbeatKeys(KEY)) {
     const userId = key.slice(KEY.length);
     if (store.user(userId)) {
-      // The daemon ended before the person was removed.
-      store.deleteSetting(key);
+      // The daemon ended in between. The person has already lost devices, rounds and agents.
+      removeUser(engine, userId);
     } else if (store.privateAgentsOf(userId).length === 0) {
       await engine.attachments.keepRoundFilesOf(userId);
       await Promise.allSettled(store.agents().map(({ id }) => computer?.remove(computerKey(id, userId))));

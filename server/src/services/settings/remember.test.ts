@@ -60,6 +60,13 @@ describe('proposing a fact', () => {
     expect(answer).toEqual(expected instanceof RegExp ? expect.stringMatching(expected) : expected);
   });
 
+  it('promises no shared memory, because the person chooses one on the card', async () => {
+    const { agent, chat, call } = testSettings();
+    const ada = agent('Ada');
+    const { card } = await call(ada, chat(ada, OWNER_ID), 'remember', { fact: 'Toner ist leer', scope: 'norv' });
+    expect(card).toMatchObject({ scope: 'norv', title: 'Merken: Toner ist leer' });
+  });
+
   it('posts one card per memory, even if several agents propose the fact', async () => {
     const { agent, store, chat, call } = testSettings();
     const [mia, ada, ben] = [store.addUser('Mia'), agent('Ada'), agent('Ben')];

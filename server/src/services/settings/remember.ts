@@ -80,7 +80,8 @@ function rememberCard(
   if (!replaces && used + fact.length > (chosen ? MEMORY_SECTION_MAX : MEMORY_MAX)) return { full: used };
 
   const who = {
-    norv: 'Für alle merken',
+    // An agent only suggests this memory. On the card the person chooses one, and starts with their own.
+    norv: agent ? 'Merken' : 'Für alle merken',
     person: chosen ? `Für dich merken (${chosen})` : 'Für die Runde merken',
     agent: `${theAgent(agent?.name ?? '', 'start')} möchte sich merken`,
   }[scope];

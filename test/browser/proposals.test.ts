@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
 import { holdableEvents } from './support/held-events.ts';
-import { recordRequests } from './support/held-requests.ts';
+import { holdAnswer, recordRequests } from './support/held-requests.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
@@ -66,6 +66,25 @@ test('a project is created as it was proposed once its form is closed, and its c
   events.release();
   const chat = (await state()).chats.find(({ agentId, projectId }) => agentId === emil.agent.id && projectId);
   await expect.poll(() => place(page)).toBe(`#/chats/${chat?.id}`);
+});
+
+test('a created project does not take its person away from the page to which they have gone on', async () => {
+  const proposal = { name: 'Messe', goal: 'Der Stand steht', lead: 'Emil', kickoff: 'Los geht es' };
+  await norvd.say(
+    paula.chat,
+    `Noch eins\n---\n${ownToolStep('propose_project', proposal)}\n#say Bitte sehr.`,
+  );
+  const page = await openChat(paula.chat);
+  const answer = await holdAnswer(page, /\/project$/);
+  await button(page, 'Anlegen').click();
+  await answer.arrived;
+  const emils = `#/chats/${emil.chat.id}`;
+  await page.goto(`${norvd.url}/${emils}`);
+  const finished = page.waitForEvent('requestfinished', (request) => /\/project$/.test(request.url()));
+  answer.release();
+  await finished;
+  await page.getByRole('button', { name: 'Messe' }).first().waitFor();
+  expect(place(page)).toBe(emils);
 });
 
 test('only the chosen agents of a proposed team are created, in the departments that were kept', async () => {

@@ -2,7 +2,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import { applyServerEvent } from './events/reduce.ts';
 import { recordEvent } from './loading/pending-requests.ts';
-import { currentRoute, navigate, routeHash } from './router.ts';
+import { navigate, watchPage } from './router.ts';
 import { selectChat } from './selectors.ts';
 import { getAppState, setAppState, subscribeAppState } from './store.ts';
 
@@ -19,13 +19,19 @@ export function openChat(chat: Chat | string): void {
     navigate({ section: 'chats', id });
     return;
   }
-  const start = routeHash(currentRoute());
+  const stayed = watchPage();
   const stop = subscribeAppState(() => {
-    const stayed = routeHash(currentRoute()) === start;
-    if (stayed && !selectChat(getAppState(), id)) return;
+    if (stayed() && !selectChat(getAppState(), id)) return;
     stop();
-    if (stayed) navigate({ section: 'chats', id });
+    if (stayed()) navigate({ section: 'chats', id });
   });
+}
+
+/** Opens the chat that a request creates, unless the person has moved to another page before the answer. */
+export async function openNewChat(request: Promise<Chat>): Promise<void> {
+  const stayed = watchPage();
+  const chat = await request;
+  if (stayed()) openChat(chat);
 }
 
 /**

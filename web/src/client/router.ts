@@ -78,6 +78,15 @@ export function navigate(route: Route): void {
   follow();
 }
 
+/**
+ * Call this before a request whose result is to be opened. The returned function tells whether the person is still on the
+ * same page, and has not begun something else meanwhile.
+ */
+export function watchPage(): () => boolean {
+  const start = routeHash(current);
+  return () => routeHash(current) === start;
+}
+
 /** Opens a route in a new window if the page shows a call. Returns whether it does. */
 export function openBesideCall(route: Route): boolean {
   if (current.section !== 'call') return false;

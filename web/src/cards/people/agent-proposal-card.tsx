@@ -2,6 +2,7 @@ import type { AgentProposal } from '@norv/shared/records/agent';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { watchPage } from '../../client/router.ts';
 import { skipNewMarker } from '../../client/seen.ts';
 import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -33,10 +34,11 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
 
   function accept(): void {
     const changes = editing ? acceptedAs(copy, isOwner) : proposalChanges(card.proposal, copy, isOwner);
+    const stayed = watchPage();
     void decide(async () => {
       const { chat } = await api.accept(message.id, changes);
       skipNewMarker(chat.id);
-      openChat(chat);
+      if (stayed()) openChat(chat);
     });
   }
 

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { navigate } from '../../client/router.ts';
+import { navigate, watchPage } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -53,6 +53,7 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
   };
 
   async function create(): Promise<void> {
+    const stayed = watchPage();
     await decision.decide(async () => {
       const { card: created } = await api.decideProjectProposal(message.id, {
         decision: 'create',
@@ -61,7 +62,7 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
         ...(departments.length > 0 && { departmentId: byId(departments, departmentId)?.id ?? null }),
       });
       setForm(false);
-      if (created?.type === 'project-proposal' && created.status === 'created') goOn(created);
+      if (created?.type === 'project-proposal' && created.status === 'created' && stayed()) goOn(created);
     }, 'accept');
   }
 

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { navigate } from '../../client/router.ts';
+import { navigate, watchPage } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
@@ -37,13 +37,14 @@ export function RoundProposalCard({ message, card }: MessageCardProps<'round-pro
   const editing = open && form;
 
   async function create(): Promise<void> {
+    const stayed = watchPage();
     await decision.decide(async () => {
       const { card: created } = await api.decideRoundProposal(message.id, {
         decision: 'create',
         ...(editing && { ...edits, title: edits.title.trim(), leadId: edits.leadId || null }),
       });
       setForm(false);
-      if (created?.type === 'round-proposal' && created.status === 'created' && created.targetChatId) {
+      if (created?.type === 'round-proposal' && created.targetChatId && stayed()) {
         openChat(created.targetChatId);
       }
     }, 'accept');

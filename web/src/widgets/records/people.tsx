@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { listOf } from '../../client/http.ts';
-import { openChat } from '../../client/open-chat.ts';
+import { openNewChat } from '../../client/open-chat.ts';
 import { personInitials } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
@@ -55,7 +55,7 @@ export function usePeople(): readonly Person[] {
 /** Opens the direct conversation with another person, which is created if there is none. */
 export async function openDirectMessage(userId: string): Promise<void> {
   try {
-    openChat(await api.openDm(userId));
+    await openNewChat(api.openDm(userId));
   } catch (error) {
     toastError(error);
   }

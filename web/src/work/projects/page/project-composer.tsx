@@ -6,6 +6,7 @@ import { api } from '../../../client/api/index.ts';
 import { useComposerDraft } from '../../../client/draft.ts';
 import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
+import { watchPage } from '../../../client/router.ts';
 import { skipNewMarker } from '../../../client/seen.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
@@ -32,12 +33,13 @@ export function ProjectComposer({ project }: { project: Project }) {
 
   async function send(): Promise<void> {
     if (!canSend) return;
+    const stayed = watchPage();
     await run('send', async () => {
       const start = { agentId: chosen.id, text: text.trim(), new: true };
       const { chat } = await api.projectChat(project.id, start);
       setText('');
       skipNewMarker(chat.id);
-      openChat(chat);
+      if (stayed()) openChat(chat);
     });
   }
 

@@ -63,7 +63,10 @@ describe('proposing a fact', () => {
   it('promises no shared memory, because the person chooses one on the card', async () => {
     const { agent, chat, call } = testSettings();
     const ada = agent('Ada');
-    const { card } = await call(ada, chat(ada, OWNER_ID), 'remember', { fact: 'Toner ist leer', scope: 'norv' });
+    const { card } = await call(ada, chat(ada, OWNER_ID), 'remember', {
+      fact: 'Toner ist leer',
+      scope: 'norv',
+    });
     expect(card).toMatchObject({ scope: 'norv', title: 'Merken: Toner ist leer' });
   });
 

@@ -47,6 +47,30 @@ describe('a folder name that is reused for another agent', () => {
 });
 
 describe('an earlier state', () => {
+  it('is found in a long history, also beyond the entries that a page lists', () => {
+    const { config, agent, read } = testFolders({ git: true });
+    const ada = agent('Ada', { description: 'Text 0' });
+    const file = 'agents/ada/AGENT.md';
+    const commits = Array.from({ length: 60 }, (_, index) => {
+      const text = read(file).replace('Text 0', `Text ${index + 1}`);
+      const from = index === 0 ? 'from refs/heads/main^0\n' : '';
+      const head = `commit refs/heads/main\ncommitter A <a@b> ${1_700_000_000 + index} +0000\ndata 0\n${from}`;
+      return `${head}M 100644 inline ${file}\ndata ${Buffer.byteLength(text)}\n${text}\n`;
+    });
+    config.git?.run(['fast-import', '--quiet'], undefined, commits.join(''));
+    config.git?.run(['reset', '--hard', '--quiet']);
+    const { hash } = configHistory(config, ada.id).at(-1)!;
+    expect(commitDiff(config, ada.id, hash).diff).toContain('-Text 10\n+Text 11\n');
+    const [oldest] = configHistory(config, ada.id, 100).slice(-1);
+    for (const [wanted, text] of [
+      [hash, 'Text 11'],
+      [oldest!.hash, 'Text 0'],
+    ] as const) {
+      resetToCommit(config, ada.id, wanted);
+      expect(read(file)).toContain(text);
+    }
+  });
+
   it('brings back what its entry is about, from the folder of its time, and never a right', () => {
     const { config, store, agent, edit, read } = testFolders({ git: true });
     const ada = agent('Ada', { description: 'Eins', level: 'L3' });

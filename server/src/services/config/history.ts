@@ -26,6 +26,9 @@ import { type MemoryPlace, readMemory, watchFacts } from './memory-files.ts';
 /** The versioned files that all agents share. */
 const SHARED = ['NORV.md', 'MEMORY.md'];
 
+/** The number of entries that a page lists. */
+const LISTED = 50;
+
 /** The number of commits in an agent's history that can be shown with `commitDiff`. */
 const MAX_DEPTH = 1_000;
 
@@ -43,7 +46,7 @@ interface AgentEntry extends HistoryEntry {
  * Returns the newest commits of an agent's files, or of the shared files if there is no agent. The history goes on under
  * the names that the agent had before.
  */
-export function configHistory(config: Configuration, agentId: string | null, n = 50): HistoryEntry[] {
+export function configHistory(config: Configuration, agentId: string | null, n = LISTED): HistoryEntry[] {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   if (!config.git) return [];
   const entries = agent ? ownHistory(config, config.git, agent, n) : config.git.log(SHARED, n);
@@ -60,7 +63,7 @@ export function commitDiff(config: Configuration, agentId: string | null, hash: 
   const git = mustGit(config);
   assertHash(hash);
   return orBadRequest(() => {
-    const entries = entriesOf(config, git, agent);
+    const entries = entriesUntil(config, git, agent, hash);
     const at = entries.findIndex((candidate) => candidate.hash.startsWith(hash));
     const entry = entries[at];
     if (!entry) throw new Error('Ungültiger Commit');
@@ -100,7 +103,7 @@ export function resetToCommit(
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
-  const entries = entriesOf(config, git, agent);
+  const entries = entriesUntil(config, git, agent, hash);
   const entry = entries.find((candidate) => candidate.hash.startsWith(hash));
   if (!entry) {
     const isForeign = agent !== null && git.existsIn(hash, folderOf(agent));
@@ -119,7 +122,7 @@ export function resetToCommit(
   const path = join(config.root, target);
   // A file in another encoding counts as broken, because writing it back would destroy its umlauts.
   const current = existsSync(path) && isUtf8(readFileSync(path)) ? readText(path) : null;
-  const lastVoice = () => lastValidFile(git, entries)?.header.voice;
+  const lastVoice = () => lastValidFile(git, entriesOf(config, git, agent, MAX_DEPTH))?.header.voice;
   const next = agent && !memory ? withTexts(agent, then, current, lastVoice) : then;
   if (next === current) throw new HttpError(409, 'Die Texte sind schon auf diesem Stand.');
   assertVersioned(git, target);
@@ -163,10 +166,21 @@ function lastValidFile(git: Git, entries: readonly AgentEntry[]): (ParsedAgentMd
   return null;
 }
 
-function entriesOf(config: Configuration, git: Git, agent: Agent | null): AgentEntry[] {
+/**
+ * The history at least as far as the entry before this commit. Reads no more than a page lists if possible, because the
+ * daemon waits for git.
+ */
+function entriesUntil(config: Configuration, git: Git, agent: Agent | null, hash: string): AgentEntry[] {
+  const recent = entriesOf(config, git, agent, LISTED + 1);
+  const at = recent.findIndex((entry) => entry.hash.startsWith(hash));
+  const isEnough = at >= 0 && at < LISTED && recent.length > LISTED;
+  return isEnough ? recent : entriesOf(config, git, agent, MAX_DEPTH);
+}
+
+function entriesOf(config: Configuration, git: Git, agent: Agent | null, n: number): AgentEntry[] {
   return agent
-    ? ownHistory(config, git, agent, MAX_DEPTH)
-    : git.log(SHARED, MAX_DEPTH).map((entry) => ({ ...entry, folder: '', isArrival: false }));
+    ? ownHistory(config, git, agent, n)
+    : git.log(SHARED, n).map((entry) => ({ ...entry, folder: '', isArrival: false }));
 }
 
 /** The memory file, if an entry changed nothing else. */

@@ -269,6 +269,31 @@ test('a refused change is explained in sight, however far the dialog is scrolled
   expect(isInSight).toBe(true);
 });
 
+test('a renewed token is tried at once, and archived agents stand in no list', async () => {
+  const server = await startToolServer({ token: 'neu' });
+  onTestFinished(() => server.close());
+  const daemon = await startWithPage();
+  const secrets = { NOTIZ_TOKEN: { value: 'alt' } };
+  const values = { name: 'Notiz', url: server.url, auth: 'token', secrets };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  for (const name of ['Ada', 'Ben']) {
+    const { agent } = (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Hilft' }))
+      .body;
+    await daemon.api('PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+    if (name === 'Ben') await daemon.api('DELETE', `/api/agents/${agent.id}`);
+  }
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  const row = page.getByRole('button', { name: /Notiz/ });
+  await row.getByText('· Ada · Zugang abgelehnt').waitFor();
+  await row.click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByPlaceholder('neuer Wert').fill('neu');
+  await dialog.getByRole('button', { name: 'Setzen' }).click();
+  await dialog.getByText('aktiv', { exact: true }).waitFor();
+  expect(await dialog.getByRole('button', { name: /· alles$/ }).count()).toBe(1);
+});
+
 test('a connection test that starts right after a failed one is not interrupted by it', async () => {
   const server = await startToolServer({ token: 'richtig' });
   onTestFinished(() => server.close());

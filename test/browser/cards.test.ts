@@ -66,6 +66,24 @@ test('a decision shows in every browser, and whoever came too late reads why', a
   expect(await cards(second).locator(':disabled, [aria-disabled=true]').count()).toBe(0);
 });
 
+test('a decision whose answer got lost asks for no second try once it shows', async () => {
+  const { chat } = await norvd.hire('Clara', { connectors: ['Mail'] });
+  norvd.answer('Mahne Herrn Weber', SEND, '#say Gemahnt.');
+  await norvd.say(chat, 'Mahne Herrn Weber');
+  const page = await openChat(chat);
+  await page.route(/\/approve$/, async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  const lost = page.waitForEvent('requestfailed');
+  await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
+  await lost;
+  await list(page).getByText('freigegeben', { exact: true }).waitFor();
+  // The card unfolds for the error of a request.
+  await expect.poll(() => folded(page).count()).toBe(0);
+  expect(await page.getByRole('alert').count()).toBe(0);
+});
+
 test('an action is approved as the person has changed it', async () => {
   const { chat } = await norvd.hire('Berta', { connectors: ['Mail'] });
   norvd.answer('Schreib Frau Weber', SEND, DELETE, '#say Ist raus.');

@@ -13,6 +13,7 @@ import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import type { LazyCardType } from './lazy-cards.tsx';
 import { OthersTurn, selectOthersTurn } from './others-turn.ts';
+import { CardStatus } from './use-decision.ts';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': lazyCard('agent-proposal'),
@@ -57,7 +58,9 @@ export function MessageCard({ message }: { message: Message }) {
     <KeepFocus key={message.id}>
       <ItemBoundary item={message}>
         <OthersTurn value={othersTurn}>
-          <View message={message} card={card} />
+          <CardStatus value={'status' in card ? card.status : null}>
+            <View message={message} card={card} />
+          </CardStatus>
         </OthersTurn>
       </ItemBoundary>
     </KeepFocus>

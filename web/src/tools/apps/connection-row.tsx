@@ -11,7 +11,8 @@ import { ConnectionStatusBadge, SharedBadge } from './badges.tsx';
 export function ConnectionRow({ connection, onClick }: { connection: Connection; onClick: () => void }) {
   const known = useAppStore(({ app }) => app?.agents);
   const { name, appName, health, healthMessage, quarantinedCount } = connection;
-  const agents = connection.agents.map(({ agentId }) => byId(known, agentId)?.name ?? '?');
+  // Archived agents keep their access, in case they come back, but the page doesn't know them.
+  const agents = connection.agents.flatMap(({ agentId }) => byId(known, agentId)?.name ?? []);
   const description = [
     appName !== name && appName,
     counted(connection.toolCount, 'Werkzeug', 'Werkzeuge'),

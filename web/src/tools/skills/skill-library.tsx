@@ -25,7 +25,7 @@ export function SkillLibrary({ skills, onOpen }: SkillLibraryProps) {
         <li key={skill.id} className="[content-visibility:auto] [contain-intrinsic-block-size:auto_5rem]">
           <SkillRow
             skill={skill}
-            agentNames={skill.agents.map((agentId) => byId(agents, agentId)?.name ?? '?')}
+            agentNames={skill.agents.flatMap((agentId) => byId(agents, agentId)?.name ?? [])}
             onClick={() => onOpen(skill.id)}
           />
         </li>

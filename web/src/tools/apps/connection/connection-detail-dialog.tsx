@@ -256,17 +256,22 @@ function Name({ connection, act, onAddAccount }: NameProps) {
 /** Which agents may use the connection. */
 function Agents({ connection }: { connection: Connection }) {
   const known = useAppStore(({ app }) => app?.agents);
+  // Archived agents keep their access, in case they come back, but the page doesn't know them.
+  const agents = connection.agents.flatMap(({ agentId, scope }) => {
+    const agent = byId(known, agentId);
+    return agent ? [{ agentId, scope, name: agent.name }] : [];
+  });
   return (
     <section className="grid gap-2">
       <h3 className="text-ui font-medium">Agenten</h3>
-      {connection.agents.length === 0 ? (
+      {agents.length === 0 ? (
         <p className="text-label text-text-3">
           Noch kein Agent darf {connection.name} nutzen. Freischalten im Agent-Profil unter <em>Werkzeuge</em>
           .
         </p>
       ) : (
         <ul className="flex flex-wrap gap-1.5">
-          {connection.agents.map(({ agentId, scope }) => (
+          {agents.map(({ agentId, scope, name }) => (
             <li key={agentId} className="max-w-full">
               <button
                 type="button"
@@ -274,8 +279,7 @@ function Agents({ connection }: { connection: Connection }) {
                 className="flex max-w-full rounded-full outline-none focus-visible:outline-2 focus-visible:outline-focus"
               >
                 <Badge outline>
-                  <span className="truncate">{byId(known, agentId)?.name ?? '?'}</span> ·{' '}
-                  {scope === 'read' ? 'nur lesen' : 'alles'}
+                  <span className="truncate">{name}</span> · {scope === 'read' ? 'nur lesen' : 'alles'}
                 </Badge>
               </button>
             </li>

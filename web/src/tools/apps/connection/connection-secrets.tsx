@@ -21,7 +21,10 @@ export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
       'Neuer Wert gespeichert — die Verbindung baut sich beim nächsten Aufruf neu auf.',
     );
     // Keep another value that was typed meanwhile.
-    if (isSaved) setValues((now) => (now[key] === value ? { ...now, [key]: '' } : now));
+    if (!isSaved) return;
+    setValues((now) => (now[key] === value ? { ...now, [key]: '' } : now));
+    // The failure of the last check concerned the old value.
+    if (connection.health !== 'ok') await act(() => api.checkConnection(connection.id));
   }
 
   return (

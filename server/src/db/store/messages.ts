@@ -541,15 +541,17 @@ function lastAnswer(store: Store, chat: string, before: Place): Place | null {
 }
 
 /**
- * Reads open cards. Leaves out commitments, which never wait for a person, and chats that are deleted or whose agent is
- * archived. `CROSS JOIN` makes SQLite start with the cards, because there are few open cards and many chats.
+ * Reads open cards. Leaves out commitments, which never wait for a person, and chats that are deleted, whose agent is
+ * archived or whose person has left. `CROSS JOIN` makes SQLite start with the cards, because there are few open cards
+ * and many chats.
  */
 function openCards(store: Store, condition: string, ...params: SqlParams): Message[] {
   return arrayStatement<MessageRow>(
     store.db,
     `${MESSAGE_SELECT} CROSS JOIN chats c ON c.id = m.chat_id LEFT JOIN agents a ON a.id = c.agent_id
+       LEFT JOIN users u ON u.id = c.user_id
      WHERE ${CARD_IS_OPEN} AND ${cardField('type')} <> 'commitment'
-       AND c.deleted IS NULL AND a.archived IS NULL ${condition}
+       AND c.deleted IS NULL AND a.archived IS NULL AND u.removed IS NULL ${condition}
      ORDER BY m.created DESC, m.rowid DESC`,
   )
     .all(...params)

@@ -88,5 +88,8 @@ test('only approvals, questions and takeovers keep an agent waiting', () => {
   put('question', 5);
   put('question', 1, bo.chat.id);
   store.archiveAgent(bo.agent.id);
+  const leaving = store.addUser('Leo');
+  put('approval', 1, testAgent(store, { name: 'Cleo', visibility: 'private' }, leaving).chat.id);
+  store.removeUser(leaving);
   expect(store.waitingCardsBefore('2026-03-15T12:00:05.000Z').map(({ id }) => id)).toEqual(waiting.reverse());
 });

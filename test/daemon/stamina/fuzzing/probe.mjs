@@ -7,6 +7,9 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 const STALL_MS = 1000;
 
+// Only the daemon is watched. In each of its many children, this would take more processor time than their work.
+delete process.env.NODE_OPTIONS;
+
 process.on('SIGUSR2', () => {
   // Buffers are freed only by the second collection.
   globalThis.gc?.();

@@ -1,5 +1,5 @@
 /** The tools of a running agent, as targets. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { HELPER_FEATURES } from '@norv/shared/computer-use/capabilities';
 import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
@@ -28,8 +28,13 @@ interface Schema {
 /** Each call starts an office writer, which parses outside the daemon and may take ten seconds. */
 const SLOW_TOOLS = /^create_(document|spreadsheet|presentation)$/;
 
-/** Restarts the daemon with the stand-in for the Claude command line, which logs the address of its tools. */
+/**
+ * Restarts the daemon with the stand-in for the Claude command line, which logs the address of its tools. The requests
+ * also make many agents answer. These say a word, because quoting a long text back would take most of the test's time.
+ */
 export function restartWithClaude(setup: Setup, more: Record<string, string> = {}): Promise<void> {
+  const scenes = join(setup.daemon.dataDir, '../scenes.json');
+  writeFileSync(scenes, JSON.stringify([{ system: '', runs: [['#say Gut']] }]));
   return setup.restart({
     ...more,
     // Only then can a computer connect as a node. There is no Docker, so the daemon starts no containers.
@@ -38,6 +43,7 @@ export function restartWithClaude(setup: Setup, more: Record<string, string> = {
     NORV_CLAUDE_BIN: join(import.meta.dirname, '../../../fakes/claude.mjs'),
     CLAUDE_CODE_OAUTH_TOKEN: 'token',
     FAKE_LOG: startsFile(setup),
+    FAKE_SCENES: scenes,
   });
 }
 

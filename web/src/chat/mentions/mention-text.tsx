@@ -1,11 +1,7 @@
-import {
-  allMentions,
-  type MentionPerson,
-  mentionTokens,
-  normalizeMentions,
-} from '@norv/shared/messages/mentions';
+import { type MentionPerson, normalizeMentions } from '@norv/shared/messages/mentions';
 import type { ReactNode } from 'react';
 import { navigate } from '../../client/router.ts';
+import { findMentions, linkedPart } from './linked-part.ts';
 
 export interface MentionTextProps {
   text: string;
@@ -16,23 +12,17 @@ export interface MentionTextProps {
 /** A person's message in a round: plain text with chips for the mentions. */
 export function MentionText({ text, agents, humans }: MentionTextProps): ReactNode {
   if (!text.includes('@')) return text;
-  const normalized = normalizeMentions(text, [...agents, ...humans]);
+  const { linked, rest } = linkedPart(normalizeMentions(text, [...agents, ...humans]));
   const parts: ReactNode[] = [];
   let end = 0;
-  for (const { index, length, name, id } of findMentions(normalized)) {
+  for (const { index, length, name, id } of findMentions(linked)) {
     if (index < end) continue;
     const agent = agents.find((one) => one.id === id);
     const current = agent?.name ?? humans.find((one) => one.id === id)?.name ?? name;
-    parts.push(normalized.slice(end, index), <Chip key={index} name={current} agentId={agent?.id} />);
+    parts.push(linked.slice(end, index), <Chip key={index} name={current} agentId={agent?.id} />);
     end = index + length;
   }
-  return [...parts, normalized.slice(end)];
-}
-
-/** Finds all mentions, in the order of the text. */
-function findMentions(text: string) {
-  const all = allMentions(text).map((place) => ({ ...place, name: 'alle', id: undefined }));
-  return [...mentionTokens(text), ...all].sort((a, b) => a.index - b.index);
+  return [...parts, linked.slice(end) + rest];
 }
 
 function Chip({ name, agentId }: { name: string; agentId: string | undefined }) {

@@ -5,6 +5,7 @@ import {
   OWNER_MENTION_ID,
 } from '@norv/shared/messages/mentions';
 import { allMentionsToMarkdown } from '../../widgets/records/rounds.tsx';
+import { linkedPart } from './linked-part.ts';
 
 /** Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. */
 export function mentionsToMarkdown(
@@ -15,11 +16,11 @@ export function mentionsToMarkdown(
 ): string {
   if (!text.includes('@')) return text;
   const people = humans.length > 0 || !ownerName ? humans : [{ id: OWNER_MENTION_ID, name: ownerName }];
-  const normalized = normalizeMentions(text, [...agents, ...people]);
+  const { linked, rest } = linkedPart(normalizeMentions(text, [...agents, ...people]));
   let markdown = '';
   let end = 0;
-  for (const { id, name, index, length } of mentionTokens(normalized)) {
-    markdown += allMentionsToMarkdown(normalized.slice(end, index));
+  for (const { id, name, index, length } of mentionTokens(linked)) {
+    markdown += allMentionsToMarkdown(linked.slice(end, index));
     const human = id === OWNER_MENTION_ID ? (ownerName ?? name) : nameOf(humans, id);
     const agent = nameOf(agents, id);
     if (human !== undefined) markdown += link(human, '#/owner');
@@ -27,7 +28,7 @@ export function mentionsToMarkdown(
     else markdown += `@${escapeMarkdown(name)}`;
     end = index + length;
   }
-  return markdown + allMentionsToMarkdown(normalized.slice(end));
+  return markdown + allMentionsToMarkdown(linked.slice(end)) + rest;
 }
 
 function nameOf(people: readonly MentionPerson[], id: string): string | undefined {

@@ -57,6 +57,12 @@ test('the field highlights exactly the texts that become mentions', () => {
   expect(splitMentions('', [])).toEqual([]);
 });
 
+test('only the first of thousands of mentions become links', () => {
+  const shown = mentionsToMarkdown('@Emil '.repeat(5000), [{ id: 'agt_1', name: 'Emil' }]);
+  expect(shown.split('](#/agents/agt_1)')).toHaveLength(301);
+  expect(shown.match(/@Emil/g)).toHaveLength(5000);
+});
+
 test("mentions in an agent's message become links with the current name, escaped for Markdown", () => {
   const agents = [
     { id: 'agt_1', name: 'A_b_*' },

@@ -1,12 +1,17 @@
 /** Posts and dismisses the cards on which the CEO or the reception proposes new agents. */
 
+import { errorText } from '@norv/shared/errors';
 import type { AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { valueStatement } from '#db/statements.ts';
 import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
+import { archiveAgent } from '../agents/archive-agent.ts';
 import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
+import { departmentNamed } from './onboarding.ts';
 
 export function proposeAgentsCard(
   engine: Pick<Engine, 'store' | 'departments' | 'emitMessage' | 'harnessOrder'>,
@@ -29,14 +34,54 @@ export function proposeAgentsCard(
   return message;
 }
 
-export function dismissProposal(engine: Pick<Engine, 'store' | 'emit'>, messageId: string): Message {
+/**
+ * Closes the card without creating anything. If the end of the daemon has interrupted its acceptance, what exists
+ * already goes too, unless somebody has used it since.
+ */
+export function dismissProposal(engine: Engine, messageId: string): Message {
   const card = engine.store.message(messageId)?.card;
   if (card?.type !== 'agent-proposal' && card?.type !== 'team-proposal') {
     throw new HttpError(404, 'Kein Vorschlag gefunden');
   }
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
+  if (card.type === 'agent-proposal') removeUnusedAgents(engine, [card.proposal]);
+  else {
+    removeUnusedAgents(engine, card.proposals);
+    removeEmptyDepartments(engine, card.departments);
+  }
   const message = engine.store.updateMessage(messageId, { card: { ...card, status: 'dismissed' } });
   if (!message) throw new HttpError(404, 'Kein Vorschlag gefunden');
   engine.emit({ type: 'message.updated', message });
   return message;
+}
+
+function removeUnusedAgents(engine: Engine, proposals: readonly AgentProposal[]): void {
+  const { store } = engine;
+  const isUsed = valueStatement<number>(
+    store.db,
+    `SELECT EXISTS (SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id)
+       OR EXISTS (SELECT 1 FROM tasks WHERE agent_id = @id)`,
+  );
+  for (const { id, name } of proposals) {
+    if (!id || !store.agent(id) || store.archived(id) || isUsed.get({ id }) === 1) continue;
+    // The agent is marked as archived before the first `await`.
+    archiveAgent(engine, id).catch((error) => {
+      console.error(`[norvd] Verworfenen Agenten ${name} archivieren`, errorText(error));
+    });
+  }
+}
+
+function removeEmptyDepartments(
+  { store, departments }: Engine,
+  proposed: readonly DepartmentProposal[],
+): void {
+  for (const { name, existing } of proposed) {
+    // Only an acceptance has noted that the department did not exist.
+    const department = existing === false ? departmentNamed(departments.all(), name) : undefined;
+    if (!department) continue;
+    const isInside = ({ departmentId }: { departmentId?: string | null }) => departmentId === department.id;
+    const isParent = departments.all().some(({ parentId }) => parentId === department.id);
+    if (isParent || store.agents().some(isInside) || store.projects().some(isInside)) continue;
+    attempt('Verworfene Abteilung löschen', () => departments.remove(department.id));
+  }
 }

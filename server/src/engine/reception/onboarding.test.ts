@@ -246,6 +246,30 @@ describe('after a restart during "Anlegen"', () => {
     });
   });
 
+  it('"Verwerfen" removes the agents and departments that nobody has used since', async () => {
+    const { engine, store, main, card } = proposing('Werkstatt', 'Lager');
+    const departments = ['Werkstatt', 'Lager'].map((name, at) => ({
+      ...{ key: `new:${at}`, name, parentId: null, existing: false },
+    }));
+    const proposals = ['Anna', 'Ben', 'Cleo'].map((name) => proposal(name, { id: `agt_${name}` }));
+    for (const [at, one] of proposals.slice(0, 2).entries()) {
+      const departmentId = ['werkstatt', 'lager'][at];
+      engine.config.create(
+        { ...one, id: `agt_${one.name}`, model: 'sonnet', departmentId },
+        'human',
+        OWNER_ID,
+      );
+    }
+    const chat = store.chatForAgent('agt_Ben', OWNER_ID)!;
+    store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
+    const team = { type: 'team-proposal', proposals, departments, status: 'open' } as const;
+    const { id } = store.addMessage({ chatId: main.id, author: 'system', card: team });
+    dismissProposal(engine, id);
+    expect(card(id)).toMatchObject({ status: 'dismissed' });
+    expect(store.agents()).toMatchObject([{ id: 'agt_Ben' }]);
+    expect(engine.departments.all()).toMatchObject([{ id: 'lager' }]);
+  });
+
   it('a team is completed, whatever the person has renamed or taken out since', async () => {
     const { engine, store, main, card } = proposing('Werkstatt');
     const ids = ['Anna', 'Ben', 'Cleo', 'Dora', 'Emil'].map((name) => `agt_${name}`);

@@ -294,7 +294,7 @@ function makeDepartments(
   return { entries, created };
 }
 
-function departmentNamed(departments: readonly Department[], name: string): Department | undefined {
+export function departmentNamed(departments: readonly Department[], name: string): Department | undefined {
   return departments.find((department) => normalizedName(department.name) === normalizedName(name));
 }
 

@@ -4,7 +4,7 @@
  *
  * The daemon may be killed in between. The card therefore stores the decided values and the project's id before the
  * project is created, and its final state together with the new chat and its first message. Until then it stays open,
- * and a second click does only what is missing.
+ * and a second click does only what is missing. A rejection archives the project if nobody has used it since.
  */
 
 import type { ProjectDecision } from '@norv/shared/api/cards';
@@ -46,6 +46,7 @@ export function decideProjectProposal(
   }
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   if (decision.decision === 'reject') {
+    if (card.projectId) archiveUnused(engine, card.projectId);
     const rejected = changeCard(engine, messageId, { ...card, status: 'rejected' });
     skipDuringOutage(() => store.audit('human', 'project.proposal.rejected', messageId, { name: card.name }));
     return rejected;
@@ -61,6 +62,15 @@ export function decideProjectProposal(
   const noted: ProjectProposalCard = { ...card, ...values, projectId, ...(isChanged && { changed: true }) };
   if (!made) create(engine, messageId, card, noted, values);
   return finish(engine, message, { ...noted, status: 'created' });
+}
+
+function archiveUnused({ store, projects }: ProposalsEngine, projectId: string): void {
+  if (!store.project(projectId) || store.projectArchived(projectId)) return;
+  const isParent = store.projects().some(({ parentId }) => parentId === projectId);
+  if (isParent || store.chatsInProject([projectId], null).length > 0) return;
+  projects.archive(projectId).catch((error) => {
+    console.warn('[norvd] Abgelehntes Projekt archivieren:', errorText(error));
+  });
 }
 
 /** Returns the proposal without agents and departments that no longer exist. */

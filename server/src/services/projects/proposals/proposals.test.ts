@@ -167,6 +167,22 @@ test('after a restart during "Anlegen", the project is created once, and its cha
   expect(interruptedFolders(store, 'projects')).toEqual([]);
 });
 
+test('a rejection after a restart during "Anlegen" archives the project, unless somebody works there', async () => {
+  const { store, projects, engine, propose, card, decide, ada } = scene();
+  for (const [name, isUsed] of [
+    ['Plakat', false],
+    ['Flyer', true],
+  ] as const) {
+    await propose({ name });
+    const { id, card: open } = card();
+    const project = projects.create({ name });
+    store.updateMessage(id, { card: { ...open, projectId: project.id } });
+    if (isUsed) engine.newProjectChat(project.id, ada.agent.id, OWNER_ID);
+    expect(await decide(id, { decision: 'reject' })).toMatchObject({ status: 'rejected' });
+  }
+  await vi.waitFor(() => expect(store.projects().map(({ name }) => name)).toEqual(['Flyer']));
+});
+
 test('proposals of private agents and of runs from outside can be accepted unchanged', async () => {
   const { store, propose, card, decide, ben } = scene();
   const secret = testAgent(store, { name: 'Geheim', visibility: 'private' }, OWNER_ID);

@@ -76,9 +76,9 @@ test("without Docker agents answer as before, and a person's start finds a Docke
   rmSync(file('down'));
   expect((await daemon.api('POST', `${computer}/start`, {})).body).toEqual({ error: 'no containers here' });
   await expect.poll(daemon.log).toContain('[norvd] grok: nicht im Image · nicht angemeldet');
-  expect(daemon.log()).toContain(
-    'Computer: verfügbar · Instanz default\n[norvd] Claude-CLI läuft auf dem Host\n',
-  );
+  expect(daemon.log()).toContain('Computer: verfügbar · Instanz default\n');
+  // The mock runtime starts no command line.
+  expect(daemon.log()).not.toContain('Claude-CLI');
   expect(daemon.log()).not.toContain('192.0.2.1');
 });
 

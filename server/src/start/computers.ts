@@ -26,7 +26,7 @@ let bridgeServer: Server | undefined;
  * Gives the engine its computer manager, unless computers are switched off. Docker is first accessed by `init`, after
  * the port was opened: a daemon that cannot start must not end the runs of the one that uses the port.
  */
-export function addComputers(engine: Engine, { computers, dataDir, port }: Settings): void {
+export function addComputers(engine: Engine, { computers, dataDir, port, runtime }: Settings): void {
   if (!computers) return;
   const { config, projects, store } = engine;
   const { image, extraArgs, hostGateway, passThrough, listensOnBridge } = computers;
@@ -57,7 +57,7 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
         grantRoots(engine);
         if (listensOnBridge) await listenOnBridge(engine, local, port);
       },
-      onInit: () => runSteps([['Computer-Status', () => printStatus(engine, local)]]),
+      onInit: () => runSteps([['Computer-Status', () => printStatus(engine, local, runtime.mock)]]),
     },
     emitLocal,
   );
@@ -156,7 +156,7 @@ async function listenOnBridge(engine: Engine, manager: ComputerManager, port: nu
   });
 }
 
-async function printStatus(engine: Engine, manager: ComputerManager): Promise<void> {
+async function printStatus(engine: Engine, manager: ComputerManager, isMock: boolean): Promise<void> {
   const detail = (text: string | null) => (text ? ` — ${text}` : '');
   const { available, hint } = manager.status();
   const state = available ? 'verfügbar' : 'nicht verfügbar';
@@ -164,7 +164,7 @@ async function printStatus(engine: Engine, manager: ComputerManager): Promise<vo
 
   const { location, reason } = engine.claudeLocation();
   const place = location === 'container' ? 'im Agent-Container' : 'auf dem Host';
-  console.log(`[norvd] Claude-CLI läuft ${place}${detail(reason)}`);
+  if (!isMock) console.log(`[norvd] Claude-CLI läuft ${place}${detail(reason)}`);
   if (!available) return;
 
   for (const { id, version, login } of await engine.harness.status(true)) {

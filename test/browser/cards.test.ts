@@ -284,7 +284,7 @@ test('a round remembers without a section, and projects change without any furth
   expect(await acceptAll(page, 2)).toEqual([{ decision: 'apply' }, { decision: 'apply' }]);
 });
 
-test('a result links only to places where a link may lead', async () => {
+test('a result names its files plainly, and links only to places where a link may lead', async () => {
   const { agent, chat } = await norvd.hire('Gerda');
   const { chat: other } = await norvd.hire('Hanna');
   const { card } = sample(answers, 'Ergebnis, gesehen');
@@ -292,10 +292,12 @@ test('a result links only to places where a link may lead', async () => {
     const links = (card as CardOf<'result'>).links?.map((link) =>
       link.title === 'Zum Gespräch' ? { ...link, url: `#/chats/${other.id}` } : link,
     );
-    const result = { ...(card as CardOf<'result'>), links };
+    const path = '.norv/tasks/tsk_1/files/Plan.md';
+    const result = { ...(card as CardOf<'result'>), taskId: 'tsk_1', files: [{ name: path, path }], links };
     store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card: result });
   });
   const page = await openChat(chat);
+  await page.getByRole('link', { name: 'files/Plan.md', exact: true }).waitFor();
   expect(await page.getByText('Kein Link, nur Text').evaluate((element) => element.closest('a'))).toBeNull();
   await page.getByRole('link', { name: 'Zum Gespräch' }).click();
   await expect.poll(() => page.evaluate(() => location.hash)).toBe(`#/chats/${other.id}`);

@@ -13,8 +13,13 @@ export interface ResultFileProps {
   file: CardOf<'result'>['files'][number];
 }
 
+/** In a project, the names of files from a task's own folder begin with the place of that folder. */
+const RUN_FOLDER = /^\.norv\/tasks\/[^/]+\//;
+
 /** A file of a result, with buttons to view and to download it. */
-export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
+export function ResultFile({ taskId, file }: ResultFileProps) {
+  const { path } = file;
+  const name = file.name.replace(RUN_FOLDER, '');
   const url = api.taskFileUrl(taskId, path);
   const downloadUrl = api.taskFileUrl(taskId, path, true);
   const kind = viewerKind(name);

@@ -20,7 +20,6 @@ import { limitedTitle } from '#services/text.ts';
 import { emitChat } from './announce.ts';
 import { summarizeConversation } from './conversation-summary.ts';
 import { agentName, speakerName } from './people.ts';
-import { HISTORY_OPENING } from './post/lines.ts';
 import type { NewRound, RoundPatch, RoundsEngine } from './types.ts';
 
 /** Longer texts from outside are cut to this length before any further processing. */
@@ -216,7 +215,7 @@ async function openingOf(
     lines,
   });
   const text = summary ?? engine.chatExcerpt(direct.id, 12);
-  const heading = `${HISTORY_OPENING}${name}${summary ? '' : ' (letzte Nachrichten)'}:`;
+  const heading = `Auftakt aus dem Chat mit ${name}${summary ? '' : ' (letzte Nachrichten)'}:`;
   return { text: text ? `${heading}\n\n${text}` : null, isSummary: summary !== null };
 }
 

@@ -4,10 +4,11 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
+import { valueStatement } from '#db/statements.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
-import { HISTORY_OPENING, lineText, quoted, visible } from './lines.ts';
+import { lineText, quoted, visible } from './lines.ts';
 
 /**
  * The number of messages for an agent without a session in the round, and the largest number since an agent's last
@@ -103,7 +104,7 @@ function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): stri
 function messageLine(engine: RoundsEngine, message: Message, reader: string, isWhole: boolean): string {
   const thread = message.threadId ? `↳ im Thread zu ${threadTitle(engine, message.threadId)} · ` : '';
   const speaker = inertLine(speakerName(engine, message, reader));
-  const max = isWhole || isOpening(message) ? WHOLE_MAX : LINE_MAX;
+  const max = isWhole || isOpening(engine, message) ? WHOLE_MAX : LINE_MAX;
   // Indent all further lines. A post could otherwise imitate the line of another speaker.
   const text = indented(inertText(cut(lineText(engine, message), max + 2)), max);
   return `[${messageTimeText(new Date(message.created))}] ${thread}${speaker}: ${text}`;
@@ -117,9 +118,11 @@ function threadTitle(engine: RoundsEngine, threadId: string): string {
 }
 
 /**
- * Whether the message opened the round: an agent's topic, or the history of the direct chat from which it was made.
+ * Whether the message opened the round: an agent's topic, or the history of the direct chat from which it was made. The
+ * other system messages are short, except for requests, which belong to a pass.
  */
-function isOpening({ author, text, card, runId, taskId }: Message): boolean {
-  if (card || runId || taskId) return false;
-  return author === 'agent' || (author === 'system' && text.startsWith(HISTORY_OPENING));
+function isOpening({ store }: RoundsEngine, { id, author, card, runId, taskId }: Message): boolean {
+  if (author === 'human' || card || runId || taskId) return false;
+  const pass = valueStatement<string | null>(store.db, 'SELECT cycle_id FROM messages WHERE id = ?');
+  return author === 'agent' || pass.get(id) === null;
 }

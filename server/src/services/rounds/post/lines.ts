@@ -8,9 +8,6 @@ import type { RoundsEngine } from '../types.ts';
 
 const RESULT_MAX = 900;
 
-/** The beginning of the system message that quotes the direct chat from which a round was made. */
-export const HISTORY_OPENING = 'Auftakt aus dem Chat mit ';
-
 /** Cards about the round itself, which are not part of the conversation. */
 const QUIET_CARDS = new Set<unknown>(['group-note', 'group-paused', 'group-summary']);
 

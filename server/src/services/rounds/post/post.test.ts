@@ -30,6 +30,18 @@ it('gives each agent only the new messages, and those that it has to answer in f
   }
 });
 
+it('quotes the chat from which the round was made in full, but not what others were asked for', async () => {
+  const { engine, chatId, write, prompts, store } = roundScene();
+  const [, request] = ['Verlauf', 'Bitte'].map((word) =>
+    store.addMessage({ chatId, author: 'system', text: `${word} ${'x'.repeat(3000)} ${word}-Ende` }),
+  );
+  store.setMessageGroup(request!.id, { cycleId: 'cyc_1' });
+  write('@Paula los');
+  await whenIdle(engine);
+  expect(prompts('Paula')[0]).toContain('Verlauf-Ende');
+  expect(prompts('Paula')[0]).not.toContain('Bitte-Ende');
+});
+
 it('starts again with the history when the stored session belongs to another harness', async () => {
   const { engine, chatId, agents, write, prompts, store } = roundScene();
   write('@Paula eins');

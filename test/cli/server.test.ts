@@ -41,6 +41,8 @@ describe.runIf(canBox())('a server and its daemon', () => {
     const { out } = await box.norvd(['status']);
     const start = `● norvd ${VERSION} · Server\n  Modus        server · Sichtbarkeit hidden\n`;
     expect(out.slice(0, start.length)).toBe(start);
+    // How many are online is known only from the relay, which is off.
+    expect(out).toMatch(/\n {2}Geräte +0 gekoppelt\n/);
     expect((await box.norvd(['devices'])).out).toBe('· Noch keine Geräte gekoppelt — norvd pair\n');
 
     expect(await askToPair('Handy', newSecretKey())).toBe(200);

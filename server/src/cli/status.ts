@@ -64,7 +64,10 @@ export async function status(installation: Installation, args: Args): Promise<vo
     ['Datenheimat', `${dataHome(installation)} · ${installation.dataDir}`],
     ['Führung', 'hier (keine weiteren Knoten)'],
     ...optional(nostr && ['Relay', relayText(nostr)]),
-    ['Geräte', `${paired} gekoppelt${nostr ? ` · ${nostr.devicesOnline} online` : ''}`],
+    [
+      'Geräte',
+      `${paired} gekoppelt${nostr && nostr.state !== 'off' ? ` · ${nostr.devicesOnline} online` : ''}`,
+    ],
     ['Agenten', String(state?.agents.length ?? 0)],
     ['Aufträge', `${tasks('running')} laufen · ${tasks('waiting', 'blocked')} warten`],
     // After a power cut during a restore, the machine starts the daemon by itself, and nobody has seen the result.

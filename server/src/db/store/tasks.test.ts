@@ -119,6 +119,17 @@ describe('the requester of a task', () => {
   });
 });
 
+test('a task that waits stays in the lists, however many have changed since', () => {
+  const waiting = create();
+  const older = create();
+  later();
+  const latest = [create(), create()];
+  for (const { id } of [older, ...latest]) store.updateTask(id, { status: 'done' });
+  for (const person of [null, OWNER_ID]) {
+    expect(ids(store.tasks(person, 2))).toEqual([...latest.toReversed(), waiting].map(({ id }) => id));
+  }
+});
+
 test('lists hold the tasks that a person may see, without those of archived agents', () => {
   const round = testRound(store, mia, [OWNER_ID]);
   const inChat = create();

@@ -55,7 +55,10 @@ type Corrected = boolean | null;
 
 /** Background tasks. */
 export const tasks = {
-  /** The tasks that a person may see, newest change first. Without a person, those of everybody. */
+  /**
+   * The tasks that a person may see, newest change first: the latest ones, and unfinished ones however old they are.
+   * Without a person, those of everybody.
+   */
   tasks(this: Store, person: string | null, limit?: number): Task[] {
     return this.taskRows.get(taskIdsOf(this, person, limit)).map(toTask);
   },
@@ -343,14 +346,27 @@ export const tasks = {
 export function taskIdsOf(store: Store, person: string | null, limit = 300): string[] {
   const ids = (from: string, ...params: SqlParams) =>
     valueStatement<string>(store.db, `SELECT t.id FROM ${from} ${NEWEST} LIMIT ?`).all(...params, limit);
-  if (person === null) return ids(`tasks t WHERE ${AGENT_IS_THERE}`);
-  if (isOwner(person)) return ids(`tasks t WHERE ${AGENT_IS_THERE} AND ${TASK_SEES}`, person, person);
-  // A member's query starts from the member's chats. Reading all tasks from the newest backwards would be slow for a
-  // member with few tasks.
-  const ofChats = `t.chat_id IN (SELECT id FROM chats WHERE user_id = ? OR id IN ${IN_ROUNDS})`;
-  return ids(`tasks t INDEXED BY tasks_chat WHERE ${ofChats} AND ${AGENT_IS_THERE}`, person, person);
+  const query = (index: string, condition: string) => {
+    if (person === null) return ids(`tasks t ${index} WHERE ${AGENT_IS_THERE} ${condition}`);
+    if (isOwner(person)) {
+      return ids(`tasks t ${index} WHERE ${AGENT_IS_THERE} AND ${TASK_SEES} ${condition}`, person, person);
+    }
+    // A member's query starts from the member's chats. Reading all tasks from the newest backwards would be slow for a
+    // member with few tasks.
+    const ofChats = `t.chat_id IN (SELECT id FROM chats WHERE user_id = ? OR id IN ${IN_ROUNDS})`;
+    return ids(
+      `tasks t INDEXED BY tasks_chat WHERE ${ofChats} AND ${AGENT_IS_THERE} ${condition}`,
+      person,
+      person,
+    );
+  };
+  const latest = query('', '');
+  if (latest.length < limit) return latest;
+  // The unfinished tasks that are not among the latest ones are older than all of these, so the order stays.
+  return [...new Set([...latest, ...query('INDEXED BY tasks_status', `AND t.status IN (${UNFINISHED})`)])];
 }
 
+const UNFINISHED = "'new', 'running', 'waiting', 'paused', 'blocked'";
 const NEWEST = 'ORDER BY t.updated DESC, t.rowid DESC';
 const OLDEST = 'ORDER BY t.updated, t.rowid';
 

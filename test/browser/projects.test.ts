@@ -61,6 +61,8 @@ test('a project and one in it are made, worked in, renamed, pinned and archived'
   await composer.press('Enter');
   await page.keyboard.press('Enter');
   await page.getByText('Drei Händler', { exact: true }).waitFor();
+  await page.getByText('Briefing gilt').waitFor();
+  const talk = page.url();
   const [project] = (await daemon.api<Project[]>('GET', '/api/projects')).body.filter(
     ({ parentId }) => parentId,
   );
@@ -90,6 +92,12 @@ test('a project and one in it are made, worked in, renamed, pinned and archived'
   await page.getByText('Noch keine Projekte').waitFor();
   await expect.poll(() => existsSync(join(projects, 'ueber-preise'))).toBe(false);
   await sidebar.getByRole('button', { name: 'Erstes Projekt anlegen' }).waitFor();
+
+  // The chat goes on without the project.
+  await page.goto(talk);
+  await page.getByText('Drei Händler', { exact: true }).waitFor();
+  await button(page, 'Ohne Projekt').waitFor();
+  expect(await page.getByText('Briefing gilt').count()).toBe(0);
 });
 
 test('what is half typed stays while the project changes, and a save sends only that', async () => {

@@ -45,7 +45,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
         trigger={
           <Button
             size="xs"
-            className={cx('rounded-full', chat.projectId ? 'bg-accent-ground' : 'text-text-3')}
+            className={cx('rounded-full', project ? 'bg-accent-ground' : 'text-text-3')}
           >
             <FolderIcon aria-hidden className="size-3.5" />
             <span className="max-w-48 truncate">{project?.name ?? 'Ohne Projekt'}</span>
@@ -54,7 +54,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
         }
       >
         <MenuHeading>Mit {theAgent(agent.name, 'dative')} sprechen in …</MenuHeading>
-        <MenuItem checked={!chat.projectId} onSelect={leaveProjects}>
+        <MenuItem checked={!project} onSelect={leaveProjects}>
           Ohne Projekt
         </MenuItem>
         {projects.length > 0 && <MenuSeparator />}
@@ -70,7 +70,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
           </MenuItem>
         ))}
       </DropdownMenu>
-      {chat.projectId && (
+      {project && (
         <span className="hidden truncate text-label text-text-3 sm:block">
           Aufträge laufen im Projektordner · Briefing gilt
         </span>

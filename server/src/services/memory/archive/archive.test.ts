@@ -93,7 +93,7 @@ test('a value is also masked in what was archived before it came into the vault'
   turn(mias, `Mein Rezept: ${password}`, BODY);
   const kept = () => statement<{ text: string }>(store.db, 'SELECT text FROM chunks ORDER BY time').all();
   const [capital, , recipe] = kept();
-  await memory.loaded();
+  memory.stop();
 
   engine.vault.create({ key: 'WLAN', value: password, owner: OWNER_ID });
   const next = new Memory(engine);
@@ -294,6 +294,8 @@ test('a rebuild does not restore chunks that a person has deleted', async () => 
   for (const { chunkId } of hits) memory.forgetChunk(chunkId);
 
   statement(store.db, "UPDATE agents SET name = 'Ida' WHERE id = ?").run(agent.id);
+  // Masked, a deleted part is another text.
+  store.secretMask = (text) => text.replaceAll('ist reif', '•••');
   await memory.rebuild();
   expect(await find('Pflaume', OWNER_ID)).toEqual([]);
   expect(await find('Kirsche', OWNER_ID)).not.toEqual([]);

@@ -81,7 +81,9 @@ export class Archive {
   write(source: SourceText, { onlyChanged = false } = {}): void {
     const { store } = this.#engine;
     const pieces =
-      source.sourceType === 'memory_entry' ? [source.text] : this.#withoutDeleted(source, chunk(source.text));
+      source.sourceType === 'memory_entry'
+        ? [source.text]
+        : (onlyChanged && this.#remaining(source)) || this.#withoutDeleted(source, chunk(source.text));
     if (onlyChanged && this.#isKept(source, pieces)) return;
     store.transaction(() => {
       const old = new Set(this.#removeSource(source.sourceType, source.sourceId));
@@ -159,6 +161,19 @@ export class Archive {
     const deleted = this.#deletedOf(source);
     if (deleted.size === 0) return pieces;
     return deleted.has(WHOLE_TURN) ? [] : pieces.filter((piece) => !deleted.has(sha256Hex(piece)));
+  }
+
+  /**
+   * The remaining pieces of a source of which people have deleted some, with today's masks; null for any other source.
+   * A mask changes the text and its hashes, so cutting the text again would bring the deleted pieces back.
+   */
+  #remaining(source: SourceText): string[] | null {
+    if (this.#deletedOf(source).size === 0) return null;
+    const { store } = this.#engine;
+    const maskFor = store.maskUser({ chatId: source.chatId });
+    const sql = 'SELECT text FROM chunks WHERE source_type = ? AND source_id = ? ORDER BY rowid';
+    const texts = valueStatement<string>(store.db, sql).all(source.sourceType, source.sourceId);
+    return texts.length > 0 ? texts.map((text) => store.mask(text, maskFor)) : null;
   }
 
   #deletedOf(source: SourceId): ReadonlySet<unknown> {

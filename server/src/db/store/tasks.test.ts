@@ -128,6 +128,8 @@ test('a task that waits stays in the lists, however many have changed since', ()
   for (const person of [null, OWNER_ID]) {
     expect(ids(store.tasks(person, 2))).toEqual([...latest.toReversed(), waiting].map(({ id }) => id));
   }
+  for (let i = 0; i < 50; i++) store.updateTask(create().id, { status: 'done' });
+  expect(ids(store.tasksForAgent(agentId)).slice(49)).toEqual([expect.any(String), waiting.id]);
 });
 
 test('lists hold the tasks that a person may see, without those of archived agents', () => {

@@ -102,8 +102,9 @@ export const tasks = {
     return select(this, `WHERE t.chat_id = ? ${NEWEST}`, chat);
   },
 
+  /** An agent's latest 50 tasks and its latest 50 unfinished ones, newest change first. */
   tasksForAgent(this: Store, agent: string): Task[] {
-    return select(this, `WHERE t.agent_id = ? ${NEWEST} LIMIT 50`, agent);
+    return this.tasksById(this.latestTasks(agent).map(({ id }) => id));
   },
 
   /** The ids of an agent's tasks that are neither done nor cancelled, however old they are. */
@@ -119,12 +120,20 @@ export const tasks = {
    * often for every agent.
    */
   latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status' | 'chatId' | 'updated'>[] {
-    return arrayStatement<[id: string, status: TaskStatus, chatId: string | null, updated: Timestamp]>(
-      this.db,
-      'SELECT id, status, chat_id, updated FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
-    )
-      .all(agent)
-      .map(([id, status, chatId, updated]) => ({ id, status, chatId, updated }));
+    const read = (rest: string) =>
+      arrayStatement<[id: string, status: TaskStatus, chatId: string | null, updated: Timestamp]>(
+        this.db,
+        `SELECT t.id, t.status, t.chat_id, t.updated FROM tasks t ${rest}`,
+      )
+        .all(agent)
+        .map(([id, status, chatId, updated]) => ({ id, status, chatId, updated }));
+    const latest = read(`WHERE t.agent_id = ? ${NEWEST} LIMIT ${LATEST_TASKS}`);
+    if (latest.length < LATEST_TASKS) return latest;
+    const listed = new Set(latest.map(({ id }) => id));
+    const unfinished = read(
+      `INDEXED BY tasks_status WHERE t.agent_id = ? AND t.status IN (${UNFINISHED}) ${NEWEST} LIMIT ${LATEST_TASKS}`,
+    );
+    return [...latest, ...unfinished.filter(({ id }) => !listed.has(id))];
   },
 
   /** The time of the latest change of a person's tasks, by agent. A task without a chat belongs to the owner. */
@@ -366,6 +375,8 @@ export function taskIdsOf(store: Store, person: string | null, limit = 300): str
   return [...new Set([...latest, ...query('INDEXED BY tasks_status', `AND t.status IN (${UNFINISHED})`)])];
 }
 
+/** How many tasks of an agent are listed whatever their state, and how many unfinished ones. */
+const LATEST_TASKS = 50;
 const UNFINISHED = "'new', 'running', 'waiting', 'paused', 'blocked'";
 const NEWEST = 'ORDER BY t.updated DESC, t.rowid DESC';
 const OLDEST = 'ORDER BY t.updated, t.rowid';

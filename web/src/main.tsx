@@ -12,6 +12,7 @@ import { lazyView, loadWithRetry, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
 import { showPushNotice } from './shell/push-notice.ts';
+import { showRemovalNotice } from './shell/removal-notice.ts';
 import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme/theme.ts';
@@ -53,6 +54,7 @@ async function start(root: Root): Promise<void> {
   }
   onServerEvent(showPairingRequest);
   onServerEvent(showPushNotice);
+  onServerEvent(showRemovalNotice);
   startClient();
   root.render(<Application />);
 }

@@ -1,6 +1,9 @@
 import { basename } from 'node:path';
 import type { Plugin, Rolldown } from 'vite';
 
+/** The modules whose views a visit may need at once: each section, the cards of a chat and the search. */
+const EARLY_VIEWS = ['shell/sections', 'cards/message-card', 'shell/palette/palette-host'];
+
 type Modules = Pick<Rolldown.ChunkingContext, 'getModuleInfo'>;
 
 const ICONS = /\/ui\/icons\.ts$/;
@@ -66,12 +69,19 @@ function assignFiles(modules: Modules): Map<string, string> {
       if (!files.has(id)) files.set(id, basename(screen));
     }
   }
+  const views = viewsOf(`${source}main.tsx`, modules);
   const seen = new Set<string>();
-  for (const view of viewsOf(`${source}main.tsx`, modules)) {
+  for (const view of views) {
     for (const id of importsOf(view, modules)) {
       if (seen.has(id) && !files.has(id)) files.set(id, 'shared');
       seen.add(id);
     }
+  }
+  // All other views are requested together once the page is complete, so they share one file.
+  const early = new Set(EARLY_VIEWS.flatMap((name) => viewsIn(`${source}${name}.tsx`, modules)));
+  for (const view of views) {
+    if (early.has(view)) continue;
+    for (const id of importsOf(view, modules)) if (!files.has(id)) files.set(id, 'later-views');
   }
   return files;
 }
@@ -88,6 +98,11 @@ function viewsOf(entry: string, modules: Modules): Set<string> {
   }
   starts.delete(entry);
   return starts;
+}
+
+/** Returns the modules that a module loads only when they are needed. */
+function viewsIn(id: string, modules: Modules): readonly string[] {
+  return modules.getModuleInfo(id)?.dynamicallyImportedIds ?? [];
 }
 
 /** Returns a module with everything that it imports statically. */

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, inject, test } from 'vitest';
 import type { StartOptions, TestDaemon } from '../../daemon/start.ts';
 import { blankPage, type PageOptions, startWithPage } from '../support/page.ts';
 import { chosenSetups, contextFor, enlargeText, type PageSetup, type SetupName } from './page-setups.ts';
@@ -61,7 +61,8 @@ export class Journey {
 
   /** Starts a daemon as a new person gets it who has no agent command line. */
   async start(options: StartOptions = {}): Promise<TestDaemon> {
-    this.#options = { ...options, env: { ...NEW_INSTALLATION, ...options.env } };
+    const NORV_ROOT = inject('installationWithWarnings');
+    this.#options = { ...options, env: { ...NEW_INSTALLATION, NORV_ROOT, ...options.env } };
     this.#daemons.push(await startWithPage(this.#options));
     return this.daemon;
   }

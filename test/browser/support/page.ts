@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { inject } from 'vitest';
+import { DISABLED_FEATURES } from '../../../server/src/services/artifacts/review/launch.ts';
 import { type StartOptions, startDaemon, type TestDaemon } from '../../daemon/start.ts';
 import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../../fakes/daemon/daemon.ts';
 import { launch } from './launch.ts';
@@ -11,6 +12,12 @@ export const SIZES = {
   tablet: { width: 820, height: 1180 },
   desktop: { width: 1440, height: 900 },
 };
+
+/**
+ * Compiles scripts after their download instead of meanwhile. That shortens nothing when the daemon runs on the same
+ * machine, and saves a tenth of the processor time of opening a page.
+ */
+const NO_STREAMING = `${DISABLED_FEATURES},ScriptStreaming`;
 
 let browser: Promise<Browser> | undefined;
 let gallery: Promise<FakeDaemon> | undefined;
@@ -60,7 +67,7 @@ export interface PageOptions extends BrowserContextOptions {
  * costs more than most clicks.
  */
 export async function blankPage({ tour, ...options }: PageOptions = {}): Promise<Page> {
-  browser ??= launch();
+  browser ??= launch([NO_STREAMING]);
   const context = await (await browser).newContext({
     viewport: SIZES.desktop,
     locale: 'de-DE',

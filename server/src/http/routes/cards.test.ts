@@ -1,12 +1,11 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { Project } from '@norv/shared/records/project';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
 import { berlinDay } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
-import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 const TOOL = 'mcp__apps__notion__create_page';
@@ -64,11 +63,11 @@ test('only the first of two decisions on a card counts, and every open page show
 });
 
 test('only the owner can make a folder of their own Mac a project', async () => {
-  const created: object[] = [];
   const { engine, owner, mia } = await startWithPeople();
+  const created: object[] = [];
   engine.projects.create = ({ parentId, macFolder }) => {
     created.push({ parentId, macFolder });
-    return { id: 'prj_new' } as Project;
+    return engine.store.project(testProject(engine.store, `prj_${created.length}`))!;
   };
   const { agent } = testAgent(engine.store);
   const propose = (chatId: string, macFolder: string | null, parentId: string | null = null) => {
@@ -95,14 +94,14 @@ test('only the owner can make a folder of their own Mac a project', async () => 
   const folder = propose(mias, '~/Pictures');
   expect(await decide(mia, folder, { decision: 'create' })).toBe(403);
   expect(await decide(mia, folder, { parentId: '' })).toBe(403);
-  expect(await decide(mia, propose(mias, '~/Pictures', 'prj_1'), { parentId: null })).toBe(403);
+  expect(await decide(mia, propose(mias, '~/Pictures', 'prj_0'), { parentId: null })).toBe(403);
   expect(created).toEqual([]);
 
   expect(await decide(mia, propose(mias, '~/Pictures'), { decision: 'reject' })).toBe(200);
-  expect(await decide(mia, folder, { parentId: 'prj_1' })).toBe(200);
+  expect(await decide(mia, folder, { parentId: 'prj_0' })).toBe(200);
   expect(await decide(mia, propose(mias, null), {})).toBe(200);
   expect(created).toEqual([
-    { parentId: 'prj_1', macFolder: null },
+    { parentId: 'prj_0', macFolder: null },
     { parentId: null, macFolder: null },
   ]);
   // The owner may, but a project's folder has to lie deeper.

@@ -1,10 +1,11 @@
 /** Closes runs, finalises their messages and posts budget warnings. */
 
 import { OWNER_ID } from '@norv/shared/team/people';
+import { untilText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
-import { isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
+import { type HarnessLimitSignal, isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { COSTLY_ANSWER_STOP, shownRunError, warningText } from '#services/budget/texts.ts';
@@ -76,11 +77,16 @@ export function closeRun<T extends NotPromise>(
 function withError(
   store: Store,
   text: string,
-  { message, fault }: Pick<RunError, 'message' | 'fault'>,
+  { message, fault, limit }: Pick<RunError, 'message' | 'fault' | 'limit'>,
 ): string {
-  const shown = shownRunError(store, message);
+  const shown = limit ? quotaText(limit) : shownRunError(store, message);
   const error = fault || shown === COSTLY_ANSWER_STOP ? shown : `Fehler: ${shown}`;
   return text ? `${text}\n\n_${error}_` : error;
+}
+
+/** The harness's own message is English, and doesn't say when the quota is back. */
+function quotaText({ resetAt }: HarnessLimitSignal): string {
+  return `Das Kontingent des Modells ist aufgebraucht${resetAt === null ? '' : ` bis ${untilText(resetAt, Date.now())}`}`;
 }
 
 /** Posts a warning if spending has crossed a new level. Only the owner gets it, since the total is private. */

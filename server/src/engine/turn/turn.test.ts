@@ -96,8 +96,16 @@ describe('a harness with an exhausted quota', () => {
   });
 
   it.each([
-    { what: 'a word', first: say('Ich'), text: 'Ich\n\n_Fehler: usage limit reached_' },
-    { what: 'a tool call', first: call('WebSearch'), text: 'Fehler: usage limit reached' },
+    {
+      what: 'a word',
+      first: say('Ich'),
+      text: 'Ich\n\n_Fehler: Das Kontingent des Modells ist aufgebraucht_',
+    },
+    {
+      what: 'a tool call',
+      first: call('WebSearch'),
+      text: 'Fehler: Das Kontingent des Modells ist aufgebraucht',
+    },
   ])('is not replaced by another one after $what', async ({ first, text }) => {
     const runtime = scripted([first, NO_QUOTA], [say('Da.'), DONE]);
     const { ask } = await talkingChat({ runtime });
@@ -108,7 +116,10 @@ describe('a harness with an exhausted quota', () => {
   it('is reported as an error if no other harness is available', async () => {
     const runtime = scripted([NO_QUOTA]);
     const { ask } = await talkingChat({ runtime });
-    expect(await ask('Hallo')).toMatchObject({ text: 'Fehler: usage limit reached', status: 'error' });
+    expect(await ask('Hallo')).toMatchObject({
+      text: 'Fehler: Das Kontingent des Modells ist aufgebraucht',
+      status: 'error',
+    });
     expect(runtime.runs).toHaveLength(3);
   });
 

@@ -13,6 +13,15 @@ import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
 import { departmentNamed } from './onboarding.ts';
 
+/** The traces of people's work with an agent. Its creation leaves two entries in the audit log. */
+const USES = [
+  'SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id',
+  ...['tasks', 'routines', 'group_members', 'project_agents', 'web_login_agents'].map(
+    (table) => `SELECT 1 FROM ${table} WHERE agent_id = @id`,
+  ),
+  'SELECT 1 FROM audit WHERE object = @id OR instr(data, @id) LIMIT 1 OFFSET 2',
+];
+
 export function proposeAgentsCard(
   engine: Pick<Engine, 'store' | 'departments' | 'emitMessage' | 'harnessOrder'>,
   chat: Chat,
@@ -36,7 +45,7 @@ export function proposeAgentsCard(
 
 /**
  * Closes the card without creating anything. If the end of the daemon has interrupted its acceptance, what exists
- * already goes too, unless somebody has used it since.
+ * already goes too, unless somebody has used or changed it since.
  */
 export function dismissProposal(engine: Engine, messageId: string): Message {
   const card = engine.store.message(messageId)?.card;
@@ -47,7 +56,9 @@ export function dismissProposal(engine: Engine, messageId: string): Message {
   if (card.type === 'agent-proposal') removeUnusedAgents(engine, [card.proposal]);
   else {
     removeUnusedAgents(engine, card.proposals);
-    removeEmptyDepartments(engine, card.departments);
+    // Departments are created before the agents. Without an agent, they may be a person's own with the same names.
+    const hasAgents = card.proposals.some(({ id }) => id && engine.store.agent(id));
+    if (hasAgents) removeEmptyDepartments(engine, card.departments);
   }
   const message = engine.store.updateMessage(messageId, { card: { ...card, status: 'dismissed' } });
   if (!message) throw new HttpError(404, 'Kein Vorschlag gefunden');
@@ -59,8 +70,7 @@ function removeUnusedAgents(engine: Engine, proposals: readonly AgentProposal[])
   const { store } = engine;
   const isUsed = valueStatement<number>(
     store.db,
-    `SELECT EXISTS (SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id)
-       OR EXISTS (SELECT 1 FROM tasks WHERE agent_id = @id)`,
+    `SELECT ${USES.map((use) => `EXISTS (${use})`).join(' OR ')}`,
   );
   for (const { id, name } of proposals) {
     if (!id || !store.agent(id) || store.archived(id) || isUsed.get({ id }) === 1) continue;

@@ -5,6 +5,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
+import { updateAgent } from '../agents/agents.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
@@ -246,27 +247,32 @@ describe('after a restart during "Anlegen"', () => {
     });
   });
 
-  it('"Verwerfen" removes the agents and departments that nobody has used since', async () => {
+  it('"Verwerfen" removes the agents and departments that nobody has used or changed since', async () => {
     const { engine, store, main, card } = proposing('Werkstatt', 'Lager');
     const departments = ['Werkstatt', 'Lager'].map((name, at) => ({
       ...{ key: `new:${at}`, name, parentId: null, existing: false },
     }));
-    const proposals = ['Anna', 'Ben', 'Cleo'].map((name) => proposal(name, { id: `agt_${name}` }));
-    for (const [at, one] of proposals.slice(0, 2).entries()) {
+    const dismiss = (proposals: AgentProposal[]) => {
+      const team = { type: 'team-proposal', proposals, departments, status: 'open' } as const;
+      const { id } = store.addMessage({ chatId: main.id, author: 'system', card: team });
+      dismissProposal(engine, id);
+      expect(card(id)).toMatchObject({ status: 'dismissed' });
+    };
+    const proposals = ['Anna', 'Ben', 'Cleo', 'Dora'].map((name) => proposal(name, { id: `agt_${name}` }));
+    // The acceptance ended before its first agent, and the departments are the person's own.
+    dismiss(proposals);
+    expect(engine.departments.all()).toHaveLength(2);
+
+    for (const [at, one] of proposals.slice(0, 3).entries()) {
       const departmentId = ['werkstatt', 'lager'][at];
-      engine.config.create(
-        { ...one, id: `agt_${one.name}`, model: 'sonnet', departmentId },
-        'human',
-        OWNER_ID,
-      );
+      const values = { ...one, id: `agt_${one.name}`, model: 'sonnet', departmentId };
+      engine.config.create(values, 'human', OWNER_ID);
     }
     const chat = store.chatForAgent('agt_Ben', OWNER_ID)!;
     store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
-    const team = { type: 'team-proposal', proposals, departments, status: 'open' } as const;
-    const { id } = store.addMessage({ chatId: main.id, author: 'system', card: team });
-    dismissProposal(engine, id);
-    expect(card(id)).toMatchObject({ status: 'dismissed' });
-    expect(store.agents()).toMatchObject([{ id: 'agt_Ben' }]);
+    updateAgent(engine, 'agt_Cleo', { role: 'Malt' });
+    dismiss(proposals);
+    expect(store.agents().map(({ id }) => id)).toEqual(['agt_Ben', 'agt_Cleo']);
     expect(engine.departments.all()).toMatchObject([{ id: 'lager' }]);
   });
 

@@ -11,15 +11,22 @@ import type { ProjectDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
 import { createMacFolder } from '../create/folder-checks.ts';
+import { newProjectFile } from '../create/new-file.ts';
 import { roleCandidates } from '../lookup.ts';
+import { metaFile, readMeta } from '../meta-files.ts';
+import { projectFiles } from '../page.ts';
+import { MEMORY_MD, PROJECT_MD } from '../paths.ts';
 import { cleanGoal } from '../project-file.ts';
+import { briefingTemplate, memoryTemplate } from '../templates.ts';
 import type { ProposalsEngine } from './index.ts';
 import { BRIEFING_MAX, KICKOFF_MAX } from './propose.ts';
 
@@ -46,7 +53,7 @@ export function decideProjectProposal(
   }
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   if (decision.decision === 'reject') {
-    if (card.projectId) archiveUnused(engine, card.projectId);
+    archiveUnused(engine, card);
     const rejected = changeCard(engine, messageId, { ...card, status: 'rejected' });
     skipDuringOutage(() => store.audit('human', 'project.proposal.rejected', messageId, { name: card.name }));
     return rejected;
@@ -64,13 +71,34 @@ export function decideProjectProposal(
   return finish(engine, message, { ...noted, status: 'created' });
 }
 
-function archiveUnused({ store, projects }: ProposalsEngine, projectId: string): void {
-  if (!store.project(projectId) || store.projectArchived(projectId)) return;
-  const isParent = store.projects().some(({ parentId }) => parentId === projectId);
-  if (isParent || store.chatsInProject([projectId], null).length > 0) return;
-  projects.archive(projectId).catch((error) => {
+function archiveUnused(engine: ProposalsEngine, card: ProjectProposalCard): void {
+  const { store, projects } = engine;
+  const project = card.projectId ? store.project(card.projectId) : null;
+  if (!project || store.projectArchived(project.id) || !isAsCreated(engine, project, card)) return;
+  projects.archive(project.id).catch((error) => {
     console.warn('[norvd] Abgelehntes Projekt archivieren:', errorText(error));
   });
+}
+
+/** Whether nobody has worked in the project, or changed its texts, since the card created it. */
+function isAsCreated(engine: ProposalsEngine, project: Project, card: ProjectProposalCard): boolean {
+  const { store, projects } = engine;
+  const { id, name, location } = project;
+  const isUsed = valueStatement<number>(
+    store.db,
+    `SELECT EXISTS (SELECT 1 FROM chats WHERE project_id = @id) OR EXISTS (SELECT 1 FROM tasks WHERE project_id = @id)
+       OR EXISTS (SELECT 1 FROM projects WHERE parent_id = @id)`,
+  );
+  if (isUsed.get({ id }) === 1) return false;
+  // Archiving leaves a person's own folder as it is.
+  if (location === 'external') return true;
+  const { kickoff: _kickoff, ...values } = possibleValues(engine, card);
+  const { text } = newProjectFile(projects, id, card.name, values, briefingTemplate);
+  return (
+    readMeta(metaFile(projects, project, PROJECT_MD)) === text &&
+    readMeta(metaFile(projects, project, MEMORY_MD)) === memoryTemplate(name) &&
+    projectFiles(projects, id).length === 0
+  );
 }
 
 /** Returns the proposal without agents and departments that no longer exist. */

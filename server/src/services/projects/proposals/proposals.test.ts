@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ProjectDecision } from '@norv/shared/api/cards';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
@@ -39,6 +41,22 @@ function scene() {
     async decide(id: string, decision: Partial<ProjectDecision> = {}): Promise<CardOf<'project-proposal'>> {
       const message = await decideProjectProposal(engine, id, { decision: 'create', ...decision });
       return message.card as CardOf<'project-proposal'>;
+    },
+    /** Accepts the card in a daemon that ends when the project exists and the card is still open. */
+    decideKilled(id: string, decision: Partial<ProjectDecision> = {}): void {
+      const { projects, store, engine } = test;
+      const { create } = projects;
+      const transaction = vi.spyOn(store, 'transaction');
+      const killed = vi.spyOn(projects, 'create').mockImplementation((...values) => {
+        const project = create.apply(projects, values);
+        transaction.mockImplementation(() => {
+          throw new Error('killed');
+        });
+        return project;
+      });
+      const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+      expect(() => decideProjectProposal(engine, id, { decision: 'create', ...decision })).toThrow('killed');
+      for (const spy of [transaction, killed, warn]) spy.mockRestore();
     },
   };
 }
@@ -138,20 +156,10 @@ test('an accepted proposal creates one project, and the work begins in a new cha
 });
 
 test('after a restart during "Anlegen", the project is created once, and its chat begins once', async () => {
-  const { store, projects, path, propose, card, decide } = scene();
+  const { store, projects, path, propose, card, decide, decideKilled } = scene();
   await propose({ kickoff: 'Leg los' });
   const { id } = card();
-  const { create } = projects;
-  vi.spyOn(projects, 'create').mockImplementation((...values) => {
-    const project = create.apply(projects, values);
-    vi.spyOn(store, 'transaction').mockImplementation(() => {
-      throw new Error('killed');
-    });
-    return project;
-  });
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await expect(decide(id, { name: 'Plakat' })).rejects.toThrow('killed');
-  vi.restoreAllMocks();
+  decideKilled(id, { name: 'Plakat' });
   expect(store.message(id)?.card).toMatchObject({ status: 'open', name: 'Plakat', changed: true });
 
   const created = await decide(id, { name: 'Poster', kickoff: 'Los jetzt' });
@@ -167,20 +175,25 @@ test('after a restart during "Anlegen", the project is created once, and its cha
   expect(interruptedFolders(store, 'projects')).toEqual([]);
 });
 
-test('a rejection after a restart during "Anlegen" archives the project, unless somebody works there', async () => {
-  const { store, projects, engine, propose, card, decide, ada } = scene();
-  for (const [name, isUsed] of [
-    ['Plakat', false],
-    ['Flyer', true],
-  ] as const) {
-    await propose({ name });
-    const { id, card: open } = card();
-    const project = projects.create({ name });
-    store.updateMessage(id, { card: { ...open, projectId: project.id } });
-    if (isUsed) engine.newProjectChat(project.id, ada.agent.id, OWNER_ID);
+test('a rejection after a restart during "Anlegen" archives the project only if it is as it was created', async () => {
+  const { store, projects, engine, propose, card, decide, decideKilled, ada, ben } = scene();
+  const uses: Record<string, (project: Project) => unknown> = {
+    Plakat: () => null,
+    Chat: ({ id }) => engine.newProjectChat(id, ada.agent.id, OWNER_ID),
+    Datei: (project) => writeFileSync(join(projects.folder(project), 'files/foto.png'), ''),
+    Name: ({ id }) => projects.change(id, { name: 'Neuer Name' }),
+    Notiz: ({ id }) => projects.addToMemory(id, 'Nur blau.'),
+  };
+  for (const [name, use] of Object.entries(uses)) {
+    await propose({ name: 'Entwurf', members: ['Ben'] });
+    const { id } = card();
+    decideKilled(id, { name, goal: 'Fertig', lead: ben.id });
+    use(store.projects().find((project) => project.name === name)!);
     expect(await decide(id, { decision: 'reject' })).toMatchObject({ status: 'rejected' });
   }
-  await vi.waitFor(() => expect(store.projects().map(({ name }) => name)).toEqual(['Flyer']));
+  await vi.waitFor(() => {
+    expect(store.projects().map(({ name }) => name)).toEqual(['Chat', 'Datei', 'Neuer Name', 'Notiz']);
+  });
 });
 
 test('proposals of private agents and of runs from outside can be accepted unchanged', async () => {

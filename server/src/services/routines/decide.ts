@@ -7,7 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { emitRoutine } from './announce.ts';
 import { end } from './change.ts';
-import { isRetired, retire } from './retired.ts';
+import { retire } from './retired.ts';
 import { routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
@@ -48,7 +48,7 @@ function create(
     const maxPerDay = trigger === 'webhook' ? card.runsPerDay : null;
     const found = replaces === null ? null : store.routine(replaces);
     const replaced = found?.status === 'ended' ? null : found;
-    const changed = keepsAddress(replaced, card)
+    const changed = keepsAddress(engine, replaced, card)
       ? store.updateRoutine(replaced.id, {
           ...{ title, chatId, messageId, maxPerDay },
           text: values.text,
@@ -71,9 +71,7 @@ function create(
         text: values.text,
         alsoAtNight: values.alsoAtNight,
       });
-    if (trigger === 'webhook' && (!changed || isRetired(engine, routine.id))) {
-      generateWebhook(engine, routine.id);
-    }
+    if (trigger === 'webhook' && !changed) generateWebhook(engine, routine.id);
     store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
     emitRoutine(engine, routine.id);
     const isChanged =

@@ -11,7 +11,7 @@ import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { decideRoutine } from './decide.ts';
 import { at, routineScene } from './testing.ts';
-import { receiveRoutineCall, webhookUrl } from './webhook.ts';
+import { generateWebhook, receiveRoutineCall, webhookUrl } from './webhook.ts';
 
 const MORNING = { title: 'Morgens', kind: 'message', text: 'Guten Morgen', schedule: 'täglich 08:00' };
 
@@ -180,6 +180,8 @@ describe('a decision', () => {
     const { card: decided } = decideRoutine(routines.engine, card().messageId, { decision: 'create' });
     expect(decided).toMatchObject({ status: 'applied', ...(isSame && { routineId: old }) });
     expect(calls()).toBe(isSame ? 202 : 404);
+    const renew = () => generateWebhook(routines.engine, old);
+    if (!isSame) expect(renew, 'a replaced routine gets no new address').toThrow('nicht gefunden');
     const waiting = isSame ? 2 : 1;
     expect(routines.list().find(({ id }) => id === old)).toMatchObject({ status: 'active', waiting });
 

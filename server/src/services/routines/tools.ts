@@ -122,11 +122,12 @@ function propose(
 
 /** Returns the card for a proposal, or a German sentence that tells the agent why the proposal is refused. */
 function checkedCard(
-  { store }: RoutinesEngine,
+  engine: RoutinesEngine,
   agentId: string,
   { chatId, external }: ToolPlace,
   args: Record<string, unknown>,
 ): RoutineCard | string {
+  const { store } = engine;
   if (!store.agent(agentId)) return 'Agent nicht gefunden.';
   const kind: RoutineKind = args.kind === 'agent' ? 'agent' : 'message';
   const trigger: RoutineTrigger = args.trigger === 'webhook' ? 'webhook' : 'time';
@@ -173,7 +174,9 @@ function checkedCard(
     runsPerDay: schedule ? runsPerDay(schedule, !alsoAtNight) : readMaxPerDay(args.max_per_day, kind),
     rationale: cut(asText(args.rationale), RATIONALE_MAX),
     replaces,
-    ...(replaced?.trigger === 'webhook' && { keepsAddress: keepsAddress(replaced, { trigger, kind }) }),
+    ...(replaced?.trigger === 'webhook' && {
+      keepsAddress: keepsAddress(engine, replaced, { trigger, kind }),
+    }),
     status: 'open',
     ...(external && { external }),
   };

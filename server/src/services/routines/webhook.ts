@@ -38,8 +38,9 @@ const EVENTS_PER_RUN = 10;
 const FILLED_TEXT_MAX = 2 * TEXT_MAX;
 
 /** Makes a new token and returns it. The old address stops working. */
-export function generateWebhook({ store, vault }: RoutinesEngine, routineId: string): string {
-  requireWebhook(store.routine(routineId));
+export function generateWebhook(engine: RoutinesEngine, routineId: string): string {
+  const { store, vault } = engine;
+  requireWebhook(engine, routineId);
   const { token, hash, sealed } = newHookToken(vault.key);
   store.setRoutineWebhook(routineId, hash, sealed);
   return token;
@@ -54,10 +55,7 @@ export function webhookUrl(
   base: string,
 ): { url: string; path: string } {
   const { store, vault } = engine;
-  requireWebhook(store.routine(routineId));
-  if (isRetired(engine, routineId)) {
-    throw new HttpError(409, 'Die Routine ist ersetzt und nimmt keine Aufrufe mehr an.');
-  }
+  requireWebhook(engine, routineId);
   const stored = openHookToken(vault.key, store.routineWebhook(routineId).token);
   const path = `/hook/${routineId}/${stored ?? generateWebhook(engine, routineId)}`;
   return { url: trimTrailing(base, '/') + path, path };
@@ -65,14 +63,17 @@ export function webhookUrl(
 
 /** Whether the new routine changes the replaced one in place, so that other services can go on calling its address. */
 export function keepsAddress(
+  engine: Pick<RoutinesEngine, 'store'>,
   replaced: Routine | null,
   { trigger, kind }: Pick<Partial<Routine>, 'trigger' | 'kind'>,
 ): replaced is Routine {
-  return replaced?.trigger === 'webhook' && trigger === 'webhook' && replaced.kind === kind;
+  const isSame = replaced?.trigger === 'webhook' && trigger === 'webhook' && replaced.kind === kind;
+  return isSame && !isRetired(engine, replaced.id);
 }
 
-function requireWebhook(routine: Routine | null): void {
-  if (routine?.trigger !== 'webhook' || routine.status === 'ended') {
+function requireWebhook(engine: RoutinesEngine, routineId: string): void {
+  const routine = engine.store.routine(routineId);
+  if (routine?.trigger !== 'webhook' || routine.status === 'ended' || isRetired(engine, routineId)) {
     throw new HttpError(404, 'Webhook-Routine nicht gefunden');
   }
 }

@@ -47,7 +47,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import http from 'node:http';
 import { dirname, join, resolve } from 'node:path';
+import { text as readAll } from 'node:stream/consumers';
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 
@@ -344,28 +346,32 @@ export async function callMcp(url, name, args, meta, signal, notifiesCancel = fa
 }
 
 /**
+ * Sends a message and returns the answer's body. The first `fetch` of a process would take twice as long as all the rest
+ * of a short run, because it compiles its parser.
  * @param {string} url
  * @param {object} message
  * @param {AbortSignal} [signal]
+ * @returns {Promise<{ body: string, isStream: boolean }>}
  */
-function postMcp(url, message, signal) {
-  return fetch(url, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
-    body: JSON.stringify({ jsonrpc: '2.0', ...message }),
-    signal,
+async function postMcp(url, message, signal) {
+  /** @type {import('node:http').IncomingMessage} */
+  const response = await new Promise((resolve, reject) => {
+    const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
+    http
+      .request(url, { method: 'POST', headers, agent: false, signal }, resolve)
+      .on('error', reject)
+      .end(JSON.stringify({ jsonrpc: '2.0', ...message }));
   });
+  const isStream = response.headers['content-type']?.startsWith('text/event-stream') ?? false;
+  return { body: await readAll(response), isStream };
 }
 
 /**
- * @param {Response} response
- * @returns {Promise<string>}
+ * Returns the text of an answer. In a stream that is the last event: only news of the call's progress come before it.
+ * @param {Awaited<ReturnType<typeof postMcp>>} answer
  */
-async function readReply(response) {
-  const body = await response.text();
-  const streamed = response.headers.get('content-type')?.startsWith('text/event-stream');
-  // The answer is the last event: only news of its progress come before it.
-  return replyText(JSON.parse(streamed ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body));
+function readReply({ body, isStream }) {
+  return replyText(JSON.parse(isStream ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body));
 }
 
 /** @typedef {{ error?: { message: string }, result?: { content: { text?: string, data?: string }[] } }} Reply */

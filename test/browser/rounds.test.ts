@@ -246,3 +246,21 @@ test('six of many agents are brought together by keyboard alone, and work only w
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);
 });
+
+test('a round that is made from a chat waits for a click if its person writes elsewhere by then', async () => {
+  const page = await openPage(`${norvd.url}/#/chats/${paula.chat.id}`);
+  const place = () => new URL(page.url()).hash;
+  const summary = await holdRequest(page, /\/round$/);
+  await page.getByRole('button', { name: 'Agent dazuholen', exact: true }).click();
+  await page.getByRole('menuitem', { name: /^Emil/ }).click();
+  await summary.arrived;
+  const other = `#/chats/${ida.chat.id}`;
+  await page.goto(`${norvd.url}/${other}`);
+  summary.release();
+  await page.getByText('Runde mit Paula und Emil angelegt').waitFor();
+  expect(place()).toBe(other);
+
+  await page.getByRole('button', { name: 'Öffnen', exact: true }).click();
+  const round = (await chats()).find(({ type, group }) => type === 'group' && group?.members.length === 2);
+  await expect.poll(place).toBe(`#/chats/${round?.id}`);
+});

@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { watchPage } from '../../client/router.ts';
 import { addableAgents } from '../../client/rules/chats.ts';
 import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -87,10 +88,14 @@ async function makeRound(chat: Chat, agent: Agent, other: Agent): Promise<void> 
   making.set(true);
   const names = `${agent.name} und ${other.name}`;
   const id = toast.loading(`Runde mit ${names} — fasse den Chat zusammen …`);
+  const stayed = watchPage();
   try {
     const round = await api.roundFromChat(chat.id, other.id);
-    toast.success(`Runde mit ${names} angelegt`, { id });
-    openChat(round);
+    const open = () => openChat(round);
+    // The summary takes a while. Meanwhile the person may be writing to somebody else.
+    const action = stayed() ? {} : { action: { label: 'Öffnen', onClick: open } };
+    toast.success(`Runde mit ${names} angelegt`, { id, ...action });
+    if (stayed()) open();
   } catch (error) {
     toast.error(errorText(error), { id });
   } finally {

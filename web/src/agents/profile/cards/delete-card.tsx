@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
-import { navigate } from '../../../client/router.ts';
+import { navigate, watchPage } from '../../../client/router.ts';
 import { tasksByAgent } from '../../../client/rules/chats.ts';
 import { useIsMultiUser } from '../../../client/selectors.ts';
 import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
@@ -25,12 +25,13 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
 
   async function remove(): Promise<void> {
     let archive = '';
+    const stayed = watchPage();
     const isDone = await actions.run('delete', async () => {
       ({ archive } = await api.deleteAgent(id));
     });
     if (!isDone) return;
     toast.success(`${name} gelöscht`, { description: `Archiviert unter ${archive}` });
-    navigate({ section: 'agents' });
+    if (stayed()) navigate({ section: 'agents' });
   }
 
   return (

@@ -9,17 +9,34 @@ import { dateFormat } from './lazily.ts';
 /** Formats a time as "09:05". */
 export const clockFormat = dateFormat({ hour: '2-digit', minute: '2-digit' });
 
-/** Formats a date and time as "Do., 05.03., 09:05". */
-export const momentFormat = dateFormat({
+const MOMENT = {
   weekday: 'short',
   day: '2-digit',
   month: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
-});
+} as const;
+const momentFormat = dateFormat(MOMENT);
+const momentOfYearFormat = dateFormat({ ...MOMENT, year: '2-digit' });
 
-/** Formats a date as "05.03.". */
-export const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
+/** Formats a date and time as "Do., 05.03., 09:05". See `formatDay` for the date. */
+export function formatMoment(date: Date, now = Date.now()): string {
+  return (needsYear(date, now) ? momentOfYearFormat : momentFormat).format(date);
+}
+
+const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
+const dayOfYearFormat = dateFormat({ day: '2-digit', month: '2-digit', year: '2-digit' });
+
+/** Formats a date as "05.03.", and as "05.03.25" where that would mean a later year. */
+export function formatDay(date: Date, now = Date.now()): string {
+  return (needsYear(date, now) ? dayOfYearFormat : dayFormat).format(date);
+}
+
+/** Whether the day has come again since, so that people would take a date without its year for that one. */
+export function needsYear(date: Date, now: number): boolean {
+  const today = new Date(now);
+  return date < new Date(today.getFullYear() - 1, today.getMonth(), today.getDate() + 1);
+}
 
 /** Parses an ISO time. Returns undefined for any other text. */
 export function parseTime(time: string): Date | undefined {
@@ -41,7 +58,7 @@ export function daysAgo(date: Date, now: number): 0 | 1 | undefined {
   return day === startOfDay(now, 1).getTime() ? 1 : undefined;
 }
 
-/** Returns the time for today, "gestern" for yesterday, and a date such as "05.03." for any other day. */
+/** Returns the time for today, "gestern" for yesterday, and the date of `formatDay` for any other day. */
 export function formatShortDate(time: string, now = Date.now()): string {
   const date = parseTime(time);
   if (!date) return '–';
@@ -51,7 +68,7 @@ export function formatShortDate(time: string, now = Date.now()): string {
     case 1:
       return 'gestern';
     default:
-      return dayFormat.format(date);
+      return formatDay(date, now);
   }
 }
 
@@ -63,5 +80,5 @@ export function formatRelative(time: string, now = Date.now()): string {
 /** Formats the time for "Limit bis …": "15:00" for today, otherwise "Mi., 12.11., 15:00". */
 export function fmtUntil(at: number | string, now = Date.now()): string {
   const date = new Date(at);
-  return (daysAgo(date, now) === 0 ? clockFormat : momentFormat).format(date);
+  return daysAgo(date, now) === 0 ? clockFormat.format(date) : formatMoment(date, now);
 }

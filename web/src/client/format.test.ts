@@ -51,6 +51,10 @@ test('relative times follow the calendar, even after a day with 23 hours', () =>
     [formatShortDate('2026-03-28T22:30:00.000Z', NOW), '28.03.'],
     [formatDayHeading('2026-03-29T21:30:00.000Z', NOW), 'Gestern'],
     [formatDayHeading('2026-03-05T12:00:00.000Z', NOW), 'Donnerstag, 5. März'],
+    // A date whose day has come again since has its year.
+    [formatShortDate('2025-03-31T12:00:00.000Z', NOW), '31.03.'],
+    [formatShortDate('2025-03-30T12:00:00.000Z', NOW), '30.03.25'],
+    [formatDayHeading('2025-03-05T12:00:00.000Z', NOW), 'Mittwoch, 5. März 2025'],
   ];
   for (const [text, expected] of cases) expect(text).toBe(expected);
 

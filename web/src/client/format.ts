@@ -1,9 +1,10 @@
 import { fmtEur, sizeText } from '@norv/shared/format';
 import {
   clockFormat,
-  dayFormat,
   daysAgo,
-  momentFormat,
+  formatDay,
+  formatMoment,
+  needsYear,
   parseTime,
   startOfDay,
 } from '@norv/shared/local-time';
@@ -38,7 +39,7 @@ export function formatClock(time: Time): string {
   return date ? clockFormat.format(date) : MISSING;
 }
 
-/** "Heute", "Gestern" or "Donnerstag, 5. März" */
+/** "Heute", "Gestern" or "Donnerstag, 5. März", with the year where that would mean a later one */
 export function formatDayHeading(time: Time, now = Date.now()): string {
   const date = parseTime(time);
   if (!date) return MISSING;
@@ -48,20 +49,20 @@ export function formatDayHeading(time: Time, now = Date.now()): string {
     case 1:
       return 'Gestern';
     default:
-      return longDay(date);
+      return needsYear(date, now) ? `${longDay(date)} ${date.getFullYear()}` : longDay(date);
   }
 }
 
-/** Formats a time as "Do., 05.03., 09:05". */
+/** Formats a time as "Do., 05.03., 09:05". See `formatDay` for the date. */
 export function formatDateTime(time: Time | null | undefined): string {
   const date = time ? parseTime(time) : undefined;
-  return date ? momentFormat.format(date) : MISSING;
+  return date ? formatMoment(date) : MISSING;
 }
 
-/** Formats a time as "05.03., 09:05". */
+/** Formats a time as "05.03., 09:05". See `formatDay` for the date. */
 export function formatShortDateTime(time: Time): string {
   const date = parseTime(time);
-  return date ? `${dayFormat.format(date)}, ${clockFormat.format(date)}` : MISSING;
+  return date ? `${formatDay(date)}, ${clockFormat.format(date)}` : MISSING;
 }
 
 /** Returns "< 1 min", "25 min" or "2 h 5 min", or undefined if there is no end yet. */

@@ -99,6 +99,9 @@ describe.runIf(canBox())('an update', () => {
     expect(JSON.parse(box.read(recorded))).toMatchObject({ version: '0.40.0', channel: 'stable' });
     expect([box.read(ENV), await link(), await backups()]).toEqual([before, 'package-0.39.0', '']);
 
+    // An older version can't restore what this one is about to write.
+    const earlier = 'norv-2020-12-27T03-39-27.tar.gz';
+    box.write(`${DATA}/backups/${earlier}`, '');
     await onCall('systemctl', `"restart norvd") echo 0.40.0 > ${box.home}/running;;`);
     expect((await norvd('update')).out).toBe(
       [
@@ -109,7 +112,7 @@ describe.runIf(canBox())('an update', () => {
         '✓ norvd 0.40.0 läuft\n',
       ].join('\n'),
     );
-    expect(await backups()).toContain('norv-');
+    expect((await backups()).trim().split('\n')).toEqual([earlier, expect.stringMatching(/^norv-/)]);
     expect(await link()).toBe('package-0.40.0');
     expect(box.read(ENV)).toContain('NORV_COMPUTER_IMAGE=x/norv-computer:0.40.0\n');
     expect(box.exists(recorded)).toBe(false);

@@ -47,6 +47,8 @@ export interface BackupOptions {
   silent?: boolean;
   /** Throws if an import would refuse the package. Otherwise, an export only prints a warning. */
   mustBeImportable?: boolean;
+  /** Leaves the older backups alone until the next backup deletes those that are too many. */
+  keepOlder?: boolean;
 }
 
 /** The archiver is ended when the package has not grown for this long. Large data may take hours. */
@@ -83,7 +85,7 @@ const DISK_FULL = /No space left on device|Disk quota exceeded/;
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
   const { dataDir } = installation;
-  const { withKey = false, silent = false, mustBeImportable = false } = options;
+  const { withKey = false, silent = false, mustBeImportable = false, keepOlder = false } = options;
   const database = join(dataDir, 'norv.db');
   const importBefore = importState(dataDir);
   refuseDuringRestore(dataDir);
@@ -135,7 +137,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     interruption.release();
   }
   // A restore that has begun meanwhile may be reading one of the older backups.
-  if (!options.target && !isRestoring(dataDir)) cleanUp(folder);
+  if (!options.target && !keepOlder && !isRestoring(dataDir)) cleanUp(folder);
   if (!silent) {
     const size = (bytes / 1e6).toFixed(1);
     ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);

@@ -153,7 +153,8 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   const { installation, from, to, auto } = change;
   const { base, kind } = installation;
   info(`Update ${from} → ${to}`);
-  const saved = hasData(installation) ? await backup(installation, { silent: true }) : null;
+  // An older version refuses a newer one's backup. After going back on the day of an update, only the earlier one helps.
+  const saved = hasData(installation) ? await backup(installation, { silent: true, keepOlder: true }) : null;
   if (saved) ok('Backup vor dem Update erstellt');
 
   const folder = await loadPackage(env, base, to);

@@ -168,6 +168,7 @@ export class Backfill {
       else if (sourceType === 'task') await this.#task(sourceId);
       else if (sourceType === 'artifact') await this.#artifact(sourceId);
       await this.#archive.idle();
+      await slices.pause();
       if (this.#isStopped) return;
     }
     const fingerprints = JSON.stringify([...values.keys()]);

@@ -101,19 +101,27 @@ it('keeps the work of a private agent that cannot be archived', async () => {
 
 it('is finished by the next start if the daemon ends before the person is removed', async () => {
   const test = testFolders();
-  const { engine, store } = test;
-  const jon = store.addUser('Jon');
+  const { engine, store, config } = test;
+  const { devices } = engine;
+  const [jon, kim] = [store.addUser('Jon'), store.addUser('Kim')];
   const mia = test.agent('Mia', { visibility: 'private' }, jon);
   const killed = vi.spyOn(store, 'removeUser').mockImplementation(() => {
     throw new Error('killed');
   });
-  expect(() => removeUser(engine, jon)).toThrow('killed');
+  const folders = vi.spyOn(config, 'removeUserFolders');
+  for (const person of [jon, kim]) expect(() => removeUser(engine, person)).toThrow('killed');
   killed.mockRestore();
   expect([store.user(jon), store.archived(mia.id)]).toEqual([expect.anything(), expect.any(String)]);
+  await new Promise(setImmediate);
+  expect(folders).not.toHaveBeenCalled();
 
+  // The owner has seen that the removal failed, and has let Kim in again.
+  const { code } = devices.generatePairingCode(kim);
+  devices.pair({ code, secret: null, name: 'Handy', platform: 'ios', pubkey: null, pushToken: null });
   await finishRemovals(engine);
-  expect(store.user(jon)).toBeNull();
+  expect([store.user(jon), store.user(kim)]).toEqual([null, expect.anything()]);
   await vi.waitUntil(() => store.heartbeatKeys('person-removal:').length === 0);
+  expect(folders.mock.calls).toEqual([[jon]]);
 });
 
 it('ends the work in the removed chats, but not what other people have requested', () => {

@@ -83,8 +83,8 @@ export function removeUser(engine: Engine, userId: string): void {
   afterAll(
     [...closing, ...archived, ...removals, attachments.keepRoundFilesOf(userId)],
     () => {
-      // If archiving an agent failed, its work exists only in these folders.
-      if (allArchived) removeFolders(engine, userId);
+      // If archiving an agent failed, its work exists only in these folders. If a later step failed, the person stays.
+      if (allArchived && !store.user(userId)) removeFolders(engine, userId);
     },
     'Ordner des Menschen löschen',
   );
@@ -116,12 +116,15 @@ export async function finishRemovals(engine: Engine): Promise<void> {
 }
 
 async function finishRemovingPeople(engine: Engine): Promise<void> {
-  const { store, computer } = engine;
+  const { store, computer, devices } = engine;
   for (const key of store.heartbeatKeys(KEY)) {
     const userId = key.slice(KEY.length);
-    if (store.user(userId)) {
+    if (store.user(userId) && devices.countsPerUser().has(userId)) {
+      // A removal begins with the person's devices, so this one has failed, and the person was let in again.
+      store.deleteSetting(key);
+    } else if (store.user(userId)) {
       // The daemon ended in between. The person has already lost devices, rounds and agents.
-      removeUser(engine, userId);
+      attempt('Entfernen abschließen', () => removeUser(engine, userId));
     } else if (store.privateAgentsOf(userId).length === 0) {
       await engine.attachments.keepRoundFilesOf(userId);
       await Promise.allSettled(store.agents().map(({ id }) => computer?.remove(computerKey(id, userId))));

@@ -38,16 +38,16 @@ test('a write increases the revision, adds to the history, and informs the clien
 
 test('a list drops its oldest entries instead of refusing new ones', () => {
   const { live, write } = liveScene({ datasets: { calls: {} } });
-  const entry = (n: number) => ({ n, text: 'ä'.repeat(5000) });
-  for (let n = 0; n < 300; n++) {
+  const entry = (n: number) => ({ n, text: 'ä'.repeat(25_000) });
+  for (let n = 0; n < 40; n++) {
     writeDataset(live, 'art_1', 'calls', 'append', entry(n), { origin: 'webhook', actor: 'webhook' });
   }
   const kept = live.values('art_1').calls as { n: number }[];
-  expect(kept.at(-1)?.n).toBe(299);
-  expect(kept.length).toBeGreaterThan(95);
+  expect(kept.at(-1)?.n).toBe(39);
+  expect(kept.length).toBeGreaterThan(17);
   expect(Buffer.byteLength(JSON.stringify(kept))).toBeLessThanOrEqual(1_000_000);
   // A webhook's list stores only the new entry of each call in its history.
-  expect(datasetHistory(live, 'art_1', 'calls', 1)).toMatchObject([{ value: entry(299) }]);
+  expect(datasetHistory(live, 'art_1', 'calls', 1)).toMatchObject([{ value: entry(39) }]);
 
   expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
     'Datensatz zu groß (1000 kB, max. 1 MB).',

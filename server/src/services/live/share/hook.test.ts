@@ -34,12 +34,13 @@ test('accepts all calls within the limits, keeps the newest, and fires the rule 
   const { engine, share, call, orders, pass, passSeconds, woken } = hookScene();
   const rule = { when: { webhook: true }, instruction: 'Sieh nach' };
   createRule(engine.rules, 'art_1', rule, OWNER_ID);
-  const filler = 'x'.repeat(10_000);
   for (let number = 1; number <= 300; number++) {
+    // Each call writes the whole list again, so only the last ones are long enough to fill it.
+    const filler = 'x'.repeat(number > 260 ? 30_000 : 1);
     expect(call(JSON.stringify({ number, filler })).status).toBe(202);
     pass(1);
   }
-  expect(orders()).toMatchObject(Array.from({ length: 99 }, (_, index) => ({ number: index + 202 })));
+  expect(orders()).toMatchObject(Array.from({ length: 33 }, (_, index) => ({ number: index + 268 })));
   expect(hookStatus(share, 'art_1')).toMatchObject({ today: 300, maxPerDay: 500 });
 
   // Several calls share a run, and at most 30 runs start within an hour.

@@ -6,6 +6,7 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import { McpError } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
@@ -87,6 +88,10 @@ export async function callTool(
   return truncateResult(await send(apps, run, tool, embedded.input, signal));
 }
 
+/**
+ * Sends the call. People read the connection's health on the page of apps, so an access that has ended is noted there at
+ * once, and so is one that works again.
+ */
 async function send(
   apps: Apps,
   { context, after }: GatewayRun,
@@ -108,6 +113,9 @@ async function send(
   } catch (error) {
     const message = apps.scrub(tool.connectionId, errorText(error));
     audit(cut(message, AUDIT_ERROR_MAX));
+    if (error instanceof McpError && error.code === 401) {
+      skipDuringOutage(() => apps.health(tool.connectionId, 'error', message));
+    }
     return errorResult(
       error instanceof SignInRequired
         ? `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.`
@@ -115,6 +123,9 @@ async function send(
     );
   }
   audit(result.isError || undefined);
+  if (apps.rows.find(tool.connectionId)?.health === 'error') {
+    skipDuringOutage(() => apps.health(tool.connectionId, 'ok', null));
+  }
 
   if (!after) return result;
   try {

@@ -100,6 +100,20 @@ test('a call sends the approved input, is audited, and survives a failing post-p
   expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'update' }]);
 });
 
+test('a refused token shows on the connection, until a call gets through again', async () => {
+  const { apps, call, server, connectionId } = await gatewayScene();
+  const health = () => apps.connection(connectionId).health;
+  server.token = 'neu';
+  expect(await call('lager__list')).toMatchObject({ isError: true });
+  expect([health(), apps.connection(connectionId).healthMessage]).toEqual([
+    'error',
+    expect.stringContaining('Token prüfen'),
+  ]);
+  server.token = undefined;
+  await call('lager__list');
+  expect(health()).toBe('ok');
+});
+
 test("a tool's very long title is shortened on the card", async () => {
   const { apps, agent } = await gatewayScene([{ name: 'update', title: 'x'.repeat(100_000), ...WRITING }]);
   expect(apps.classification(agent.id, 'lager__update', {}, OWNER_ID)?.title).toBe(

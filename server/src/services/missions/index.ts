@@ -74,12 +74,15 @@ export class Missions {
 
   // Reading
 
-  /** The newest missions that the person may see, without replaced plans. */
+  /**
+   * The newest missions that the person may see, without replaced plans, and then their own running ones, however old
+   * they are.
+   */
   list(userId: string, limit = 50): MissionView[] {
     const { store } = this.#engine;
-    return missionsFor(store, userId, limit)
-      .filter(({ chatId }) => store.canSee(chatId, userId))
-      .map(missionView);
+    const newest = missionsFor(store, userId, limit);
+    const running = activeMissionsOf(store, userId).filter(({ id }) => newest.every((one) => one.id !== id));
+    return [...newest, ...running].filter(({ chatId }) => store.canSee(chatId, userId)).map(missionView);
   }
 
   /** The running missions of a person's own chats, the oldest first, with the question that each one asks. */

@@ -120,6 +120,11 @@ describe('propose_plan', () => {
       '„Sommerfest“ und „Umzug“ laufen weiter',
     );
     const plan = scene.mission();
+    expect(engine.missions.list(OWNER_ID, 1).map(({ goal }) => goal)).toEqual([
+      'Messe',
+      'Sommerfest',
+      'Umzug',
+    ]);
     stopMission(engine, party, OWNER_ID);
     expect(store.message(plan.messageId ?? '')?.card).toMatchObject({ running: [{ goal: 'Umzug' }] });
   });

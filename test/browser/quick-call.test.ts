@@ -420,12 +420,36 @@ function likeness(pcm: Buffer, wav: Buffer): number {
   const beginning = coarse(wav.subarray(44), 22_050);
   const start = beginning.findIndex((value) => Math.abs(value) > 500);
   const wanted = beginning.slice(start, start + 500);
-  const length = (values: number[]) => Math.hypot(...values);
+  const power = (values: number[]) => values.reduce((sum, value) => sum + value * value, 0);
   let best = 0;
   for (let offset = 0; offset + wanted.length <= heard.length; offset++) {
-    const piece = heard.slice(offset, offset + wanted.length);
-    const product = piece.reduce((sum, value, index) => sum + value * (wanted[index] ?? 0), 0);
-    best = Math.max(best, product / (length(piece) * length(wanted) + 1));
+    let found = findNear(heard, wanted.slice(0, PART), offset, 0);
+    if (found.likeness < 0.6) continue;
+    let sum = found.likeness * power(wanted.slice(0, PART));
+    for (let done = PART; done < wanted.length; done += PART) {
+      const part = wanted.slice(done, done + PART);
+      found = findNear(heard, part, found.at + PART, MOST_SHIFT);
+      sum += found.likeness * power(part);
+    }
+    best = Math.max(best, sum / power(wanted));
+  }
+  return best;
+}
+
+/**
+ * On a busy machine, the browser's sound loses or repeats some milliseconds. So each 62 ms of the syllable are searched
+ * near the end of the ones before, up to 20 ms away. Both numbers count samples of 2 kHz.
+ */
+const PART = 125;
+const MOST_SHIFT = 40;
+
+function findNear(heard: number[], part: number[], expected: number, shift: number) {
+  let best = { at: expected, likeness: 0 };
+  for (let at = Math.max(0, expected - shift); at <= expected + shift; at++) {
+    const piece = heard.slice(at, at + part.length);
+    const product = piece.reduce((sum, value, index) => sum + value * (part[index] ?? 0), 0);
+    const likeness = product / (Math.hypot(...piece) * Math.hypot(...part) + 1);
+    if (likeness > best.likeness) best = { at, likeness };
   }
   return best;
 }

@@ -17,7 +17,7 @@ const WITH_DAEMON = {
 const WITH_BROWSER = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
-  maxWorkers: '50%',
+  maxWorkers: '75%',
   sequence: { groupOrder: 2 },
 };
 
@@ -75,13 +75,16 @@ class SharedProcess extends ForksPoolWorker {
   }
 }
 
-/** The projects that run last, in the order of their longest files. */
-const LAST_PROJECTS = ['desktop', 'browser'];
+/**
+ * The files that run last, in this order. In calls, people speak in real time, so these files take minutes on any machine
+ * and start first. The other projects follow in the order of their longest files.
+ */
+const LAST_FILES = [/browser\/(quick-call|calls)\.test/, /test\/desktop\//, /test\/browser\//];
 
 /** Vitest sorts projects by name. This starts long files earlier, so that the last worker is not left alone with one. */
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project }: TestSpecification) => LAST_PROJECTS.indexOf(project.name);
+    const place = ({ moduleId }: TestSpecification) => LAST_FILES.findIndex((path) => path.test(moduleId));
     return (await super.sort(files)).sort((a, b) => place(a) - place(b));
   }
 }

@@ -189,6 +189,14 @@ test('work that waited during an update goes on, and nothing runs twice', async 
     ...['Brief: waiting', 'Garten: waiting', 'Gehalt: waiting', 'Halb fertig: blocked', 'Heizung: waiting'],
     ...['Post: waiting', 'Umzugsliste: paused'],
   ]);
+  // This message came while the earlier daemon was still writing another answer.
+  const replies = () =>
+    installation.column(
+      `SELECT reply.text FROM messages asked JOIN messages reply ON reply.chat_id = asked.chat_id
+       WHERE asked.text = 'Bist du noch da?' AND reply.created > asked.created`,
+    );
+  await expect.poll(replies).toContainEqual(expect.stringContaining('Die Kostengrenze ist erreicht'));
+
   const decide = async (caller: Caller, type: CardType, text: string, route: string, body: object) => {
     const open = await ok<Message[]>(caller, 'GET', '/api/needs-you');
     const found = open.find(({ card }) => card?.type === type && JSON.stringify(card).includes(text));

@@ -435,4 +435,12 @@ export const CURRENT: readonly Migration[] = [
   UPDATE tools SET destructive_lock = 1 WHERE status = 'quarantined' AND quarantine_reason LIKE 'Destruktiv%';
   ALTER TABLE projects ADD COLUMN folder_missing INTEGER NOT NULL DEFAULT 0;
   UPDATE projects SET folder_missing = 1 WHERE config_error LIKE 'Ordner fehlt%';`,
+  // 76: version 0.39 forgot the messages behind an answer that a restart cut off, such as the one for this update
+  `INSERT OR IGNORE INTO heartbeat (key, value, time)
+    SELECT 'chat:order:' || waiting.id, '{}', waiting.created
+    FROM messages answer
+      JOIN messages waiting ON waiting.chat_id = answer.chat_id AND waiting.created > answer.created
+      JOIN chats ON chats.id = answer.chat_id
+    WHERE answer.status = 'streaming' AND chats.type <> 'group'
+      AND waiting.author = 'human' AND waiting.task_id IS NULL;`,
 ];

@@ -2,7 +2,7 @@
  * A box in which the command line tool may do everything. It has this machine's files, but what it changes in /etc,
  * /opt, /usr/local, /var/lib and /run stays in the box, and so do its processes and its network, which has only a
  * loopback with Docker's usual bridge address. First on its PATH stand small programs that log their calls
- * (`test/fakes/outside-program.mjs`), so no service or firewall of this machine is ever touched.
+ * (`test/fakes/outside-program.ts`), so no service or firewall of this machine is ever touched.
  *
  * Keep in mind:
  * - `giveDocker` (`docker.ts`) replaces the stand-in `docker` by the real Compose on podman.
@@ -21,6 +21,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll } from 'vitest';
 import { deploymentProgramsFetched } from '../../tools/deployment-programs.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
+import { type Answer, CALLS, loggedCalls, OUTSIDE_PROGRAM, writeAnswers } from '../fakes/outside-program.ts';
 import { hasPrograms, met } from '../programs.ts';
 
 const PROGRAMS = [
@@ -64,16 +65,6 @@ const QUIET = {
 const OVERLAYS = ['/etc', '/opt', '/usr/local', '/var/lib', '/run'];
 /** Any user that is not root. */
 const OTHER_USER = 1000;
-
-export interface Answer {
-  /** A pattern for the whole call, such as `^systemctl start`. */
-  call: string;
-  out?: string;
-  err?: string;
-  code?: number;
-  /** Use this answer only from the n-th such call on, counted since the last `calls()`. */
-  from?: number;
-}
 
 export interface Result {
   code: number | null;
@@ -172,11 +163,9 @@ export async function openBox(): Promise<Box> {
     'ip link set lo up',
     'ip address add 172.17.0.1/32 dev lo',
     `mkdir ${home}/bin`,
-    ...PROGRAMS.map(
-      (name) => `ln -s ${join(import.meta.dirname, '../fakes/outside-program.mjs')} ${home}/bin/${name}`,
-    ),
+    `for name in ${PROGRAMS.join(' ')}; do ln -s ${OUTSIDE_PROGRAM} ${home}/bin/$name; done`,
     // Let every user write to the log of calls.
-    `install -m 666 /dev/null ${home}/calls.jsonl`,
+    `install -m 666 /dev/null ${home}/${CALLS}`,
     'echo ready',
     'exec sleep infinity',
   ].join('\n');
@@ -204,11 +193,7 @@ function childOf(pid: number | undefined): number {
 
 function boxOf(home: string, pid: string): Box {
   const path = (file: string) => `/proc/${pid}/root${file}`;
-  const logged = () =>
-    readFileSync(path(`${home}/calls.jsonl`), 'utf8')
-      .split('\n')
-      .filter(Boolean)
-      .map((line): { call: string; env: Record<string, string> } => JSON.parse(line));
+  const logged = () => loggedCalls(path(home));
 
   const start: Box['start'] = (command, { env, asUser } = {}) => {
     const user = ['setpriv', `--reuid=${OTHER_USER}`, `--regid=${OTHER_USER}`, '--clear-groups', '--'];
@@ -279,10 +264,10 @@ function boxOf(home: string, pid: string): Box {
       mkdirSync(dirname(path(file)), { recursive: true });
       writeFileSync(path(file), text, { mode });
     },
-    answer: (answers) => writeFileSync(path(`${home}/answers.json`), JSON.stringify(answers)),
+    answer: (answers) => writeAnswers(path(home), answers),
     calls() {
       const calls = logged().map(({ call }) => call);
-      writeFileSync(path(`${home}/calls.jsonl`), '');
+      writeFileSync(path(`${home}/${CALLS}`), '');
       return calls;
     },
     envOf: (pattern) => logged().findLast(({ call }) => pattern.test(call))?.env ?? {},
@@ -309,7 +294,7 @@ export async function playDaemon(box: Box, after = ''): Promise<() => Promise<vo
     } else listen(ready);
     process.stdin.resume().on('end', () => process.exit());
   `;
-  const daemon = box.start([process.execPath, '-e', script, `${box.home}/calls.jsonl`, after]);
+  const daemon = box.start([process.execPath, '-e', script, `${box.home}/${CALLS}`, after]);
   await new Promise((resolve) => daemon.stdout?.once('data', resolve));
   return async () => {
     daemon.stdin?.end();

@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import type { Answer } from '../fakes/outside-program.ts';
 import { hasPrograms } from '../programs.ts';
-import { type Answer, type Box, canBox, openBox, until } from './box.ts';
+import { type Box, canBox, openBox, until } from './box.ts';
 import { startBoxRelay } from './relay.ts';
 
 const ROOT = join(import.meta.dirname, '../..');

@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest';
+import { CALLS } from '../fakes/outside-program.ts';
 import { type Box, canBox, openBox } from './box.ts';
 
 const ENV = '/opt/norv/norv.env';
@@ -34,7 +35,7 @@ describe.runIf(canBox())('an installation with German names', () => {
   const listing = async () =>
     (
       await box.run([
-        ...['find', '/opt/norv', UNITS, '/usr/local/bin', box.home, '-name', 'calls.jsonl', '-prune', '-o'],
+        ...['find', '/opt/norv', UNITS, '/usr/local/bin', box.home, '-name', CALLS, '-prune', '-o'],
         ...['-path', `${box.home}/.*-[0-9]`, '-prune', '-o', '-printf', '%p %T@ %l\\n'],
       ])
     ).out;

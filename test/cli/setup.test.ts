@@ -1,3 +1,5 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -19,6 +21,13 @@ const DNS = `
     socket.send(Buffer.concat([head, name, record]), sender.port, sender.address);
   });
   socket.bind(53, '127.0.0.1', () => console.log('ready'));
+`;
+
+/** Plays a Caddy that closes each connection. A setup would wait 5 s for one that refuses them. */
+const CLOSED_SITE = `
+  const site = require('node:net').createServer((connection) => connection.destroy());
+  site.listen(443, '${ADDRESS}', () => console.log('ready'));
+  process.stdin.resume().on('end', () => process.exit());
 `;
 
 /**
@@ -75,6 +84,7 @@ const NETWORK = `
 
 describe.runIf(canBox())('norvd setup', () => {
   let box: Box;
+  let closedSite: ChildProcess;
 
   beforeEach(async () => {
     box = await openBox();
@@ -83,7 +93,9 @@ describe.runIf(canBox())('norvd setup', () => {
     box.write('/etc/resolv.conf', 'nameserver 127.0.0.1\n');
     expect(await box.run(['sh', '-ec', NETWORK])).toMatchObject({ code: 0 });
     const dns = box.start([process.execPath, '-e', DNS]);
-    await new Promise((resolve) => dns.stdout?.once('data', resolve));
+    closedSite = box.start([process.execPath, '-e', CLOSED_SITE]);
+    const isReady = ({ stdout }: ChildProcess) => new Promise((resolve) => stdout?.once('data', resolve));
+    await Promise.all([dns, closedSite].map(isReady));
   });
 
   // The box shares `/tmp` with this machine, where other tests have folders of the same name.
@@ -136,6 +148,8 @@ describe.runIf(canBox())('norvd setup', () => {
       const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
       const self = ['-x509', '-subj', '/CN=x', '-addext', `subjectAltName=DNS:${DOMAIN}`, '-out', cert];
       await box.run(['openssl', 'req', ...newKey, ...self]);
+      closedSite.stdin?.end();
+      await once(closedSite, 'close');
       const caddy = box.start([process.execPath, '-e', CADDY, cert, key, `${box.home}/last-call`]);
       await new Promise((resolve) => caddy.stdout?.once('data', resolve));
       const env = { NODE_EXTRA_CA_CERTS: cert };

@@ -23,6 +23,7 @@ import { decrypt } from '../../server/src/base/encryption.ts';
 import { startWithPage } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { COMMAND_LINE_TOOL, callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { loggedCalls, OUTSIDE_PROGRAM, writeAnswers } from '../fakes/outside-program.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { newComputer } from './computer.ts';
 import { startServerBehindCaddy } from './hidden-server.ts';
@@ -51,26 +52,21 @@ async function openMac() {
   const { home } = computer;
   // Replace system programs by stand-ins that only log their calls.
   mkdirSync(join(home, 'bin'));
-  for (const name of ['docker', 'launchctl'])
-    symlinkSync(join(import.meta.dirname, '../fakes/outside-program.mjs'), join(home, 'bin', name));
+  for (const name of ['docker', 'launchctl']) symlinkSync(OUTSIDE_PROGRAM, join(home, 'bin', name));
   process.env.PATH = `${join(home, 'bin')}:${process.env.PATH}`;
   process.env.NORV_DOCKER_BIN = join(home, 'bin/docker');
   const answers = [
     { call: '^launchctl print', code: 113 },
     { call: '^docker ps', out: 'own\tdefault\nforeign\tabcd1234\n' },
   ];
-  writeFileSync(join(home, 'answers.json'), JSON.stringify(answers));
+  writeAnswers(home, answers);
   connectionsIn(home).create({ ...NO_PAIRING, name: 'Dieser Mac', kind: 'local', address: computer.url });
   const app = await computer.openApp({ name: 'darwin', packaged: true });
   const page = await app.page();
   await page.getByText('Hallo, ich bin dein CEO.').waitFor();
   const { api } = callerAt(computer.url);
   expect((await api('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).status).toBe(200);
-  const calls = () =>
-    readFileSync(join(home, 'calls.jsonl'), 'utf8')
-      .split('\n')
-      .filter(Boolean)
-      .map((line): string => JSON.parse(line).call);
+  const calls = () => loggedCalls(home).map(({ call }) => call);
   return { computer, home, app, page, api, calls, dataDir: join(home, '.norv') };
 }
 

@@ -33,6 +33,17 @@ export const COMPUTER_IMAGE = process.env.TEST_COMPUTER_IMAGE ?? '';
 /** The same with the stand-ins of `test/fakes` as `claude`, `codex` and `grok`. */
 export const STAND_INS_IMAGE = process.env.TEST_STAND_INS_IMAGE ?? '';
 
+/**
+ * Docker arguments with which the agents whose names match the pattern get no desktop. Use them wherever a test needs
+ * neither screen nor browser: a desktop takes most of the processor time of a container's start.
+ */
+export const withoutDesktop = (names = '*') => [
+  ...['--entrypoint', '/opt/stand-ins/desktop.sh'],
+  ...['-e', `FAKE_DESKTOP=${names}`],
+];
+/** The same as the variable of a daemon, for all its agents. */
+export const NO_DESKTOPS = { NORV_COMPUTER_DOCKER_ARGS: withoutDesktop().join(' ') };
+
 /** The Claude login of the daemons from `startWithComputers`. */
 export const CLAUDE_LOGIN = `sk-ant-oat01-${'containertest'.repeat(4)}`;
 
@@ -131,11 +142,12 @@ export async function startManager(config: Partial<ComputerConfig> = {}) {
 /** Removes the containers and volumes of all instances of this test file. Stop their daemons first. */
 export async function removeInstances(): Promise<void> {
   for (const { manager } of managers) manager.shutdown();
-  for (const { id, containers, volumes } of instances.splice(0)) {
+  for (const { id, volumes } of instances.splice(0)) {
     const isEmpty = async () => {
-      const labelled = await docker('ps', '-aq', '--filter', `label=norv.instance=${id}`);
-      const left = [...(await containers()), ...labelled.split('\n').filter(Boolean)];
-      for (const name of left) await docker('rm', '-f', name);
+      // Some containers have no label, and some no name of the instance.
+      const rows = (await docker('ps', '-a', '--format', '{{.Names}} {{.Labels}}')).split('\n');
+      const left = rows.filter((row) => row.includes(id)).map((row) => row.split(' ')[0] ?? '');
+      if (left.length > 0) await docker('rm', '-f', ...left);
       const leftVolumes = await volumes();
       if (leftVolumes.length > 0) await docker('volume', 'rm', '-f', ...leftVolumes);
       return left.length + leftVolumes.length === 0;

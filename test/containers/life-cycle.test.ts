@@ -13,13 +13,14 @@ import {
   DOCKER_BIN,
   docker,
   hasContainers,
+  NO_DESKTOPS,
   removeInstances,
   startWithComputers,
   type TestInstance,
 } from './containers.ts';
 
 /** Makes Claude run in the container although the daemon has no login for it. */
-const IN_CONTAINER = { NORV_CLAUDE_LOCATION: 'container' };
+const IN_CONTAINER = { ...NO_DESKTOPS, NORV_CLAUDE_LOCATION: 'container' };
 
 async function newAgent(person: Caller, name: string) {
   const values = { name, role: 'Arbeitet' };
@@ -48,7 +49,7 @@ describe.runIf(hasContainers())('the life cycle of a computer', () => {
   afterEach(() => stopDaemons().then(removeInstances));
 
   test('ten starts make one container, which sees exactly its own folders and goes with its agent', async () => {
-    const daemon = await startWithComputers();
+    const daemon = await startWithComputers({ env: NO_DESKTOPS });
     const { instance, dataDir } = daemon;
     const { agent } = await newAgent(daemon, 'Ada');
     const colleague = (await newAgent(daemon, 'Bea')).agent;
@@ -138,7 +139,7 @@ describe.runIf(hasContainers())('the life cycle of a computer', () => {
   });
 
   test('a new name renews the idle container and keeps its downloads; a reset empties them', async () => {
-    const daemon = await startWithComputers();
+    const daemon = await startWithComputers({ env: NO_DESKTOPS });
     const { sh } = daemon.instance;
     const { agent } = await newAgent(daemon, 'Ada');
     await start(daemon, agent);

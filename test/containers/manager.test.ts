@@ -16,6 +16,7 @@ import {
   removeInstances,
   STAND_INS_IMAGE,
   testInstance,
+  withoutDesktop,
 } from './containers.ts';
 
 const NO_BROWSER = { browser: false };
@@ -32,6 +33,7 @@ async function setUp() {
       imageDir: root,
       image: STAND_INS_IMAGE,
       idleMs: 3_600_000,
+      extraArgs: withoutDesktop(),
       instance: instance.id,
       identity: () => facts,
       workDir: (key) => join(root, 'work', key),

@@ -7,7 +7,7 @@ import { describe, expect, test } from 'vitest';
 import { ownToolStep } from '../fakes/steps.ts';
 import { officeJudges } from '../peers/libreoffice.ts';
 import { hasPrograms } from '../programs.ts';
-import { hasContainers, startWithComputers } from './containers.ts';
+import { hasContainers, NO_DESKTOPS, startWithComputers } from './containers.ts';
 
 const judges = officeJudges();
 
@@ -31,7 +31,7 @@ const DRAW_LOGO = `from PIL import Image; Image.new('RGB', (180, 60), 'teal').sa
 
 describe.runIf(hasContainers() && hasPrograms('pdfimages', 'pdftotext'))('PDFs in the real image', () => {
   test('an agent makes an offer of three pages with a logo, and no module of its folder runs', async () => {
-    const daemon = await startWithComputers();
+    const daemon = await startWithComputers({ env: NO_DESKTOPS });
     const values = { name: 'Ada', role: 'Schreibt Angebote' };
     const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
       .body;

@@ -12,7 +12,7 @@ import {
   runEndScript,
   signalReaperScript,
 } from '../../server/src/services/computers/run/scripts.ts';
-import { docker, hasContainers, startManager } from './containers.ts';
+import { docker, hasContainers, startManager, withoutDesktop } from './containers.ts';
 
 const KEY = 'ada';
 
@@ -41,7 +41,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
   let cwd: string;
 
   beforeAll(async () => {
-    site = await startManager();
+    site = await startManager({ extraArgs: withoutDesktop() });
     cwd = join(site.root, KEY, 'tasks', 'one');
     await site.manager.ensure(KEY, { browser: false });
   });

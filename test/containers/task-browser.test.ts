@@ -1,8 +1,5 @@
 /** Whole tasks with the real browser and its real tool server: takeovers, pictures and the proxy for Codex. */
 
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
@@ -10,7 +7,7 @@ import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { openPage } from '../browser/support/page.ts';
 import { hire } from '../daemon/requests.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
-import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
+import { hasContainers, startWithComputers, withoutDesktop } from './containers.ts';
 import { startSite } from './site.ts';
 
 const PATIENCE = { timeout: 120_000, interval: 100 };
@@ -23,36 +20,40 @@ const CLICK = browser('click', { element: 'Jetzt bestellen', target: '#order' })
 const TAKEOVER = ownToolStep('request_takeover', { reason: 'Bitte den Code eintippen' });
 const RESULT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
-/** Starts a daemon with the agent Paula. Her computer runs, and the stand-ins play her tasks. */
-async function withPaula(more: Record<string, string> = {}, settings: object = {}) {
-  const env = {
-    NORV_ROOT: inject('installation'),
-    NORV_CONTAINER_ENV: 'FAKE_TOOL_LOG',
-    FAKE_TOOL_LOG: TOOL_LOG,
-    NORV_WARM_CHAT_MIN: '0',
-    ...more,
-  };
-  const dataDir = mkdtempSync(join(tmpdir(), 'norv-task-browser-'));
-  let daemon = await startWithComputers({ env, dataDir });
-  onTestFinished(async () => {
-    await daemon.kill();
-    await removeInstances();
-    rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
-  });
-  const { instance } = daemon;
+const ENV = {
+  NORV_CONTAINER_ENV: 'FAKE_TOOL_LOG',
+  FAKE_TOOL_LOG: TOOL_LOG,
+  NORV_WARM_CHAT_MIN: '0',
+  NORV_COMPUTER_DOCKER_ARGS: withoutDesktop('Ben').join(' '),
+};
+
+/** Starts a daemon with the agent Ben, who gives others their tasks. */
+async function startOffice(more: Record<string, string> = {}) {
+  const env = { ...ENV, NORV_ROOT: inject('installation'), ...more };
+  const daemon = await startWithComputers({ env });
+  return { env, daemon, ben: await hire(daemon, 'Ben') };
+}
+
+/** Hires an agent with a running computer. The stand-ins play her tasks. */
+async function withAgent(office: ReturnType<typeof startOffice>, name: string, settings: object = {}) {
+  const { env, ben } = await office;
+  let { daemon } = await office;
+  const { instance, dataDir } = daemon;
   const get = async <T>(path: string) => (await daemon.api<T>('GET', path)).body;
   const post = async <T>(path: string, body = {}) => (await daemon.api<T>('POST', path, body)).body;
-  const [ben, { agent, chat }] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
+  const { agent, chat } = await hire(daemon, name);
   await daemon.api('PATCH', `/api/agents/${agent.id}`, settings);
   const computer = (what: string, body = {}) => post(`/api/computer/${agent.id}/${what}`, body);
   const sh = (script: string) => instance.sh(agent.id, script);
   // On a busy machine the first start can run into its time limit.
   await expect.poll(() => computer('start'), PATIENCE).toMatchObject({ status: 'running' });
+  // Desktops are heavy, so none keeps running during the next test.
+  onTestFinished(async () => void (await computer('stop')));
 
   /** An agent in a chat with tools creates no task for itself, so a colleague asks for it. */
   async function startTask(...steps: string[]) {
     const known = (await get<Task[]>('/api/tasks')).map(({ id }) => id);
-    const order = delegateStep('Paula', 'Einkauf', steps.join('\n'));
+    const order = delegateStep(name, 'Einkauf', steps.join('\n'));
     await post(`/api/chats/${ben.chat.id}/messages`, { text: order });
     const created = async () => (await get<Task[]>('/api/tasks')).find(({ id }) => !known.includes(id));
     const { id } = await vi.waitUntil(created, PATIENCE);
@@ -80,12 +81,12 @@ async function withPaula(more: Record<string, string> = {}, settings: object = {
       await daemon.kill('SIGKILL');
       daemon = await startWithComputers({ env, dataDir, instance });
     },
-    /** The answers that Paula's calls of a tool got. */
+    /** The answers that the agent's calls of a tool got. */
     async answers(tool: string): Promise<string[]> {
       const lines = (await sh(`cat ${TOOL_LOG}`)).split('\n').map((line) => JSON.parse(line));
       return lines.filter(({ name }) => name.endsWith(tool)).map(({ output }) => output);
     },
-    /** The prompts that Paula's Claude sessions got. */
+    /** The prompts that the agent's Claude sessions got. */
     async prompts(): Promise<string[]> {
       const sessions = await sh('for file in ~/.claude/sessions/*.json; do cat "$file"; echo; done');
       return sessions.split('\n').flatMap((line) => JSON.parse(line).prompts);
@@ -95,8 +96,14 @@ async function withPaula(more: Record<string, string> = {}, settings: object = {
 }
 
 describe.runIf(hasContainers())('a task with a browser', () => {
+  let shared: ReturnType<typeof startOffice> | undefined;
+  const office = () => {
+    shared ??= startOffice();
+    return shared;
+  };
+
   test('asks for a takeover, gets the note, and leaves pictures', async () => {
-    const { daemon, get, post, sh, startTask, answers, toolServers } = await withPaula();
+    const { daemon, get, post, sh, startTask, answers, toolServers } = await withAgent(office(), 'Paula');
     const site = await startSite();
     const question = ownToolStep('ask_question', {
       question: 'Dieses Konto?',
@@ -176,7 +183,10 @@ describe.runIf(hasContainers())('a task with a browser', () => {
   });
 
   test('gets exactly one new run for a late hand-back, also after a restart, and so does a chat', async () => {
-    const { chat, get, post, computer, startTask, restart, prompts } = await withPaula(SHORT_WAIT);
+    const { chat, get, post, computer, startTask, restart, prompts } = await withAgent(
+      startOffice(SHORT_WAIT),
+      'Paula',
+    );
     const task = await startTask(TAKEOVER, '#next', TAKEOVER, '#next', RESULT);
     for (const note of ['spät', 'nach Neustart']) {
       await task.card('takeover');
@@ -199,7 +209,7 @@ describe.runIf(hasContainers())('a task with a browser', () => {
   });
 
   test('waits with its click while the person has the screen, and goes on when they stop the computer', async () => {
-    const { daemon, computer, startTask, prompts } = await withPaula({}, { level: 'L3' });
+    const { daemon, computer, startTask, prompts } = await withAgent(office(), 'Petra', { level: 'L3' });
     const site = await startSite();
     await computer('takeover');
     const task = await startTask(CLICK, '#next', browser('navigate', { url: site.url }), CLICK, RESULT);
@@ -212,9 +222,9 @@ describe.runIf(hasContainers())('a task with a browser', () => {
   });
 
   test('on Codex gets a card for its click, and leaves no tool server behind', async () => {
-    const paula = await withPaula({}, { harness: 'codex', level: 'L0' });
-    const { post, startTask, answers, toolServers } = paula;
-    const login = await paula
+    const lena = await withAgent(office(), 'Lena', { harness: 'codex', level: 'L0' });
+    const { post, startTask, answers, toolServers } = lena;
+    const login = await lena
       .daemon()
       .api('PUT', '/api/harness/codex/api-key', { key: `sk-${'test'.repeat(12)}` });
     expect(login.status).toBe(200);
@@ -244,6 +254,6 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     await expect.poll(() => answers('browser_click')).toHaveLength(2);
     await post(`/api/tasks/${cancelled.id}/cancel`);
     await expect.poll(toolServers).toBe('');
-    expect(paula.daemon().complaints()).toBe('');
+    expect(lena.daemon().complaints()).toBe('');
   });
 });

@@ -26,6 +26,7 @@ import {
   startManager,
   startWithComputers,
   testInstance,
+  withoutDesktop,
 } from './containers.ts';
 import { SECRET, severalPeople } from './several-people.ts';
 
@@ -111,7 +112,11 @@ describe.runIf(hasContainers())('whose files', () => {
     git(shop, 'add', '.gitconfig');
     git(shop, 'commit', '-q', '-m', 'Modul');
     createHooksFolders(shop);
-    const { manager, instance } = await startManager({ extraFolders: () => [shop], personParts });
+    const { manager, instance } = await startManager({
+      extraFolders: () => [shop],
+      personParts,
+      extraArgs: withoutDesktop(),
+    });
     await manager.ensure('ada.usr_mia', { browser: false });
     const sh = (script: string) => instance.sh('ada.usr_mia', `cd "$1" && ${script}`, shop);
 

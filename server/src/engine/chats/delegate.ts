@@ -13,7 +13,7 @@ import type { Engine } from '../index.ts';
 import { norvExcerpt } from '../reception/reception.ts';
 import {
   agentsIn,
-  countOpenDelegations,
+  delegationRefusal,
   giveTask,
   levelNow,
   limitRefusal,
@@ -87,9 +87,10 @@ function whyNotNow(engine: Engine, ceo: Agent, conversation: Chat, unasked: bool
   }
   const limit = limitRefusal(engine, conversation);
   if (limit) return limit;
-  const open = countOpenDelegations(engine, ceo, conversation);
-  if (open < CEO_MAX_DELEGATIONS) return null;
-  return `Es laufen schon ${open} Aufträge, die du vergeben hast — warte, bis einer fertig ist.`;
+  return delegationRefusal(engine, ceo, conversation, {
+    max: CEO_MAX_DELEGATIONS,
+    what: 'Aufträge, die du vergeben hast',
+  });
 }
 
 function whyNot(

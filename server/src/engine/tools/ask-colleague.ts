@@ -11,7 +11,7 @@ import type { Engine } from '../index.ts';
 import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
 import {
   agentsIn,
-  countOpenDelegations,
+  delegationRefusal,
   giveTask,
   levelNow,
   limitRefusal,
@@ -103,9 +103,10 @@ function whyNotNow(
   }
   const limit = limitRefusal(engine, chat);
   if (limit) return limit;
-  const open = countOpenDelegations(engine, agent, chat);
-  if (open < AGENT_MAX_ASKS) return null;
-  return `Es laufen schon ${open} Teilaufträge, die du abgegeben hast — warte, bis einer fertig ist.`;
+  return delegationRefusal(engine, agent, chat, {
+    max: AGENT_MAX_ASKS,
+    what: 'Teilaufträge, die du abgegeben hast',
+  });
 }
 
 function whyNot(

@@ -30,12 +30,25 @@ export function limitRefusal(
 }
 
 /**
- * The number of unfinished tasks that the agent has given to others for this person. Paused and blocked tasks are not
- * counted, because they could otherwise prevent new ones for ever. Steps of missions are not counted either.
+ * The refusal if the agent has given `max` unfinished tasks to others for this person, otherwise null. Paused and blocked
+ * tasks are not counted, because they could otherwise prevent new ones for ever. Steps of missions are not counted either.
+ * Tasks that wait for the person are named: nobody else can end that.
  */
-export function countOpenDelegations({ store, missions }: Engine, delegator: Agent, chat: Chat): number {
-  const tasks = store.openDelegations(delegator.id, store.chatOwner(chat.id) ?? OWNER_ID);
-  return tasks.filter((taskId) => missions.stepOfTask(taskId) === null).length;
+export function delegationRefusal(
+  { store, missions }: Engine,
+  delegator: Agent,
+  chat: Chat,
+  { max, what }: { max: number; what: string },
+): string | null {
+  const open = store
+    .openDelegations(delegator.id, store.chatOwner(chat.id) ?? OWNER_ID)
+    .filter((taskId) => missions.stepOfTask(taskId) === null);
+  if (open.length < max) return null;
+  const refusal = `Es laufen schon ${open.length} ${what} — warte, bis einer fertig ist.`;
+  const waiting = open.filter((taskId) => store.openCardsForTask(taskId).length > 0);
+  if (waiting.length === 0) return refusal;
+  const titles = waiting.map((taskId) => `„${store.taskHead(taskId)?.title}“`).join(', ');
+  return `${refusal} Auf den Nutzer ${waiting.length === 1 ? 'wartet' : 'warten'} davon ${titles}: Sag ihm, dass er erst dort entscheiden muss.`;
 }
 
 /** The agents that may be named in a chat. Agents that are private to another person are left out. */

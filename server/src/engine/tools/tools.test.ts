@@ -195,13 +195,31 @@ describe('ask_colleague', () => {
   });
 
   it('limits the open tasks, not counting paused and blocked ones and steps of missions', async () => {
-    const { engine, ada, given, call } = team();
-    for (const status of ['new', 'running', 'blocked', 'paused', 'done']) given(ada.agent.id, status);
+    const { engine, store, ada, ben, given, call } = team();
+    const waiting = given(ada.agent.id, 'new');
+    for (const status of ['running', 'blocked', 'paused', 'done']) given(ada.agent.id, status);
     const step = given(ada.agent.id, 'running');
     engine.missions.stepOfTask = (id) => (id === step ? { missionId: 'mis_1', stepId: 's1' } : null);
     expect(await call('ask_colleague', PART)).toContain('Teilauftrag „Bild“ an Ben gegeben');
     expect(await call('ask_colleague', PART)).toBe(
       'Es laufen schon 3 Teilaufträge, die du abgegeben hast — warte, bis einer fertig ist.',
+    );
+
+    store.addMessage({
+      chatId: ben.chat.id,
+      author: 'agent',
+      agentId: ben.agent.id,
+      card: {
+        type: 'question',
+        taskId: waiting,
+        question: 'Rot?',
+        options: [],
+        freeText: true,
+        status: 'open',
+      },
+    });
+    expect(await call('ask_colleague', PART)).toMatch(
+      /fertig ist\. Auf den Nutzer wartet davon „.+“: Sag ihm, dass er erst dort entscheiden muss\.$/,
     );
   });
 

@@ -48,6 +48,9 @@ const LONG_LIST = Array.from({ length: 100_000 }, (_, i) => `e${i}`);
  */
 const SAMPLES_PER_TARGET = 60;
 
+/** Each sample of this target clones a repository, and all have the same fields. */
+const SAMPLED_ONCE = 'POST /api/skills/import/git';
+
 /**
  * Statuses with which a request is refused before its text is read: the sender may not do it, the record does not
  * exist, or the service is not available.
@@ -123,7 +126,8 @@ function forEachFile(target: Target): Target[] {
 
 async function fieldPaths(builder: RequestBuilder, target: Target): Promise<FieldPath[]> {
   const paths = (target.fields ?? []).map((name) => [name]);
-  for (let i = 0; target.sample && i < SAMPLES_PER_TARGET; i++) {
+  const samples = target.name === SAMPLED_ONCE ? 1 : SAMPLES_PER_TARGET;
+  for (let i = 0; target.sample && i < samples; i++) {
     const { request } = await builder.build(target, 'none');
     paths.push(...textAndListPaths(parseJson(String(request.body))));
   }

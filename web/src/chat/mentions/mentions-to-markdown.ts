@@ -3,11 +3,15 @@ import {
   mentionTokens,
   normalizeMentions,
   OWNER_MENTION_ID,
+  plainMentions,
 } from '@norv/shared/messages/mentions';
 import { allMentionsToMarkdown } from '../../widgets/records/rounds.tsx';
 import { linkedPart } from './linked-part.ts';
 
-/** Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. */
+/**
+ * Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. If there
+ * are too many for that, all of them stay plain names.
+ */
 export function mentionsToMarkdown(
   text: string,
   agents: readonly MentionPerson[],
@@ -17,6 +21,7 @@ export function mentionsToMarkdown(
   if (!text.includes('@')) return text;
   const people = humans.length > 0 || !ownerName ? humans : [{ id: OWNER_MENTION_ID, name: ownerName }];
   const { linked, rest } = linkedPart(normalizeMentions(text, [...agents, ...people]));
+  if (rest) return plainMentions(linked) + rest;
   let markdown = '';
   let end = 0;
   for (const { id, name, index, length } of mentionTokens(linked)) {
@@ -28,7 +33,7 @@ export function mentionsToMarkdown(
     else markdown += `@${escapeMarkdown(name)}`;
     end = index + length;
   }
-  return markdown + allMentionsToMarkdown(linked.slice(end)) + rest;
+  return markdown + allMentionsToMarkdown(linked.slice(end));
 }
 
 function nameOf(people: readonly MentionPerson[], id: string): string | undefined {

@@ -1,5 +1,8 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { aChat, anAgent, aRound } from '../../../../test/fakes/records.ts';
+import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { mentionsToMarkdown } from './mentions-to-markdown.ts';
 import { splitMentions } from './split-mentions.ts';
 import { mentionQuery, mentionSuggestions } from './suggestions.ts';
@@ -57,10 +60,18 @@ test('the field highlights exactly the texts that become mentions', () => {
   expect(splitMentions('', [])).toEqual([]);
 });
 
-test('only the first of thousands of mentions become links', () => {
-  const shown = mentionsToMarkdown('@Emil '.repeat(5000), [{ id: 'agt_1', name: 'Emil' }]);
-  expect(shown.split('](#/agents/agt_1)')).toHaveLength(301);
-  expect(shown.match(/@Emil/g)).toHaveLength(5000);
+test("an agent's message with thousands of mentions never shows their Markdown", () => {
+  const agents = [{ id: 'agt_1234567890abcdef', name: 'Emil' }];
+  for (const [count, links] of [
+    [100, 100],
+    [101, 0],
+    [5000, 0],
+  ] as const) {
+    const text = mentionsToMarkdown('@Emil '.repeat(count), agents);
+    expect(text.split('](#/agents/agt_')).toHaveLength(links + 1);
+    const shown = renderToStaticMarkup(createElement(MarkdownView, { text }));
+    expect(shown).toContain(`>${'@Emil '.repeat(count).trim()}<`);
+  }
 });
 
 test("mentions in an agent's message become links with the current name, escaped for Markdown", () => {

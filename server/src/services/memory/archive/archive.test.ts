@@ -95,20 +95,22 @@ test('a value is also masked in what was archived before it came into the vault'
   const [capital, , recipe] = kept();
   memory.stop();
 
-  engine.vault.create({ key: 'WLAN', value: password, owner: OWNER_ID });
-  const next = new Memory(engine);
-  await next.loaded();
-  await next.idle();
+  const keepInVault = async (owner: string) => {
+    engine.vault.create({ key: 'WLAN', value: password, owner });
+    const next = new Memory(engine);
+    await next.loaded();
+    await next.idle();
+    next.stop();
+  };
+  await keepInVault(OWNER_ID);
+  const masked = { text: `Nutzer: Das WLAN hat das Kennwort •••\n\nAda: Notiert: "•••". ${BODY}` };
+  // Mia's text would otherwise reveal whether it holds somebody else's password.
+  expect(kept()).toEqual(expect.arrayContaining([capital, masked, recipe]));
+  await keepInVault(mia);
   expect(kept()).toEqual(
-    expect.arrayContaining([
-      capital,
-      { text: `Nutzer: Das WLAN hat das Kennwort •••\n\nAda: Notiert: "•••". ${BODY}` },
-      // Mia's text would otherwise reveal whether it holds somebody else's password.
-      recipe,
-    ]),
+    expect.arrayContaining([capital, masked, { text: recipe?.text.replace(password, '•••') }]),
   );
   expect(rows()).toBe(3);
-  next.stop();
 });
 
 test('a round finds only its own turns, and its people find them only while they are members', async () => {

@@ -151,7 +151,13 @@ export class Backfill {
     this.#maskedGeneration = generation;
     const stored = parseJson(store.readSetting(MASKED_VALUES_KEY)?.value);
     const known = new Set(listOf(stored));
-    const values = new Map(redactor.values(null).map((value) => [fingerprintOf(vault.key, value), value]));
+    const values = new Map<string, string>();
+    for (const value of redactor.values(null)) {
+      let fingerprint = fingerprintOf(vault.key, value);
+      // Several people may keep the same value. Their chats are searched once it is in their own vault.
+      while (values.has(fingerprint)) fingerprint = fingerprintOf(vault.key, fingerprint);
+      values.set(fingerprint, value);
+    }
     const added = [...values].flatMap(([fingerprint, value]) => (known.has(fingerprint) ? [] : value));
     if (added.length === 0 && known.size === values.size) return;
 

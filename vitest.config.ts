@@ -10,23 +10,19 @@ const WITH_DAEMON = {
   setupFiles: ['test/daemon/cleanup.ts'],
 };
 
-/**
- * Setup for tests that also open the interface in a browser. Each of them keeps about two cores busy, so they run after the
- * others and fewer at a time.
- */
-const WITH_BROWSER = {
+/** Setup for tests that also open the interface in a browser. */
+const WITH_INTERFACE = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/support/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/support/cleanup.ts'],
-  maxWorkers: '75%',
-  sequence: { groupOrder: 2 },
 };
 
-/** Setup for tests that also start real containers, each of which runs a whole desktop. */
+/** Each of these tests keeps about two cores busy, so they run after the others and fewer at a time. */
+const WITH_BROWSER = { ...WITH_INTERFACE, maxWorkers: '75%', sequence: { groupOrder: 1 } };
+
+/** Setup for tests that also start real containers. They often wait for the container engine. */
 const WITH_CONTAINERS = {
-  ...WITH_BROWSER,
-  globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
-  setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
-  sequence: { groupOrder: 1 },
+  globalSetup: [...WITH_INTERFACE.globalSetup, 'test/containers/images.ts'],
+  setupFiles: [...WITH_INTERFACE.setupFiles, 'test/containers/cleanup.ts'],
 };
 
 /** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */
@@ -81,11 +77,18 @@ class SharedProcess extends ForksPoolWorker {
  */
 const LAST_FILES = [/browser\/(quick-call|calls)\.test/, /test\/desktop\//, /test\/browser\//];
 
-/** Vitest sorts projects by name. This starts long files earlier, so that the last worker is not left alone with one. */
+/**
+ * Vitest sorts projects by name. This starts long files earlier, so that the last worker is not left alone with one. Files
+ * with containers alternate with others, because desktops that start at the same time would slow each other down.
+ */
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const place = ({ moduleId }: TestSpecification) => LAST_FILES.findIndex((path) => path.test(moduleId));
-    return (await super.sort(files)).sort((a, b) => place(a) - place(b));
+    const sorted = (await super.sort(files)).sort((a, b) => place(a) - place(b));
+    const others = sorted.filter(({ project }) => project.name !== 'containers');
+    const containers = sorted.filter((file) => !others.includes(file));
+    const pairs = others.flatMap((file) => [file, ...containers.splice(0, 1)]);
+    return [...pairs, ...containers];
   }
 }
 

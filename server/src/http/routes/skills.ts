@@ -1,7 +1,7 @@
 import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
+import { agentConnections, setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { syncAppRequests } from '#services/apps/requests/decide.ts';
 import { agentSkills, assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
 import {
@@ -144,7 +144,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
 function agentTools(engine: Engine, agentId: string, user: string): AgentTools {
   mustExist(engine, agentId);
   return {
-    connections: engine.apps.agentConnections(agentId, user),
+    connections: agentConnections(engine.apps, { agentId, principal: user }),
     skills: agentSkills(engine.skills, agentId, user),
   };
 }

@@ -10,7 +10,7 @@
  * towards the connection's server (`pool/target.ts`). A refused request changes neither the row nor the vault.
  */
 import type { ListingCounts } from '@norv/shared/api/apps';
-import type { AgentTools, CatalogApp, Connection, ConnectionHealth } from '@norv/shared/records/apps';
+import type { CatalogApp, Connection, ConnectionHealth } from '@norv/shared/records/apps';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -31,7 +31,7 @@ import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
 import { reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
-import { agentAppsText, agentConnections } from './gateway/enablements.ts';
+import { agentAppsText } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
 import {
   callSource,
@@ -202,11 +202,6 @@ export class Apps {
   }
 
   // Agents and runs. A `tool` is a gateway name without its prefix `mcp__apps__`.
-
-  /** The agent's scope and its number of visible tools, for each connection that the person sees. */
-  agentConnections(agentId: string, userId = OWNER_ID): AgentTools['connections'] {
-    return agentConnections(this, { agentId, principal: userId });
-  }
 
   /** One line per app for the system prompt; null when the agent has none. */
   agentAppsText(agentId: string, principal: string): string | null {

@@ -40,6 +40,7 @@ export function setAgentConnection(
   });
 }
 
+/** The agent's scope and its number of visible tools, for each connection that the person sees. */
 export function agentConnections(apps: Apps, viewer: Viewer): AgentTools['connections'] {
   const toolCounts = new Map(
     visibleConnections(apps, viewer).map((row) => [row.connectionId, row.toolCount]),

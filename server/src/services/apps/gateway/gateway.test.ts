@@ -9,7 +9,7 @@ import { changeTool } from '../tools/change.ts';
 import { checkConnection } from '../tools/check.ts';
 import { syncCatalog } from '../tools/listing.ts';
 import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from '../tools/testing.ts';
-import { setAgentConnection } from './enablements.ts';
+import { agentConnections, setAgentConnection } from './enablements.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
 
 const TOOLS: FakeTool[] = [
@@ -46,13 +46,14 @@ async function gatewayScene(tools = TOOLS) {
 
 test('an agent gets only tools within its scope, and a personal connection only for its person', async () => {
   const { apps, agent, connectionId, offered } = await gatewayScene();
+  const connectionsFor = (principal: string) => agentConnections(apps, { agentId: agent.id, principal });
   expect(offered()).toEqual(['lager__list', 'lager__update']);
   expect(apps.agentAppsText(agent.id, OWNER_ID)).toBe('- Lager (Werkzeuge mcp__apps__lager__…, 2)');
   for (const principal of ['usr_mia', 'cht_round']) {
     expect([offered(principal), apps.agentAppsText(agent.id, principal)]).toEqual([[], null]);
     expect(apps.classification(agent.id, 'lager__list', {}, principal)).toBeNull();
   }
-  expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([]);
+  expect(connectionsFor('usr_mia')).toEqual([]);
 
   apps.setShared(connectionId, true, OWNER_ID);
   setAgentConnection(apps, agent.id, connectionId, 'read');
@@ -60,10 +61,10 @@ test('an agent gets only tools within its scope, and a personal connection only 
   expect(apps.agentAppsText(agent.id, 'cht_round')).toBe(
     '- Lager (Werkzeuge mcp__apps__lager__…, 1, nur lesen)',
   );
-  expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([{ connectionId, scope: 'read', visible: 1 }]);
+  expect(connectionsFor('usr_mia')).toEqual([{ connectionId, scope: 'read', visible: 1 }]);
 
   setAgentConnection(apps, agent.id, connectionId, null);
-  expect(apps.agentConnections(agent.id)).toEqual([{ connectionId, scope: null, visible: 0 }]);
+  expect(connectionsFor(OWNER_ID)).toEqual([{ connectionId, scope: null, visible: 0 }]);
 });
 
 test('if two tools have the same gateway name, only the first one is offered and called', async () => {

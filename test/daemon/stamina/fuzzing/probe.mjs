@@ -62,15 +62,12 @@ function checkStall() {
 }
 
 /**
- * The processor time of the event loop's own thread. Wall time grows on a busy machine, and `process.cpuUsage` includes
- * the threads of the compiler and the garbage collector.
+ * The processor time of the event loop's own thread, without the kernel's. Wall time grows on a busy machine, and so does
+ * what the kernel needs to start a dozen git processes. `process.cpuUsage` includes the threads of the compiler and the
+ * garbage collector.
  */
 function processorMs() {
   const stat = readFileSync('/proc/thread-self/stat', 'latin1');
-  // After the name in brackets come eleven other fields, then user and system time in ticks of 10 ms.
-  const [user, system] = stat
-    .slice(stat.lastIndexOf(')') + 2)
-    .split(' ')
-    .slice(11);
-  return (Number(user) + Number(system)) * 10;
+  // The name in brackets is the second field and may contain spaces. The 14th is the time in ticks of 10 ms.
+  return Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[11]) * 10;
 }

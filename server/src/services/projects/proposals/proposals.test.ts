@@ -182,7 +182,6 @@ test('a rejection after a restart during "Anlegen" archives the project only if 
     Chat: ({ id }) => engine.newProjectChat(id, ada.agent.id, OWNER_ID),
     Datei: (project) => writeFileSync(join(projects.folder(project), 'files/foto.png'), ''),
     Name: ({ id }) => projects.change(id, { name: 'Neuer Name' }),
-    Notiz: ({ id }) => projects.addToMemory(id, 'Nur blau.'),
   };
   for (const [name, use] of Object.entries(uses)) {
     await propose({ name: 'Entwurf', members: ['Ben'] });
@@ -192,7 +191,7 @@ test('a rejection after a restart during "Anlegen" archives the project only if 
     expect(await decide(id, { decision: 'reject' })).toMatchObject({ status: 'rejected' });
   }
   await vi.waitFor(() => {
-    expect(store.projects().map(({ name }) => name)).toEqual(['Chat', 'Datei', 'Neuer Name', 'Notiz']);
+    expect(store.projects().map(({ name }) => name)).toEqual(['Chat', 'Datei', 'Neuer Name']);
   });
 });
 

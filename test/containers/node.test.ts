@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
@@ -33,7 +34,8 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     mkdirSync(work, { recursive: true });
     writeFileSync(join(work, 'plan.txt'), 'vom Server');
     const node = await machine.startNode(daemon.url, { dockerBin: DOCKER_BIN, image: STAND_INS_IMAGE });
-    await node.logged('verbunden · Arbeitsordner');
+    // The node first looks at all containers and volumes of this machine, also at those of other tests.
+    await expect.poll(node.log, { timeout: 240_000 }).toContain('verbunden · Arbeitsordner');
     // On a busy machine, the node's first answer about Docker may exceed the daemon's limit. A person's start tries again.
     const start = async () => (await daemon.api('POST', `/api/computer/${agent.id}/start`, {})).status;
     await expect.poll(start, { timeout: 240_000 }).toBe(200);
@@ -67,13 +69,14 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     const heartbeat = await daemon.api('GET', `/api/agents/${agent.id}/heartbeat`);
     expect(heartbeat.body).toMatchObject({ commitments: [{ text: 'Ich melde mich.' }] });
 
-    const view = new WebSocket(`${daemon.url.replace('http', 'ws')}/computer/${agent.id}/websockify`);
-    const greeting = await new Promise((resolve, reject) => {
-      view.on('message', (data) => resolve(String(data)));
-      view.on('error', reject);
-    });
-    view.terminate();
-    expect(greeting).toBe('RFB 003.008\n');
+    const greeting = () => {
+      const view = new WebSocket(`${daemon.url.replace('http', 'ws')}/computer/${agent.id}/websockify`);
+      return Promise.race([once(view, 'message'), once(view, 'close')])
+        .then(([message]) => String(message), String)
+        .finally(() => view.terminate());
+    };
+    // The first run does not wait for the desktop.
+    await expect.poll(greeting).toBe('RFB 003.008\n');
 
     const hold = '/tmp/hold';
     await instance.sh(agent.id, `: > ${hold}`);

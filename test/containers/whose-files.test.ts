@@ -228,7 +228,8 @@ describe.runIf(hasContainers())('whose files', () => {
     const laptop = new TestMachine();
     const options = { token: people.token('mia'), dockerBin: DOCKER_BIN, image: COMPUTER_IMAGE };
     const node = await laptop.startNode(url, options);
-    await node.logged('verbunden · Arbeitsordner');
+    // The node first looks at all containers and volumes of this machine, also at those of other tests.
+    await expect.poll(node.log, { timeout: 240_000 }).toContain('verbunden · Arbeitsordner');
 
     const { agent } = await hire(mia, 'Cara', { level: 'L0' });
     await ok(mia, 'PATCH', `/api/agents/${agent.id}`, { location: 'mac' });

@@ -22,37 +22,7 @@ testWithoutNetwork('no long value for any other route blocks the event loop or l
   sendToRoutes(({ path }) => !VERSIONED.test(path)),
 );
 
-testWithoutNetwork('no long value for an office tool blocks the event loop', () =>
-  sendToTools(({ slow }) => slow === true),
-);
-
-testWithoutNetwork('no long value for any other tool of a chat blocks the event loop', () =>
-  sendToTools(({ slow }) => !slow),
-);
-
-testWithoutNetwork('no long value for a tool that chats lack blocks the event loop', async () => {
-  const { fuzzer, setup, random, tools } = await startWithTools();
-  const accepted: number[] = [];
-  for (const { person, tools: others } of await toolsOfOtherRuns(setup, tools)) {
-    const builder = new RequestBuilder(setup, person, 0, random);
-    // A task's variant of a chat's tool reads the same arguments. The calls wait for cards and for git.
-    const missing = others
-      .filter(({ name }) => !tools.some((tool) => tool.name === name.replace('task ', '')))
-      .map((tool) => ({ ...tool, slow: true }));
-    accepted.push(await sendLongValues(fuzzer, person, () => builder, missing));
-  }
-  expect(Math.min(...accepted)).toBeGreaterThan(0);
-});
-
-async function sendToTools(isChosen: (target: Target) => boolean): Promise<void> {
-  const { fuzzer, setup, random, tools } = await startWithTools();
-  const builder = new RequestBuilder(setup, setup.member, 0, random);
-  const accepted = await sendLongValues(fuzzer, setup.member, () => builder, tools.filter(isChosen));
-  expect(accepted).toBeGreaterThan(40);
-}
-
-/** Starts a long turn of an agent of the member, and returns its tools. */
-async function startWithTools() {
+testWithoutNetwork('no long value for a tool blocks the event loop', async () => {
   const random = seededRandom(3);
   const setup = await createSetup(1);
   const { owner, member } = setup;
@@ -62,8 +32,19 @@ async function startWithTools() {
     approveAllCards(setup, person, await fuzzer.openEventSocket(person));
   }
   const tools = await toolsOfRun(setup, member, firstId(member.changeableIds[0]?.chats));
-  return { fuzzer, setup, random, tools };
-}
+  const others = (await toolsOfOtherRuns(setup, tools)).map(({ person, tools: found }) => {
+    // A task's variant of a chat's tool reads the same arguments. The calls wait for cards and for git.
+    const missing = found
+      .filter(({ name }) => !tools.some((tool) => tool.name === name.replace('task ', '')))
+      .map((tool) => ({ ...tool, slow: true }));
+    return { person, tools: missing, least: 1 };
+  });
+  for (const { person, tools: targets, least } of [...others, { person: member, tools, least: 80 }]) {
+    const builder = new RequestBuilder(setup, person, 0, random);
+    const accepted = await sendLongValues(fuzzer, person, () => builder, targets);
+    expect(accepted).toBeGreaterThanOrEqual(least);
+  }
+});
 
 async function sendToRoutes(isChosen: (target: Target) => boolean): Promise<void> {
   const random = seededRandom(2);

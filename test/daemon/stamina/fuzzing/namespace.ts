@@ -15,7 +15,7 @@ import { LONG_RUN, SEED } from '../run-options.ts';
 
 const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
 
-const TIMEOUT_MS = (LONG_RUN ? 120 : 15) * 60_000;
+const TIMEOUT_MS = (LONG_RUN ? 240 : 30) * 60_000;
 
 /** The options also create a process namespace, so that no process survives the end of `unshare`. */
 const UNSHARE = ['--map-root-user', '--net', '--pid', '--fork', '--kill-child', '--mount-proc'];

@@ -43,10 +43,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
       <DropdownMenu
         side="top"
         trigger={
-          <Button
-            size="xs"
-            className={cx('rounded-full', project ? 'bg-accent-ground' : 'text-text-3')}
-          >
+          <Button size="xs" className={cx('rounded-full', project ? 'bg-accent-ground' : 'text-text-3')}>
             <FolderIcon aria-hidden className="size-3.5" />
             <span className="max-w-48 truncate">{project?.name ?? 'Ohne Projekt'}</span>
             <ChevronDownIcon aria-hidden className="size-3.5" />

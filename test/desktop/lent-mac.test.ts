@@ -9,6 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
+import { holdRequest } from '../browser/support/held-requests.ts';
 import { blankPage, SIZES } from '../browser/support/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { COMMAND_LINE_TOOL, WITH_COMMAND_LINE } from '../daemon/start.ts';
@@ -57,8 +58,11 @@ test('a phone approves what a task writes into a folder of the lent Mac, also af
   app.chosenFolder = folder;
   const nodes = () => phone.call<unknown[]>('GET', '/api/nodes').catch(() => []);
   await expect.poll(nodes).toHaveLength(1);
+  // The folder dialog also opens when the devices are known only after the click.
+  const devices = await holdRequest(page, /folder-devices/);
   await page.getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
   await page.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
+  devices.release();
   await page.getByText(/^✓ gefunden auf/).waitFor();
   await page.getByRole('button', { name: 'Projekt anlegen', exact: true }).click();
   await page.getByText(/^Spiegel .* abgeglichen\.$/).waitFor();

@@ -97,6 +97,12 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
     }
   }
 
+  // The person may have asked for an own folder before the devices were known.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the devices have loaded
+  useEffect(() => {
+    if (devices && choice.kind === 'own' && !choice.path && hasSystemDialog) void browse();
+  }, [devices]);
+
   return {
     choice,
     change,

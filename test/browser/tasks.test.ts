@@ -9,7 +9,8 @@ import { hire } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { delegateStep, ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
-import { openPage, startWithPage } from './support/page.ts';
+import { holdRequest } from './support/held-requests.ts';
+import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 test('a task is followed and steered in its detail, which stays whole after a long chat', async () => {
   const dataDir = scratchFolder('norv-tasks-');
@@ -89,7 +90,10 @@ test('the text of a refused follow-up returns to the field, in front of what was
   const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
   await expect.poll(tasks).toHaveLength(1);
 
-  const page = await openPage(`${daemon.url}/#/tasks/${(await tasks())[0]?.id}`);
+  const page = await blankPage();
+  const card = await holdRequest(page, /lazy-cards/);
+  await page.goto(`${daemon.url}/#/tasks/${(await tasks())[0]?.id}`, { waitUntil: 'commit' });
+  await card.arrived;
   let answer = () => {};
   const held = new Promise<void>((resolve) => {
     answer = resolve;
@@ -100,7 +104,10 @@ test('the text of a refused follow-up returns to the field, in front of what was
   });
   const field = page.getByRole('textbox', { name: /^Hinweis an Ben/ });
   await field.fill('Nimm das blaue Zimmer.');
-  await field.press('Enter');
+  // The field keeps text and focus while the code of a card arrives.
+  card.release();
+  await page.getByText(/^Sobald Ben/).waitFor();
+  await page.keyboard.press('Enter');
   await field.fill('Und Frühstück.');
   answer();
   await page.getByText('Gerade nicht').waitFor();

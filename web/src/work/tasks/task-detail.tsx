@@ -1,6 +1,6 @@
 import type { Task } from '@norv/shared/records/task';
 import { readableDescription } from '@norv/shared/tasks';
-import { useId, useMemo, useState } from 'react';
+import { Suspense, useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
 import { useDecision } from '../../cards/use-decision.ts';
 import { api } from '../../client/api/index.ts';
@@ -9,6 +9,7 @@ import { navigateBack, routeHash } from '../../client/router.ts';
 import { stepDecisionMarks } from '../../client/rules/decisions.ts';
 import { selectAgent, useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { Loading } from '../../shell/loading.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Switch } from '../../ui/controls/switch.tsx';
@@ -95,43 +96,46 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
       />
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
-          <MessageScroller label={wording('Verlauf des Auftrags', 'Verlauf der Hintergrundarbeit')}>
-            <div className="mx-auto grid w-full max-w-3xl flex-1 content-start gap-1 px-4 py-5">
-              <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
-                <TaskStatusBadge task={task} className="flex-none" />
-                {currentStep(task) && <span className="truncate">{words.step}</span>}
-              </p>
-              {description && (
-                <Card className="my-2 px-4 py-3">
-                  <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
-                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">
-                    {readableDescription(description)}
-                  </p>
-                </Card>
-              )}
-              {entries.map(({ message, step }) => (
-                <ScrollerItem key={message?.id ?? step?.id}>
-                  {message ? (
-                    <TaskMessageRow message={message} />
-                  ) : (
-                    <TaskStepRow step={step} view={views.get(step.id)} />
-                  )}
-                </ScrollerItem>
-              ))}
-              {hint && (status === 'blocked' || status === 'paused') && (
-                <ErrorNote text={hint} className="my-2" />
-              )}
-              <ErrorNote text={action.error} className="my-2" />
-              {error && (
-                <div className="my-2 grid justify-items-start gap-2">
-                  <ErrorNote text={error} className="w-full" />
-                  <Button size="sm" onClick={reload}>
-                    Noch einmal
-                  </Button>
-                </div>
-              )}
-            </div>
-          </MessageScroller>
+          {/* The code of a card may still be loading. The field below stays, with the focus. */}
+          <Suspense fallback={<Loading />}>
+            <MessageScroller label={wording('Verlauf des Auftrags', 'Verlauf der Hintergrundarbeit')}>
+              <div className="mx-auto grid w-full max-w-3xl flex-1 content-start gap-1 px-4 py-5">
+                <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
+                  <TaskStatusBadge task={task} className="flex-none" />
+                  {currentStep(task) && <span className="truncate">{words.step}</span>}
+                </p>
+                {description && (
+                  <Card className="my-2 px-4 py-3">
+                    <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
+                    <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">
+                      {readableDescription(description)}
+                    </p>
+                  </Card>
+                )}
+                {entries.map(({ message, step }) => (
+                  <ScrollerItem key={message?.id ?? step?.id}>
+                    {message ? (
+                      <TaskMessageRow message={message} />
+                    ) : (
+                      <TaskStepRow step={step} view={views.get(step.id)} />
+                    )}
+                  </ScrollerItem>
+                ))}
+                {hint && (status === 'blocked' || status === 'paused') && (
+                  <ErrorNote text={hint} className="my-2" />
+                )}
+                <ErrorNote text={action.error} className="my-2" />
+                {error && (
+                  <div className="my-2 grid justify-items-start gap-2">
+                    <ErrorNote text={error} className="w-full" />
+                    <Button size="sm" onClick={reload}>
+                      Noch einmal
+                    </Button>
+                  </div>
+                )}
+              </div>
+            </MessageScroller>
+          </Suspense>
           {status !== 'cancelled' && !isAgentGone && (
             <TaskFollowUp key={task.id} task={task} agentName={agent?.name} />
           )}

@@ -1,8 +1,9 @@
 import type { HarnessOrderState } from '@norv/shared/harness';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import type { AppState, User } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
-import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { type Caller, FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { openPage, startWithPage } from './support/page.ts';
 import { openSettings } from './support/settings.ts';
 
@@ -104,13 +105,23 @@ test('amounts are read as Germans write them, and a reached limit refuses the ne
   await field.press('Enter');
   await expect.poll(budget).toBe(20);
 
-  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: '#tokens 900000 90000' });
-  await expect
-    .poll(
-      async () =>
-        (await daemon.api<{ costs: { monthEur: number } }>('GET', '/api/state')).body.costs.monthEur,
-    )
-    .toBeGreaterThan(1);
+  const state = async (caller: Caller = daemon) => (await caller.api<AppState>('GET', '/api/state')).body;
+  const spend = async (caller: Caller) => {
+    const own = (await state(caller)).chats.find(({ agentId }) => agentId === chat.agentId);
+    await caller.api('POST', `/api/chats/${own?.id}/messages`, { text: '#tokens 900000 90000' });
+    await expect.poll(async () => (await state(caller)).costs.monthEur).toBeGreaterThan(1);
+  };
+  await spend(daemon);
+  const invited = await daemon.api<{ user: User; code: PairingCode }>('POST', '/api/users', { name: 'Mia' });
+  await spend(await daemon.pair(invited.body.code));
+  await daemon.api('DELETE', `/api/users/${invited.body.user.id}`);
+  await dialog.getByText('Andere Menschen, auch entfernte').waitFor();
+  const missingEur = async () => {
+    const texts = await dialog.getByRole('listitem').locator('.tabular-nums').allInnerTexts();
+    const amounts = texts.map((text) => Number.parseFloat(text.replace(',', '.')));
+    return amounts.reduce((left, eur) => left - eur, (await state()).costs.norvMonthEur ?? 0);
+  };
+  await expect.poll(async () => Math.abs(await missingEur())).toBeLessThan(0.05);
   await enter('1');
   await dialog.getByText('Erreicht — neue Läufe starten erst').waitFor();
   const bar = dialog.getByRole('progressbar', { name: 'Anteil der Kostengrenze' });

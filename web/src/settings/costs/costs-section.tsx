@@ -13,6 +13,9 @@ const monthFormat = new Intl.DateTimeFormat('de-DE', {
   year: 'numeric',
 });
 
+/** Smaller differences come from adding fractions of cents. */
+const MIN_SHOWN_EUR = 0.005;
+
 /** The settings page about this month's costs and their limit. */
 export function CostsSection() {
   const costs = useAppStore(({ app }) => app?.costs);
@@ -20,6 +23,15 @@ export function CostsSection() {
   const totalEur = costs?.norvMonthEur;
   const costOf = ({ id }: Agent) => costs?.perAgent[id] ?? 0;
   const sorted = [...agents].sort((one, other) => costOf(other) - costOf(one));
+  const ownEur = costs?.monthEur ?? 0;
+  // With these rows, the list adds up to the total.
+  const others = [
+    {
+      label: 'Gelöschte Agenten und Norvd selbst',
+      eur: agents.reduce((left, agent) => left - costOf(agent), ownEur),
+    },
+    { label: 'Andere Menschen, auch entfernte', eur: (totalEur ?? ownEur) - ownEur },
+  ].filter(({ eur }) => eur >= MIN_SHOWN_EUR);
   return (
     <>
       <div className="mb-8 rounded-card border border-line bg-raised px-4 py-3">
@@ -32,13 +44,19 @@ export function CostsSection() {
       </div>
       <CostLimitGroup totalEur={totalEur} />
       <SettingsGroup title="Pro Agent" description="Was deine Läufe mit jedem Agenten gekostet haben.">
-        {sorted.length === 0 ? (
+        {sorted.length + others.length === 0 ? (
           <p className="text-text-3">Noch keine Agenten.</p>
         ) : (
           <ul className="divide-y divide-line overflow-hidden rounded-card border border-line bg-raised">
             {sorted.map((agent) => (
               <li key={agent.id}>
                 <AgentCosts agent={agent} costEur={costOf(agent)} />
+              </li>
+            ))}
+            {others.map(({ label, eur }) => (
+              <li key={label} className="ui-row min-h-11 items-center gap-x-3 px-4 py-1.5 text-text-3">
+                <span className="ui-row-text">{label}</span>
+                <span className="font-mono text-label tabular-nums">{formatEuro(eur)}</span>
               </li>
             ))}
           </ul>

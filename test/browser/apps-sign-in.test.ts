@@ -128,6 +128,8 @@ test("a login never ends in somebody else's connection, and the provider is anot
     const page = await follow(name, token);
     await page.getByText(`${name} ist verbunden`).waitFor();
     expect((await connectionOf(name))?.oauth?.signedIn).toBe(true);
+    // The second browser isn't paired, so no page can start the test.
+    await expect.poll(() => connectionOf(name)).toMatchObject({ status: 'active', health: 'ok' });
   }
 });
 

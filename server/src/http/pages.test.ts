@@ -89,7 +89,7 @@ test('a sign-in ends on a page, whether it succeeded or failed', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   const { apps } = server.engine;
-  const { id: vid } = apps.create({ name: '<b>Kalender</b>', url: 'https://kalender.example/mcp' });
+  const { id: vid } = apps.create({ name: '<b>Kalender</b>', url: 'http://127.0.0.1:9/mcp' });
   apps.oauth.callback = async ({ state }) => {
     if (state === 'broken') throw new TypeError('Kaputt');
     if (state !== 'abc') throw new HttpError(400, 'Abgelaufen </script>');
@@ -114,7 +114,7 @@ test('a return without cookies is sent once more, so that the person is known', 
   const server = await startWithPeople();
   const { apps } = server.engine;
   const people: unknown[] = [];
-  const { id: vid } = apps.create({ url: 'https://kalender.example/mcp' });
+  const { id: vid } = apps.create({ url: 'http://127.0.0.1:9/mcp' });
   apps.oauth.connectionOf = () => vid;
   apps.oauth.callback = async ({ person }) => {
     people.push(person);

@@ -1,6 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { oauthCallback } from '#services/apps/connections/sign-in.ts';
+import { checkConnection } from '#services/apps/tools/check.ts';
 import { hasOwnCookies, setCheckCookie } from '../access/device-cookie.ts';
 import { escapeHtml, failureText } from '../answers.ts';
 import type { Exchange, HttpContext } from '../context.ts';
@@ -53,6 +55,12 @@ export async function oauthReturn({ request, response }: Exchange, http: HttpCon
     (error: unknown) => failed(error, connectionId),
   );
   response.writeHead(result.ok ? 200 : 400, PAGE_HEADERS).end(oauthPage(result));
+  // The page that began the sign-in also tests the connection, but it may have been closed.
+  if (result.ok && result.connectionId) {
+    checkConnection(engine.apps, result.connectionId).catch((error) =>
+      console.warn('[norvd] Verbindung nach der Anmeldung testen', errorText(error)),
+    );
+  }
 }
 
 /**

@@ -115,7 +115,7 @@ function oauthTarget(apps: Apps, connectionId: string): OAuthTarget {
   };
 }
 
-/** Updates the connection after a sign-in. The web interface then starts the connection check. */
+/** Updates the connection after a sign-in. The caller or the web interface then starts the connection check. */
 function afterLogin(apps: Apps, connectionId: string): Connection {
   bindingsSync(apps, apps.rows.get(connectionId));
   apps.pool.replaceClient(connectionId);

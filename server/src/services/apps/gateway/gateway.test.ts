@@ -111,8 +111,11 @@ test('a refused token shows on the connection, until a call gets through again',
     expect.stringContaining('Token prüfen'),
   ]);
   server.token = undefined;
-  await call('lager__list');
-  expect(health()).toBe('ok');
+  for (const state of ['error', 'unchecked'] as const) {
+    apps.health(connectionId, state, null);
+    await call('lager__list');
+    expect(health()).toBe('ok');
+  }
 });
 
 test("a tool's very long title is shortened on the card", async () => {

@@ -12,6 +12,7 @@ import type { NotPromise } from '#db/tx.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
+import type { LimitTextOptions } from '#services/budget/texts.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
@@ -344,12 +345,9 @@ export class Engine extends Services {
     return costs.norvRemaining(this);
   }
 
-  /**
-   * Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat.
-   * `runningEur` are the estimated costs of runs that have not ended.
-   */
-  norvLimitNote(chatId: string | null, runningEur = 0): string {
-    return costs.norvLimitNote(this, chatId, runningEur);
+  /** Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat. */
+  norvLimitNote(chatId: string | null, options: LimitTextOptions = {}): string {
+    return costs.norvLimitNote(this, chatId, options);
   }
 
   /** The spending cap in US dollars for one harness process; undefined while the limit is off. */

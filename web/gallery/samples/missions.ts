@@ -159,7 +159,7 @@ export const missions: CardSample[] = [
     kind: 'budget',
     stepId: null,
     title: 'Kostengrenze erreicht',
-    text: 'Die Kostengrenze ist erreicht: 50,00 € von 50,00 € diesen Monat. Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher 12,40 € gekostet.',
+    text: 'Die Kostengrenze ist erreicht: 50,00 € von 50,00 € im März. Erhöhe sie unter Einstellungen › Kosten. Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher 12,40 € gekostet.',
     summary: '',
   }),
   check('Frist', {

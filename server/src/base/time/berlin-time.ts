@@ -98,6 +98,8 @@ const dayText = dateFormat({
   minute: '2-digit',
 });
 
+const monthName = dateFormat({ timeZone: ZONE, month: 'long' });
+
 export function berlin(instant: Date | number): BerlinTime {
   const part: Record<string, string> = {};
   for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
@@ -207,6 +209,11 @@ export function preciseClockText(instant: Date | number): string {
 /** "05.01., 14:07" */
 export function dayTimeText(instant: Date | number): string {
   return dayText.format(instant);
+}
+
+/** "Januar" */
+export function monthText(instant: Date | number): string {
+  return monthName.format(instant);
 }
 
 /** The time for "Limit bis …": "15:00" for today, otherwise "Mi., 12.11., 15:00". */

@@ -5,6 +5,7 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { monthText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import type { RunEnd, RunFault } from '#runtime/adapter.ts';
 import { ownerName } from '#services/people/profile.ts';
@@ -40,17 +41,26 @@ export const EXTERNAL_SHARE_STOP =
 export const EXTERNAL_TIME_STOP =
   'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
 
-/**
- * The text that people read once the limit is reached. `runningEur` are the estimated costs of runs that have not ended,
- * if the limit is reached only with them.
- */
-export function norvLimitText(store: Store, forOwner: boolean, runningEur = 0): string {
+export interface LimitTextOptions {
+  /** The estimated costs of runs that have not ended, if the limit is reached only with them. */
+  runningEur?: number;
+  /** Names the month, because a card may stay open until the next one. */
+  onCard?: boolean;
+}
+
+/** The text that people read once the limit is reached. */
+export function norvLimitText(
+  store: Store,
+  forOwner: boolean,
+  { runningEur = 0, onCard = false }: LimitTextOptions = {},
+): string {
   if (!forOwner) {
     return `Die Kostengrenze ist erreicht. ${ownerAsSubject(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur() + runningEur);
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
-  return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
+  const month = onCard ? `im ${monthText(Date.now())}` : 'diesen Monat';
+  return `Die Kostengrenze ist erreicht: ${spent} von ${limit} ${month}. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 
 /** Says who can raise the limit. Has no full stop, so that more text can follow. */

@@ -59,7 +59,11 @@ interface Payloads {
   'chat.updated': { chat: Chat };
   /** The state of a round, with the current and the next speakers. */
   'group.state': { chatId: string; group: GroupInfo; reason?: string | null };
-  'agent.updated': { agent: Agent };
+  /**
+   * An agent was created or changed. With `appeared`, its folder was put into the data folder. It may have been archived
+   * until then, and its tasks and live pages only come with the snapshot.
+   */
+  'agent.updated': { agent: Agent; appeared?: true };
   /**
    * An agent was archived. With `hidden` it was made private instead, so it still exists but this person can no longer
    * see it.

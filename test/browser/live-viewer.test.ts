@@ -1,5 +1,6 @@
 /** Live pages in the panel, on a running daemon whose agents build them. */
 
+import { readdirSync, renameSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
@@ -288,6 +289,13 @@ test('a live page outlives its agent with its webhook, as the person reads befor
   await view.getByRole('main').getByText('Brett').first().click();
   const viewer = view.getByRole('dialog', { name: 'Artefakt' });
   await viewer.frameLocator('iframe').getByText('Strom').waitFor();
+
+  // Putting the archived folder back restores the agent, and its page returns to the sidebar.
+  const entry = view.locator('[data-region=sidebar]').getByText('Brett');
+  expect(await entry.count()).toBe(0);
+  const [archived = ''] = readdirSync(join(daemon.dataDir, 'archive'));
+  renameSync(join(daemon.dataDir, 'archive', archived, 'agent'), join(daemon.dataDir, 'agents', agent.slug));
+  await entry.waitFor();
 });
 
 const EVERYTHING = createRequire(import.meta.url).resolve(

@@ -74,10 +74,10 @@ export function editorMessage(files: readonly string[]): string {
 }
 
 /** Emits events for an agent and for its direct chats, which show its name. */
-export function announce({ engine }: Configuration, agentId: string): void {
+export function announce({ engine }: Configuration, agentId: string, appeared = false): void {
   const agent = engine.store.agent(agentId);
   if (!agent) return;
-  engine.emit({ type: 'agent.updated', agent });
+  engine.emit({ type: 'agent.updated', agent, ...(appeared && { appeared }) });
   for (const chat of engine.store.directChats(agentId)) engine.emit({ type: 'chat.updated', chat });
 }
 

@@ -67,7 +67,7 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
       if (isRenamed(agent, store.agent(agent.id))) noteFormerNames(store, agent);
   });
   const changed = [...written].filter((id) => !isDeepStrictEqual(before.get(id), store.agent(id)));
-  for (const id of changed) announce(config, id);
+  for (const id of changed) announce(config, id, !before.has(id));
   // Project files name their agents, so a new, restored or renamed agent can change who belongs to a project.
   if (projects && changed.some((id) => isRenamed(before.get(id), store.agent(id)))) {
     attempt('Projekte abgleichen', () => projects.sync({ commitAs: null }));

@@ -43,10 +43,10 @@ export function dispatchServerEvent(event: ServerEvent): void {
   }
   if (event.type === 'chat.removed' && event.replacement) moveDraft(event.chatId, event.replacement);
   navigateAfterEvent(getAppState(), event);
-  const hasJoined = hasJoinedRound(event);
+  const bringsWork = hasJoinedRound(event) || (event.type === 'agent.updated' && event.appeared);
   const patch = applyServerEvent(getAppState(), event);
   if (patch) setAppState(patch);
-  if (event.type === 'users.updated' || hasJoined) void loadAppState();
+  if (event.type === 'users.updated' || bringsWork) void loadAppState();
   if (event.type === 'harness.updated') {
     void loadHarness();
     void loadHarnessOrder();

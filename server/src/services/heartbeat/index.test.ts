@@ -138,7 +138,7 @@ test('a waiting card gets only one reminder, even after a restart', () => {
   const question = card({ type: 'question', question: 'Rot oder blau?' }, '05 08:59');
   store.db.prepare('UPDATE messages SET task_id = ? WHERE id = ?').run(taskId, question);
   card({ type: 'approval', title: 'Mail an Tom senden' }, '05 07:20');
-  card({ type: 'takeover', agentId, reason: 'Anmelden' }, '05 06:00');
+  card({ type: 'takeover', agentId, reason: 'Anmelden' }, '02 06:00');
   card({ type: 'question', question: 'Noch frisch?' }, '05 09:01');
   card({ type: 'question', question: 'Beantwortet?', status: 'answered' }, '05 06:00');
   card({ type: 'setting', title: 'Vorschlag' }, '05 06:00');
@@ -150,7 +150,7 @@ test('a waiting card gets only one reminder, even after a restart', () => {
   expect(reminders.map(({ text }) => text)).toEqual([
     'Erinnerung: Rückfrage „Rot oder blau?“ wartet seit 3 Std. auf dich.',
     'Erinnerung: Freigabe „Mail an Tom senden“ wartet seit 5 Std. auf dich.',
-    'Erinnerung: Übernahme: Anmelden wartet seit 6 Std. auf dich.',
+    'Erinnerung: Übernahme: Anmelden wartet seit 3 Tagen auf dich.',
   ]);
   expect(reminders[0]).toMatchObject({ chatId, taskId, author: 'system' });
   expect(eventsOf('chat.updated')).toHaveLength(3);

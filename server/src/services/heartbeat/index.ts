@@ -154,8 +154,8 @@ export class Heartbeat {
       const waiting = card && waitingText(card);
       const key = `reminded:${id}`;
       if (!waiting || store.readSetting(key)) continue;
-      const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
-      const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf ${whoActs(store, waitingCard)}.`;
+      const since = waitedText(now.getTime() - Date.parse(created));
+      const text = `Erinnerung: ${waiting} wartet seit ${since} auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
       const message = store.transaction(() => {
         store.writeSetting(key, null, now.toISOString());
@@ -204,6 +204,12 @@ export class Heartbeat {
 
 function isPaused(unanswered: Entry | null | undefined): boolean {
   return Number(unanswered?.value ?? 0) >= MAX_UNANSWERED;
+}
+
+/** A duration after "seit": "5 Std.", or "3 Tagen" from two days on. */
+function waitedText(ms: number): string {
+  const hours = Math.max(1, Math.round(ms / (60 * MINUTE)));
+  return hours < 48 ? `${hours} Std.` : `${Math.round(hours / 24)} Tagen`;
 }
 
 /** The person who has to decide a card, as the end of a sentence that everybody in the chat reads. */

@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { valueStatement } from '#db/statements.ts';
@@ -13,14 +14,22 @@ import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
 import { departmentNamed } from './onboarding.ts';
 
-/** The traces of people's work with an agent. Its creation leaves two entries in the audit log. */
+/**
+ * The traces of people's work with an agent. Its creation also leaves entries in the audit log. As the end of the daemon
+ * cut the acceptance off, those of people are at least a restart younger.
+ */
 const USES = [
   'SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id',
   ...['tasks', 'routines', 'group_members', 'project_agents', 'web_login_agents'].map(
     (table) => `SELECT 1 FROM ${table} WHERE agent_id = @id`,
   ),
-  'SELECT 1 FROM audit WHERE object = @id OR instr(data, @id) LIMIT 1 OFFSET 2',
+  `SELECT 1 FROM audit JOIN agents a ON a.id = @id AND julianday(time) - julianday(a.created) > 2.0 / 86400
+   WHERE object = @id OR instr(data, @id)`,
 ];
+
+/** People's changes of a department. Their entries contain its name in quotation marks. */
+const DEPARTMENT_CHANGES = `SELECT 1 FROM audit WHERE action = 'departments.changed' AND actor = 'human'
+  AND time > @posted AND instr(json_extract(data, '$.message'), '„' || @name || '“')`;
 
 export function proposeAgentsCard(
   engine: Pick<Engine, 'store' | 'departments' | 'emitMessage' | 'harnessOrder'>,
@@ -48,17 +57,16 @@ export function proposeAgentsCard(
  * already goes too, unless somebody has used or changed it since.
  */
 export function dismissProposal(engine: Engine, messageId: string): Message {
-  const card = engine.store.message(messageId)?.card;
-  if (card?.type !== 'agent-proposal' && card?.type !== 'team-proposal') {
+  const posted = engine.store.message(messageId);
+  const card = posted?.card;
+  if (!posted || (card?.type !== 'agent-proposal' && card?.type !== 'team-proposal')) {
     throw new HttpError(404, 'Kein Vorschlag gefunden');
   }
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   if (card.type === 'agent-proposal') removeUnusedAgents(engine, [card.proposal]);
   else {
     removeUnusedAgents(engine, card.proposals);
-    // Departments are created before the agents. Without an agent, they may be a person's own with the same names.
-    const hasAgents = card.proposals.some(({ id }) => id && engine.store.agent(id));
-    if (hasAgents) removeEmptyDepartments(engine, card.departments);
+    removeEmptyDepartments(engine, card.departments, posted.created);
   }
   const message = engine.store.updateMessage(messageId, { card: { ...card, status: 'dismissed' } });
   if (!message) throw new HttpError(404, 'Kein Vorschlag gefunden');
@@ -81,14 +89,17 @@ function removeUnusedAgents(engine: Engine, proposals: readonly AgentProposal[])
   }
 }
 
+/** Keeps a department that a person has created or changed since the card was posted. */
 function removeEmptyDepartments(
   { store, departments }: Engine,
   proposed: readonly DepartmentProposal[],
+  posted: Timestamp,
 ): void {
+  const isTouched = valueStatement<number>(store.db, `SELECT EXISTS (${DEPARTMENT_CHANGES})`);
   for (const { name, existing } of proposed) {
     // Only an acceptance has noted that the department did not exist.
     const department = existing === false ? departmentNamed(departments.all(), name) : undefined;
-    if (!department) continue;
+    if (!department || isTouched.get({ posted, name: department.name }) === 1) continue;
     const isInside = ({ departmentId }: { departmentId?: string | null }) => departmentId === department.id;
     const isParent = departments.all().some(({ parentId }) => parentId === department.id);
     if (isParent || store.agents().some(isInside) || store.projects().some(isInside)) continue;

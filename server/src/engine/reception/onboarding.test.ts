@@ -1,7 +1,7 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
@@ -259,21 +259,43 @@ describe('after a restart during "Anlegen"', () => {
       expect(card(id)).toMatchObject({ status: 'dismissed' });
     };
     const proposals = ['Anna', 'Ben', 'Cleo', 'Dora'].map((name) => proposal(name, { id: `agt_${name}` }));
-    // The acceptance ended before its first agent, and the departments are the person's own.
-    dismiss(proposals);
-    expect(engine.departments.all()).toHaveLength(2);
+    const [anna, ben, cleo] = proposals as [AgentProposal, AgentProposal, AgentProposal];
+    const create = (one: AgentProposal, departmentId?: string) =>
+      engine.config.create({ ...one, model: 'sonnet', departmentId }, 'human', OWNER_ID);
+    create(anna, 'werkstatt');
+    create(ben, 'lager');
+    vi.spyOn(store, 'audit')
+      .mockReturnValueOnce()
+      .mockImplementationOnce(() => {
+        throw new Error('killed');
+      });
+    expect(() => create(cleo)).toThrow('killed');
 
-    for (const [at, one] of proposals.slice(0, 3).entries()) {
-      const departmentId = ['werkstatt', 'lager'][at];
-      const values = { ...one, id: `agt_${one.name}`, model: 'sonnet', departmentId };
-      engine.config.create(values, 'human', OWNER_ID);
-    }
+    // People come back after the restart.
+    vi.setSystemTime(Date.now() + 60_000);
+    onTestFinished(() => void vi.useRealTimers());
     const chat = store.chatForAgent('agt_Ben', OWNER_ID)!;
     store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
     updateAgent(engine, 'agt_Cleo', { role: 'Malt' });
     dismiss(proposals);
     expect(store.agents().map(({ id }) => id)).toEqual(['agt_Ben', 'agt_Cleo']);
     expect(engine.departments.all()).toMatchObject([{ id: 'lager' }]);
+  });
+
+  it('"Verwerfen" also removes the departments if no agent exists yet, but not one that a person has made since', () => {
+    const { engine, team } = proposing();
+    const messageId = team([proposal('Mia')], ['Werkstatt', 'Lager']);
+    const create = engine.departments.create.bind(engine.departments);
+    vi.spyOn(engine.departments, 'create')
+      .mockImplementationOnce(create)
+      .mockImplementationOnce(() => {
+        throw new Error('killed');
+      });
+    expect(() => acceptTeam(engine, messageId, {})).toThrow('killed');
+    engine.departments.create({ name: 'Lager' });
+    expect(engine.departments.all()).toHaveLength(2);
+    dismissProposal(engine, messageId);
+    expect(engine.departments.all()).toMatchObject([{ name: 'Lager' }]);
   });
 
   it('a team is completed, whatever the person has renamed or taken out since', async () => {

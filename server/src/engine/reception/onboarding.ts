@@ -285,9 +285,9 @@ function makeDepartments(
     if (same && (existing || created.some(({ id }) => id === same.id))) {
       return { ...entry, id: same.id, existing: true };
     }
-    // An interrupted call for this card may have created it.
-    const department =
-      same ?? departments.create({ name: entry.name, parentId: validParentId(entry.parentId, all) });
+    // An interrupted call for this card may have created it. Its author tells a dismissal that no person did.
+    const values = { name: entry.name, parentId: validParentId(entry.parentId, all) };
+    const department = same ?? departments.create(values, 'norv');
     created.push(department);
     return { ...entry, parentId: department.parentId, id: department.id };
   });

@@ -162,9 +162,10 @@ describe('a decision', () => {
   });
 
   it.each([
-    ['agent', 'keeps the address and the waiting calls'],
-    ['message', 'gets a new address, and the agent still reads the waiting calls'],
-  ])('about a webhook that replaces one with an agent by one of the kind %s %s', async (kind) => {
+    ['agent', 'active', 'keeps the address and the waiting calls'],
+    ['message', 'active', 'gets a new address, and the agent still reads the waiting calls'],
+    ['message', 'paused', 'leaves the waiting calls until somebody turns the old one on'],
+  ])('about a webhook that replaces one with an agent by kind %s (%s) %s', async (kind, status) => {
     const { propose, card, routines, routine, add, engine, clock, tick, runtime } = proposing();
     const old = add({ trigger: 'webhook', kind: 'agent', schedule: '' });
     const { path } = webhookUrl(routines.engine, old, '');
@@ -174,6 +175,7 @@ describe('a decision', () => {
         .status;
     engine.norvRemaining = () => 0;
     expect(calls()).toBe(202);
+    routines.change(old, { status });
     await propose({ ...MORNING, trigger: 'webhook', kind, replaces: old });
     const isSame = kind === 'agent';
     expect(card().card, 'the promise on the card').toMatchObject({ keepsAddress: isSame });
@@ -183,9 +185,15 @@ describe('a decision', () => {
     const renew = () => generateWebhook(routines.engine, old);
     if (!isSame) expect(renew, 'a replaced routine gets no new address').toThrow('nicht gefunden');
     const waiting = isSame ? 2 : 1;
-    expect(routines.list().find(({ id }) => id === old)).toMatchObject({ status: 'active', waiting });
+    expect(routines.list().find(({ id }) => id === old)).toMatchObject({ status, waiting });
 
     engine.norvRemaining = () => 100;
+    if (status === 'paused') {
+      tick('05 09:59');
+      await whenIdle(engine);
+      expect(runtime.runs).toEqual([]);
+      routines.change(old, { status: 'active' });
+    }
     tick('05 10:00');
     await whenIdle(engine);
     expect(runtime.runs.map(({ prompt }) => prompt.match(/^<event-/gm)?.length)).toEqual([waiting]);

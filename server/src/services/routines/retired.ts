@@ -1,6 +1,6 @@
 /**
  * A webhook routine that is replaced while accepted calls are waiting stays for these calls. It has no address any more,
- * and ends when its agent has read them.
+ * and ends when its agent has read them. A paused one stays paused, so its calls wait until a person turns it on again.
  */
 
 import type { RoutinesEngine } from './types.ts';
@@ -10,7 +10,6 @@ const NO_ADDRESS = '';
 
 export function retire({ store }: Pick<RoutinesEngine, 'store'>, routineId: string): void {
   store.setRoutineWebhook(routineId, NO_ADDRESS, null);
-  store.updateRoutine(routineId, { status: 'active' });
 }
 
 export function isRetired({ store }: Pick<RoutinesEngine, 'store'>, routineId: string): boolean {

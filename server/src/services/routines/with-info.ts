@@ -21,7 +21,7 @@ export function routineWithInfo(
   const hint = resting ?? routine.hint;
   if (routine.trigger === 'webhook') {
     const waiting = store.countRoutineEvents(id, { status: 'new' });
-    const retired = status === 'active' && isRetired({ store }, id) ? RETIRED_HINT : null;
+    const retired = status !== 'ended' && isRetired({ store }, id) ? RETIRED_HINT : null;
     return { ...routine, hint: hint ?? retired, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
   }
   const schedule = routineSchedule(routine.schedule);

@@ -91,9 +91,6 @@ export async function callTool(
 /**
  * Sends the call. People read the connection's health on the page of apps, so an access that has ended is noted there at
  * once, and so is one that works.
- *
- * When the run is stopped, only reading calls are cancelled. A server does not answer a cancelled call, so nobody would
- * learn whether a mail went out.
  */
 async function send(
   apps: Apps,
@@ -122,10 +119,9 @@ async function send(
     return errorResult(
       error instanceof SignInRequired
         ? `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.`
-        : `Fehler bei ${name}: ${message}${isUnknown ? `\n${UNKNOWN_OUTCOME}` : ''}`,
+        : `Fehler bei ${name}: ${message}`,
     );
   }
-  context.outcome?.(result.isError ? 'failed' : 'done');
   audit(result.isError || undefined);
   const health = apps.rows.find(tool.connectionId)?.health;
   if (health === 'error' || health === 'unchecked') {

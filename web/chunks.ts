@@ -4,6 +4,21 @@ import type { Plugin, Rolldown } from 'vite';
 /** The modules whose views a visit may need at once: each section, the cards of a chat and the search. */
 const EARLY_VIEWS = ['shell/sections', 'cards/message-card', 'shell/palette/palette-host'];
 
+/**
+ * Views on which a visit may also begin, or that an open chat shows at once. Each gets a file with what it needs, so that
+ * none of them waits for what all other views share.
+ */
+const FIRST_VIEWS = [
+  'chat/ceo/ceo-start',
+  'chat/list/chat-list',
+  'shell/pairing/pairing-screen',
+  'settings/update/update-notice',
+  'chat/view/agent-side-panel',
+  'agents/computers/status-tile',
+  'chat/rounds/round-members-panel',
+  'chat/rounds/round-status-bar',
+];
+
 type Modules = Pick<Rolldown.ChunkingContext, 'getModuleInfo'>;
 
 const ICONS = /\/ui\/icons\.ts$/;
@@ -63,10 +78,9 @@ function assignFiles(modules: Modules): Map<string, string> {
     if (!first.has(id))
       files.set(id, markdown.has(id) ? 'markdown' : start.has(id) ? 'composer' : 'chat-view');
   }
-  // A visit may also begin on these screens, which need little of what the others share.
-  for (const screen of ['chat/ceo/ceo-start', 'chat/list/chat-list', 'shell/pairing/pairing-screen']) {
-    for (const id of importsOf(`${source}${screen}.tsx`, modules)) {
-      if (!files.has(id)) files.set(id, basename(screen));
+  for (const view of FIRST_VIEWS) {
+    for (const id of importsOf(`${source}${view}.tsx`, modules)) {
+      if (!files.has(id)) files.set(id, basename(view));
     }
   }
   const views = viewsOf(`${source}main.tsx`, modules);

@@ -16,6 +16,27 @@ test('a view opens although its code failed to load twice', async () => {
   await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Paula', { exact: true }).waitFor();
 });
 
+test('a chat shows its messages before the code of other views is requested', async () => {
+  const { chat } = await norvd.hire('Mira');
+  const page = await blankPage();
+  const laterViews = page.waitForRequest(/assets\/later-views/);
+  const requested: string[] = [];
+  page.on('request', (request) => requested.push(request.url()));
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(/\/messages\?/, async (route) => {
+    await released;
+    await route.continue();
+  });
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await page.getByRole('main').getByRole('textbox').waitFor();
+  expect(requested.filter((url) => /assets\/(later-views|shared)/.test(url))).toEqual([]);
+  release();
+  await laterViews;
+});
+
 test('a view whose code is gone since an update of the daemon reloads the page and then shows', async () => {
   const page = await blankPage();
   let visits = 0;

@@ -307,3 +307,46 @@ test('version 75 knows locked tools and lost project folders without their texts
     expect(flags('SELECT folder_missing FROM projects ORDER BY id')).toEqual([1, 0]);
   });
 });
+
+test('version 76 queues the messages that version 0.39 forgot when it was stopped', () => {
+  const at = (second: number) => `2031-01-22T12:00:${String(second).padStart(2, '0')}.500Z`;
+  writeOldDb(path, 75, (db) => {
+    db.exec("INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat')");
+    const add = (table: string, row: Record<string, unknown>) =>
+      db
+        .prepare(
+          `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map((name) => `@${name}`)})`,
+        )
+        .run(row);
+    /** Messages at these seconds. The streaming answer to the first one began at second 5. */
+    const chat = (id: string, type: string, asked: number[], text: string) => {
+      add('chats', { id, workspace_id: 'ws_1', type, title: '', created: '', updated: '' });
+      for (const second of asked) {
+        add('messages', {
+          id: `${id}-${second}`,
+          chat_id: id,
+          author: 'human',
+          text: '',
+          created: at(second),
+        });
+      }
+      const queued = Date.parse(at(asked[0] ?? 0)) + 3;
+      add('runs', { id, kind: 'short', runtime: '', status: 'running', start: at(5), queued_ms: queued });
+      const answer = { id: `${id}-answer`, chat_id: id, author: 'agent', run_id: id, status: 'streaming' };
+      add('messages', { ...answer, text, created: at(5) });
+    };
+    chat('begun', 'direct', [1, 2, 6], 'Moment, ich');
+    chat('silent', 'norv', [1, 2], '');
+    chat('working', 'direct', [1, 2], '');
+    add('heartbeat', { key: 'answered:working', value: 'working-1', time: '' });
+    chat('round', 'group', [1, 2], '');
+  });
+  const waiting = "SELECT substr(key, 12), value FROM heartbeat WHERE key LIKE 'chat:order:%' ORDER BY key";
+  expect(opened((db) => db.prepare(waiting).raw().all())).toEqual([
+    ['begun-2', '{}'],
+    ['begun-6', '{}'],
+    ['silent-1', '{"responseId":"silent-answer"}'],
+    ['silent-2', '{}'],
+    ['working-2', '{}'],
+  ]);
+});

@@ -66,12 +66,12 @@ export class Heartbeat {
   #active = false;
   #intervalMs = MINUTE;
   readonly #schedules = new ScheduleCache();
-  /** The month of which clients have the costs. */
-  #month: string;
+  /** When clients were last known to have this month's costs. */
+  #costsAt: Date;
 
   constructor(engine: HeartbeatEngine) {
     this.#engine = engine;
-    this.#month = monthKey(engine.now());
+    this.#costsAt = engine.now();
   }
 
   start(intervalMs = MINUTE): void {
@@ -120,9 +120,9 @@ export class Heartbeat {
 
   /** Announces that all costs begin at zero again. External runs that waited for their share may start. */
   #newMonth(now: Date): void {
-    const month = monthKey(now);
-    if (month === this.#month) return;
-    this.#month = month;
+    const isNew = monthKey(now) !== monthKey(this.#costsAt);
+    this.#costsAt = now;
+    if (!isNew) return;
     const { store, externalBudget } = this.#engine;
     emitCosts(this.#engine, null);
     for (const project of store.projects()) this.#engine.emit({ type: 'project.updated', project });

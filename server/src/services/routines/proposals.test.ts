@@ -185,7 +185,10 @@ describe('a decision', () => {
     const renew = () => generateWebhook(routines.engine, old);
     if (!isSame) expect(renew, 'a replaced routine gets no new address').toThrow('nicht gefunden');
     const waiting = isSame ? 2 : 1;
-    expect(routines.list().find(({ id }) => id === old)).toMatchObject({ status, waiting });
+    expect(routines.list().find(({ id }) => id === old)).toMatchObject({
+      ...{ status, waiting },
+      hint: expect.stringContaining(isSame ? 'Kostengrenze' : 'Ersetzt'),
+    });
 
     engine.norvRemaining = () => 100;
     if (status === 'paused') {

@@ -182,9 +182,7 @@ it('counts the costs of the running step on the card about the cost limit', asyn
   const task = scene.store.task(scene.mission().steps[0]?.taskId ?? '')!;
   checkCosts(scene.engine, { ...task, costEur: 12 });
   expect(scene.checks()).toMatchObject([{ kind: 'budget', costEur: 12 }]);
-  expect(scene.checks()[0]?.text).toMatch(
-    /12,00 € von 10,00 € im \p{Lu}\p{Ll}+\..*bisher 12,00 € gekostet/u,
-  );
+  expect(scene.checks()[0]?.text).toMatch(/12,00 € von 10,00 € im \p{Lu}\p{Ll}+\..*bisher 12,00 € gekostet/u);
 });
 
 it.each([

@@ -222,7 +222,10 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
   engine.emitMessage(message, false);
 
   const { live, kept } = groups.passes;
-  const plan = [live.get(chatId), kept.get(chatId)].find((one) => one?.cycleId === cycleId);
+  const current = live.get(chatId);
+  // All others read the request, too, also if the asking agent says nothing else.
+  if (current?.cycleId === cycleId) current.flags = joinFlags(current.flags, flags);
+  const plan = [current, kept.get(chatId)].find((one) => one?.cycleId === cycleId);
   const planned = plan?.queue.find(({ agentId }) => agentId === target.id);
   if (planned) {
     planned.messageIds = [...planned.messageIds, message.id];

@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { storeTasks } from '#engine/tools/testing.ts';
 import { removeMember, setMuted } from './members.ts';
 import { pauseRound, resumeRound } from './pass/controls.ts';
 import { updateRound } from './setup.ts';
@@ -73,6 +74,26 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   roundResultSeen(engine, result?.id ?? '');
   expect(store.openCards(OWNER_ID)).toEqual([]);
   expect(eventsOf('message.updated').at(-1)?.message.card).toMatchObject({ status: 'seen' });
+});
+
+it('limits what its lead has done to the levels of all who have spoken', async () => {
+  const scene = workScene((name, _prompt, use) => {
+    if (name !== 'Paula') return 'Jemand muss die Liste verschicken.';
+    return use('create_task', { title: 'Mail', description: 'Schick die Liste' });
+  });
+  const { engine, store, chatId, agents, write } = scene;
+  const created = storeTasks(engine);
+  const chains = () => created.splice(0).map(([, , , , , , flags]) => flags?.chain);
+  const others = [agents.Emil?.id, agents.Ida?.id];
+  write('@Emil @Ida los');
+  await whenIdle(engine);
+  expect(chains()).toEqual([others]);
+
+  const [task] = store.tasksForChat(chatId);
+  store.updateTask(task?.id ?? '', { status: 'blocked' });
+  engine.taskEnded(task?.id ?? '');
+  await whenIdle(engine);
+  expect(chains()).toEqual([expect.arrayContaining(others)]);
 });
 
 it('names its time limit as the people in Berlin have set it', async () => {

@@ -79,17 +79,18 @@ export function resumeRound(
     throw new HttpError(409, 'Die Runde ist nicht pausiert.');
   }
   beforeContinue(engine, chatId, userId);
-  const plan = action === 'lead' ? leadPlan(engine, chatId) : (groups.passes.kept.get(chatId) ?? {});
+  const plan = action === 'lead' ? leadPlan(engine, chatId, last.id) : (groups.passes.kept.get(chatId) ?? {});
   resolvePauseCards(engine, chatId, 'continued');
   revive(engine, chatId, last.id, plan, true);
   return mustGroup(engine, chatId);
 }
 
-function leadPlan(engine: RoundsEngine, chatId: string): Partial<Plan> {
+function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partial<Plan> {
   const agentId = leadOrFallback(engine, chatId);
   if (!agentId) return {};
   const reason = 'Die Runde hat sich festgefahren — entscheide als Leitung, wie es weitergeht.';
-  return { queue: [{ agentId, reason, threadId: null, messageIds: [], again: true }] };
+  const flags = { chain: engine.store.cycleSpeakers(cycleId) };
+  return { queue: [{ agentId, reason, threadId: null, messageIds: [], again: true, flags }] };
 }
 
 /** Throws if the pass would pause again at once. Gives a work round more time. */
@@ -167,6 +168,7 @@ function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, cycleId: strin
     agentId,
     threadId: question?.threadId ?? null,
     messageIds: question ? [question.id] : [],
+    flags,
   };
   return groups.workMode(chatId)
     ? [{ ...turn, drive: true, reason: `${waived} ${driveReason(engine, chatId)}` }]

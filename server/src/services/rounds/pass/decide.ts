@@ -124,7 +124,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       reason: inertLine(answer.why) || 'Der Moderator hat dich drangenommen.',
       threadId: last.threadId ?? null,
       messageIds: [last.id],
-      flags: live.lastFlags,
+      flags: live.flags,
     })),
     note: `${source} · ${agentName(engine, first)} ist dran${why}`,
   };

@@ -9,7 +9,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import { ownSession } from '#runtime/session-ref.ts';
 import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { handedOn } from '#services/tasks/markers.ts';
+import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { askedHumans, mentionedHumans } from '../mentions.ts';
@@ -242,7 +242,7 @@ function goOn(
     live.skipped.clear();
     live.spoken.push(turn.agentId);
     live.lastMessageId = message.id;
-    live.lastFlags = flags;
+    live.flags = joinFlags(live.flags, flags);
   }
   take(engine, chatId, live, turn, move, mentions);
 }

@@ -152,6 +152,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
 
   const title = inertLine(truncate(task.title, TASK_TITLE_MAX));
   const base = { threadId: null, messageIds: [], again: true };
+  const flags = handedOn(task.delegatedBy, tasks.flags(task.id));
   const turn: Turn =
     leadId && !isResult
       ? {
@@ -159,12 +160,13 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
           agentId: leadId,
           drive: true,
           reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${state} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.`,
+          flags: handedOn(agentId, flags),
         }
       : {
           ...base,
           agentId,
           reason: `Dein Auftrag „${title}“ ist fertig — ordne das Ergebnis für die Runde ein.`,
-          flags: handedOn(task.delegatedBy, tasks.flags(task.id)),
+          flags,
         };
   const isExternal = tasks.externalOrigin(task.id);
   const live = groups.passes.live.get(chatId);

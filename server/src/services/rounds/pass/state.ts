@@ -57,8 +57,8 @@ export interface Live extends Plan {
   spoken: string[];
   /** The message to which the next speakers answer. */
   lastMessageId: string | null;
-  /** The flags of turns that answer this message, if an agent wrote it. */
-  lastFlags: TaskFlags | undefined;
+  /** On whose word an agent acts that no person has asked to speak: the flags of all posts of this pass. */
+  flags: TaskFlags;
   /** The agents that passed or failed on that message, and the errors of those that failed. */
   skipped: Set<string>;
   failed: Map<string, string>;
@@ -88,7 +88,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     speaker: null,
     spoken: [],
     lastMessageId: null,
-    lastFlags: undefined,
+    flags: {},
     skipped: new Set(),
     failed: new Map(),
     refresh: false,

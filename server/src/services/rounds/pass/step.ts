@@ -5,6 +5,7 @@
 
 import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { EXTERNAL_BUDGET_HELD } from '#services/budget/texts.ts';
+import { joinFlags } from '#services/tasks/markers.ts';
 import { emitState } from '../announce.ts';
 import { visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -63,7 +64,9 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     pauseAt(engine, chatId, live, limit, turn);
     return;
   }
-  await speak(engine, chatId, live, turn);
+  // The lead of a work round goes on from what the others have said.
+  const flags = turn.drive ? joinFlags(turn.flags ?? {}, live.flags) : turn.flags;
+  await speak(engine, chatId, live, { ...turn, flags });
 }
 
 /** Reads from the store who has spoken and what was said last. All posts of earlier plans have ended by now. */
@@ -73,7 +76,5 @@ function refresh(engine: RoundsEngine, chatId: string, live: Live): void {
   live.spoken = store.cycleSpeakers(live.cycleId);
   const newest = store.messages(chatId, 30, true).findLast((message) => visible(engine, message));
   live.lastMessageId = live.undecided ?? newest?.id ?? null;
-  // The store doesn't know whom the message answers, so all who have spoken count.
-  const isByAgent = !live.undecided && newest?.author === 'agent';
-  live.lastFlags = isByAgent ? { chain: [...live.spoken] } : undefined;
+  live.flags = { chain: [...live.spoken] };
 }

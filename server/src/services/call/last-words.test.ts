@@ -117,6 +117,19 @@ it.each([
   expect(setup.runtime.runs).toHaveLength(runs);
 });
 
+it.each([
+  ['Sie ist angelegt.', false],
+  ['Sie ist angelegt. Soll ich sie verschicken? Müller wartet.', true],
+  ['Sag Ja, und sie geht raus.', true],
+])('sends a last "Okay" only if it may be a reply: %s', async (answer, isSent) => {
+  const setup = await calling({ script: async () => answer });
+  setup.phone.say('Leg die Rechnung an.');
+  await isAnswered(setup);
+  setup.phone.say('Okay.', { durationMs: 900 });
+  hangUp(setup);
+  expect((await setup.afterwards()).includes('human: Okay.')).toBe(isSent);
+});
+
 it('goes on with an order after a farewell that follows it', async () => {
   const { phone, done, afterwards } = await calling();
   phone.say('Leg die Rechnung von Müller an.');

@@ -2,7 +2,8 @@
  * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
  * A running answer is written on in the chat. Words that no turn has taken are recognised to their end and sent as one
- * message of the person. Words that only thank or say goodbye get no answer.
+ * message of the person. Words that only thank or say goodbye get no answer, and neither does an "Okay" to which there
+ * was no question.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -13,7 +14,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
 import type { CallSession } from './index.ts';
-import { isFarewell, isStop } from './rules.ts';
+import { isBackchannel, isFarewell, isStop, leavesOpen } from './rules.ts';
 import type { Turn } from './turn.ts';
 
 /** Lets the agent ask before it acts on half a sentence. */
@@ -67,11 +68,11 @@ export class LastWords {
     return this.#parts.length > 0;
   }
 
-  /** The words that need no answer: decisions about cards, and a farewell. */
+  /** The words that need no answer: decisions about cards, and a farewell or "Okay". */
   get settled(): string {
     const text = this.#parts.join(' ');
-    const farewell = isOnlyFarewell(this.#call, text) ? [text] : [];
-    return [...this.#decisions.map((decision) => decision.text), ...farewell].join(' ');
+    const last = needsNoAnswer(this.#call, text) ? [text] : [];
+    return [...this.#decisions.map((decision) => decision.text), ...last].join(' ');
   }
 
   /**
@@ -84,7 +85,7 @@ export class LastWords {
     if (store.chatDeleted(chat.id) || store.archived(agent.id)) return;
     for (const { decide } of this.#decisions) decide();
     const text = this.#parts.join(' ');
-    if (text && !isOnlyFarewell(this.#call, text)) {
+    if (text && !needsNoAnswer(this.#call, text)) {
       const message = truncate(text, MESSAGE_MAX);
       await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, { userId }));
     }
@@ -131,7 +132,7 @@ export function endVoice(call: CallSession): Turn | null {
     silence(turn);
     return null;
   }
-  if (turn.tools.length === 0 && isOnlyFarewell(call, turn.question)) {
+  if (turn.tools.length === 0 && needsNoAnswer(call, turn.question)) {
     const text = heardSoFar(call, turn);
     stopTurn(call, turn);
     if (text) call.addLine({ role: 'agent', text, interrupted: true });
@@ -161,6 +162,21 @@ export function continueAnswer({ engine, agent, chat }: CallSession, { callTurn,
   const runId = callTurn?.runId ?? null;
   const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: finalText, runId });
   store.afterCommit(() => engine.emitMessage(message, true));
+}
+
+function needsNoAnswer(call: CallSession, text: string): boolean {
+  return isOnlyFarewell(call, text) || isOnlyAcknowledgement(call, text);
+}
+
+/**
+ * Whether the person only says "Okay" to what the agent has told in this call. Before that, the word may answer the
+ * chat's last message, and after an interruption it may tell the agent to go on.
+ */
+function isOnlyAcknowledgement({ transcript, continued, openApprovals }: CallSession, text: string): boolean {
+  if (text === '' || !isBackchannel(text) || openApprovals.size > 0) return false;
+  if (continued) return !leavesOpen(continued.text);
+  const answer = transcript.findLast(({ role }) => role === 'agent');
+  return answer !== undefined && !answer.interrupted && !leavesOpen(answer.text);
 }
 
 function isOnlyFarewell({ agent, transcript }: CallSession, text: string): boolean {

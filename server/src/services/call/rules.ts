@@ -51,6 +51,13 @@ const FAREWELLS = new Set(
 );
 const FAREWELL_WORDS_MAX = Math.max(...Array.from(FAREWELLS, (phrase) => phrase.split(' ').length));
 
+/** Beginnings of words with which the agent leaves something to the person: "Sag Ja, dann schicke ich sie ab." */
+const LEAVES_OPEN = new RegExp(
+  String.raw`\b(?:wenn|falls|sobald|sonst|dann|gleich|werd|würd|soll|kann|könn|möcht|magst|willst|sag|gib|bescheid|` +
+    'schlag|vorschlag|brauch|wart|okay|einverstanden)',
+  'i',
+);
+
 const INTERJECTIONS = [
   'Ich schau kurz nach.',
   'Moment, ich prüf das.',
@@ -115,6 +122,11 @@ export function isFarewell(text: string, agentName: string, isReply: boolean): b
     at += length;
   }
   return hasFarewell;
+}
+
+/** Whether "Okay" may be the reply to this answer, because it asks or offers something. When in doubt, true. */
+export function leavesOpen(answer: string): boolean {
+  return answer.includes('?') || LEAVES_OPEN.test(answer);
 }
 
 /**

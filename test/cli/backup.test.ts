@@ -275,6 +275,30 @@ describe.runIf(canBox())('backups', () => {
     expect((await box.run(['sh', '-c', unpack])).out).toBe('30\n');
   });
 
+  test.runIf(hasPrograms('bsdtar'))(
+    'with macOS tar, nothing is missing, although git removes folders meanwhile',
+    async () => {
+      await (await box.startDaemon()).stop();
+      const objects = `${DATA}/work/p/.git/objects`;
+      const start = `mkdir -p ${objects}/pack; cd ${objects}
+        for i in $(seq 10 39); do mkdir $i; head -c 100000 /dev/urandom > $i/$(printf %038d $i); done`;
+      await box.run(['sh', '-c', start]);
+      writeFiles(box.path(DATA), { 'work/a/first': 'x', 'work/z/last': 'x' });
+      box.write(`${box.home}/pack`, `#!/bin/sh\ncd ${objects}; mv [23]?/* pack; rmdir [23]?`, 0o755);
+      // Git packs the objects once the archiver has written a third of them.
+      const archiver = `#!/bin/bash
+        [ "$1" = -czf ] || exec /usr/bin/bsdtar "$@"
+        file=$2; shift 2; set -o pipefail
+        /usr/bin/bsdtar -czf - "$@" | { head -c 1000000; ${box.home}/pack >/dev/null 2>&1; cat; } > "$file"`;
+      box.write(`${box.home}/bin/tar`, archiver, 0o755);
+      const { code, out } = await box.norvd(['backup']);
+      expect([code, out]).toEqual([0, expect.stringMatching(/^✓ Backup: [^\n]*\n$/)]);
+      const unpack = `mkdir ${box.home}/unpacked; cd ${box.home}/unpacked; tar -xzf ${DATA}/backups/${backups()[0]}
+        find work/p -type f -printf '%f\\n' | sort -u | wc -l; ls work`;
+      expect((await box.run(['sh', '-c', unpack])).out).toBe('30\na\np\nz\n');
+    },
+  );
+
   test('a backup is written again if git has replaced a pack meanwhile', async () => {
     await (await box.startDaemon()).stop();
     const packs = 'work/p/.git/objects/pack';

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { childEnv } from './child-env.ts';
 
 export interface ProgramResult {
@@ -14,6 +16,8 @@ export interface RunOptions {
   timeout?: number;
   env?: NodeJS.ProcessEnv;
   cwd?: string;
+  /** The program's input. Each piece is asked for when the program has read most of the earlier ones. */
+  input?: Iterable<Buffer>;
   /**
    * Ends the program. `run` then resolves once the program and its children have ended, so that none of them writes
    * any more.
@@ -27,7 +31,7 @@ const MAX_OUTPUT = 32 * 1024 * 1024;
 export function run(
   command: string,
   args: readonly string[],
-  { timeout = 60_000, env = childEnv(), cwd, signal }: RunOptions = {},
+  { timeout = 60_000, env = childEnv(), cwd, input, signal }: RunOptions = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
     const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
@@ -39,7 +43,10 @@ export function run(
     const stop = () => void child.kill();
     signal?.addEventListener('abort', stop);
     if (signal?.aborted) stop();
+    if (!child.stdin) return;
+    // If the input fails, the program must not take the part that it has for the whole.
+    if (input) pipeline(Readable.from(input), child.stdin).catch(() => child.kill());
     // Close the input, so that a program that asks a question does not wait forever.
-    child.stdin?.end();
+    else child.stdin.end();
   });
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { extractTarGz, listTarGz } from '#services/installation/package/index.ts';
 import { hasPrograms } from '../../../../test/programs.ts';
-import { exclusionPattern, findRefusedEntries } from './refused-entries.ts';
+import { entriesToPack, exclusionPattern, findRefusedEntries } from './refused-entries.ts';
 
 let folder = '';
 let dataDir = '';
@@ -54,14 +54,15 @@ test.runIf(hasPrograms('bsdtar')).each([
     const expected = [...pairs.map(([name]) => name), 'Readme', 'soft2'].map((name) => `d/${name}`);
     expect(refused.map(String).sort()).toEqual(expected.sort());
 
-    writeFileSync(
-      join(folder, 'exclude'),
-      Buffer.concat(refused.flatMap((path) => [exclusionPattern(path, variant), Buffer.from('\n')])),
-    );
+    writeFileSync(join(folder, 'exclude'), Buffer.concat(refused.map(exclusionPattern)));
     const file = join(folder, 'package.tar.gz');
-    const from = ['-C', dataDir, ...names.map((name) => `./${name}`), 'norv.db'];
-    execFileSync(tar, ['-czf', file, '-X', join(folder, 'exclude'), ...from], {
+    const selection = {
+      gnu: ['-X', join(folder, 'exclude'), '-C', dataDir, ...names.map((name) => `./${name}`)],
+      bsd: ['--null', '--no-recursion', '-C', dataDir, '-T', '-', '--'],
+    };
+    execFileSync(tar, ['-czf', file, ...selection[variant], 'norv.db'], {
       env: { ...process.env, LC_ALL: variant === 'gnu' ? 'C' : 'C.UTF-8' },
+      input: Buffer.concat([...entriesToPack(dataDir, names, refused)]),
     });
     const { entries } = await listTarGz(file);
     const packed = entries.map(({ name }) => name.replace(/^\.\/|\/$/g, ''));

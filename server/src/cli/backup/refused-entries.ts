@@ -5,7 +5,6 @@
 import { type BigIntStats, lstatSync, readdirSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/installation/package-check';
-import type { TarVariant } from '#base/files/system-tar.ts';
 
 /** The beginning of the warning about an export with such entries. The desktop app searches for it. */
 export const NOT_IMPORTABLE = 'Das Paket lässt sich so nicht einspielen.';
@@ -124,19 +123,20 @@ function belowLast() {
   });
 }
 
-/** Formats a path as a line of the file for `tar -X`. The pattern excludes exactly this entry and everything in it. */
-export function exclusionPattern(path: Buffer, variant: TarVariant): Buffer {
-  // GNU tar compares the whole name, which begins like this. bsdtar ignores the beginning, and has its own sign for it.
-  const start = variant === 'bsd' ? '^./' : './';
+/**
+ * Formats a path as a line of the file for the option `-X` of GNU tar. The pattern excludes exactly this entry and
+ * everything in it.
+ */
+export function exclusionPattern(path: Buffer): Buffer {
   const escaped = path
     .toString('latin1')
     .replace(/[\\*?[$]/g, '\\$&')
     // A line can't contain a line break, so use a range that includes it. It also matches the two neighbouring control
     // characters.
     .replaceAll('\n', '[\t-\v]')
-    // GNU tar removes whitespace from the end of a line, so put it in brackets.
+    // Whitespace at the end of a line is removed, so put it in brackets.
     .replace(/[ \t\v\f\r]$/, '[$&]');
-  return Buffer.from(start + escaped, 'latin1');
+  return Buffer.from(`./${escaped}\n`, 'latin1');
 }
 
 function isHollow(status: BigIntStats): boolean {
@@ -172,6 +172,29 @@ function namesIn(dataDir: string, path: Buffer): Buffer[] {
 
 function absolute(dataDir: string, path: Buffer): Buffer {
   return Buffer.concat([Buffer.from(`${dataDir}/`), path]);
+}
+
+/**
+ * Names the entries below these paths for an archiver that reads its list with `--null`, each folder's in a fixed order.
+ * A path that comes again is left out, like the `omitted` ones. Entries are found only shortly before they are named.
+ */
+export function* entriesToPack(
+  dataDir: string,
+  paths: readonly string[],
+  omitted: readonly Buffer[],
+): Generator<Buffer> {
+  const done = new Set(omitted.map((path) => path.toString('latin1')));
+  function* visit(path: Buffer): Generator<Buffer> {
+    if (done.has(path.toString('latin1'))) return;
+    yield Buffer.concat([Buffer.from('./'), path, Buffer.from('\0')]);
+    const status = statusOf(dataDir, path);
+    if (!status || status === 'too-long' || !status.isDirectory()) return;
+    for (const name of namesIn(dataDir, path)) yield* visit(Buffer.concat([path, Buffer.from('/'), name]));
+  }
+  for (const path of paths) {
+    yield* visit(Buffer.from(path));
+    done.add(Buffer.from(path).toString('latin1'));
+  }
 }
 
 /** Whether this top-level entry is a git repository, which an import ignores. */

@@ -31,7 +31,13 @@ import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
 import { runWhileGrowing } from './growth.ts';
 import { resticBackup } from './off-site.ts';
-import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
+import {
+  entriesToPack,
+  exclusionPattern,
+  findRefusedEntries,
+  isRepository,
+  NOT_IMPORTABLE,
+} from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
 import { isDiskFull, NoRoom, roomIn } from './room.ts';
 
@@ -75,11 +81,23 @@ const REPOSITORIES = [
 /** Entries that name commits and files. Branches come before `packed-refs`, because git may move them there. */
 const REFERENCES = ['logs', 'HEAD', 'refs', 'packed-refs', 'index'];
 /** Messages of the archivers that report no error: files that changed while they were read, and final summaries. */
-const HARMLESS =
-  /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
+const HARMLESS = new RegExp(
+  [
+    'changed as we read it|removed before we read it|Cannot stat: No such file',
+    'Exiting with failure|Error exit delayed|is not recoverable',
+  ].join('|'),
+);
 
-/** An agent's git has put the objects of this pack into a new one, which the archiver may not have listed. */
-const REPLACED_PACK = /\/objects\/pack\/pack-[0-9a-f]+\.pack: File removed before we read it/;
+/**
+ * An agent's git has put these objects into a new pack, which may not have been listed. With GNU tar this concerns only
+ * earlier packs, because it lists the packs after it has read the single objects.
+ */
+const REPLACED_OBJECTS = new RegExp(
+  [
+    String.raw`/objects/pack/pack-[0-9a-f]+\.pack: (?:File removed before we read it|Cannot stat: No such file)`,
+    '/objects/[0-9a-f]{2}/[0-9a-f]{38,62}: Cannot stat: No such file',
+  ].join('|'),
+);
 const DISK_FULL = /No space left on device|Disk quota exceeded/;
 
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
@@ -204,7 +222,7 @@ function writeSnapshot(database: string, copy: string, room: number): void {
 async function writeBackup(archive: Archive): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const { leftOut, code, err } = await writeArchive(archive, true);
-    if (attempt < ATTEMPTS && REPLACED_PACK.test(err)) continue;
+    if (attempt < ATTEMPTS && REPLACED_OBJECTS.test(err)) continue;
     try {
       await inspectPackage(archive.unfinished, LOCAL_FILE_LIMITS);
     } catch (error) {
@@ -253,22 +271,15 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     );
   }
   const omitted = refused.filter(({ reason }) => reason === 'socket' || leavesOut).map(({ path }) => path);
-  // A top-level entry is left out of the list of names. For bsdtar, an exclusion pattern for `BACKUP.json` in the data
-  // folder would also match the package's own file.
   const names = readable.filter((name) => !omitted.some((path) => path.equals(Buffer.from(name))));
-  const excluded = omitted.filter((path) => path.includes('/'));
-  excluded.push(Buffer.from('relay/.secret'), ...insideOf(dataDir, unfinished));
-
+  omitted.push(Buffer.from('relay/.secret'), ...insideOf(dataDir, unfinished));
+  const references = repositoryReferences(dataDir, names);
+  const others = names.flatMap((name) => inReadingOrder(dataDir, name));
   const variant = await systemTarVariant();
-  const patterns = excluded.flatMap((path) => [exclusionPattern(path, variant), Buffer.from('\n')]);
-  writeFileSync(join(temporary, 'exclude'), Buffer.concat(patterns));
-  // In bsdtar, a pattern would also exclude what has been read before it.
-  const references = variant === 'gnu' ? repositoryReferences(dataDir, names) : [];
-  const readBefore = references.flatMap((path) => [
-    exclusionPattern(Buffer.from(path), variant),
-    Buffer.from('\n'),
-  ]);
-  writeFileSync(join(temporary, 'read-before'), Buffer.concat(readBefore));
+  const isGnu = variant === 'gnu';
+  const selection = isGnu
+    ? gnuSelection(archive, references, others, omitted)
+    : ['--null', '--no-recursion', '-C', dataDir, '-T', '-', '--'];
   // The archiver keeps the mode of an existing file, so other users can never read the package.
   rmSync(unfinished, { force: true });
   writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' });
@@ -276,27 +287,21 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     '-czf',
     unfinished,
     ...(await tarCreateFlags()),
-    // In a git repository, the single objects are then read before the packs. Git may pack them at any moment.
-    ...(variant === 'gnu' ? ['--sort=name'] : []),
-    '-X',
-    join(temporary, 'exclude'),
-    '-C',
-    dataDir,
-    ...(references.length > 0
-      ? [...references.map((path) => `./${path}`), '-X', join(temporary, 'read-before')]
-      : []),
-    ...names.flatMap((name) => inReadingOrder(dataDir, name)).map((name) => `./${name}`),
+    ...selection,
     '-C',
     temporary,
     'norv.db',
     'BACKUP.json',
   ];
   // With the locale C, GNU tar treats names as bytes. bsdtar has to know that they are UTF-8.
-  const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
+  const locale = isGnu ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
   const limitMs = STALL_MINUTES * 60_000;
   const { code, err, ended } = await runWhileGrowing('tar', args, {
     env,
+    // When bsdtar looks for the entries itself, it ends at the first folder that has vanished since it was listed, and
+    // leaves out all that would have come after it.
+    ...(!isGnu && { input: entriesToPack(dataDir, [...references, ...others], omitted) }),
     signal,
     file: unfinished,
     limitMs,
@@ -310,7 +315,34 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     );
   }
   const leftOut = refused.filter(({ reason }) => reason !== 'socket').map(({ path }) => path.toString());
-  return { leftOut: [...unreadable, ...leftOut], code, err };
+  // For bsdtar, it is an error that an entry has vanished since it was named.
+  const hasOnlyVanished =
+    !isGnu && /Error exit delayed/.test(err) && !said(err) && !REPLACED_OBJECTS.test(err);
+  return { leftOut: [...unreadable, ...leftOut], code: hasOnlyVanished ? 0 : code, err };
+}
+
+/** The arguments with which GNU tar packs the references before all other entries. */
+function gnuSelection(
+  { dataDir, temporary }: Archive,
+  references: readonly string[],
+  others: readonly string[],
+  omitted: readonly Buffer[],
+): string[] {
+  const [exclude, readBefore] = [join(temporary, 'exclude'), join(temporary, 'read-before')];
+  writeFileSync(exclude, Buffer.concat(omitted.map(exclusionPattern)));
+  writeFileSync(readBefore, Buffer.concat(references.map((path) => exclusionPattern(Buffer.from(path)))));
+  const named = (paths: readonly string[]) => paths.map((path) => `./${path}`);
+  return [
+    // In a git repository, the single objects are then read before the packs. Git may pack them at any moment.
+    '--sort=name',
+    '-X',
+    exclude,
+    '-C',
+    dataDir,
+    ...named(references),
+    ...(references.length > 0 ? ['-X', readBefore] : []),
+    ...named(others),
+  ];
 }
 
 /**

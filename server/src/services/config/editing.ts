@@ -77,7 +77,7 @@ export function writeNorvFile(
   const message =
     file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';
   const commit = commitChange(config, author, message);
-  if (file === 'MEMORY.md' && !keepsFacts) reportChanges();
+  if (file === 'MEMORY.md') reportChanges({ keepsFacts });
   return commit;
 }
 

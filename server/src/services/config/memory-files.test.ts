@@ -1,8 +1,9 @@
+import { renameSync, writeFileSync } from 'node:fs';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import { agentFiles } from './editing.ts';
-import { findFact } from './memory-files.ts';
+import { findFact, noticeEdits } from './memory-files.ts';
 import { testFolders } from './testing.ts';
 
 const BY = ['Ada', 'Gemerkt'] as const;
@@ -63,6 +64,43 @@ describe('a fact', () => {
     expect(read('people', mia, 'MEMORY.md')).toBe('## Kontakte\n- Ben: 030 123\n');
     expect(read('groups', round, 'MEMORY.md')).toBe('- Trifft sich montags\n');
   });
+});
+
+it('facts that another program removes are reported once the file has stayed so for a minute', () => {
+  const { config, clock, agent, path, read, restarted } = testFolders();
+  config.remember('agent', agent('Ada'), 'Mag Tee', ...BY);
+  config.remember('agent', agent('Ben'), 'Mag süße Äpfel', ...BY);
+  const removed: string[] = [];
+  const lookAfter = (seconds: number, at = config) => {
+    at.onFactsRemoved = (_place, facts) => removed.push(...facts);
+    clock.now = new Date(clock.now.getTime() + seconds * 1000);
+    noticeEdits(at);
+  };
+  const file = path('agents/ada/MEMORY.md');
+  const text = read('agents/ada/MEMORY.md');
+  lookAfter(0);
+  lookAfter(60);
+
+  writeFileSync(file, text.slice(0, 20));
+  lookAfter(5);
+  lookAfter(55);
+  writeFileSync(file, text);
+  lookAfter(5);
+  renameSync(file, `${file}~`);
+  lookAfter(5);
+  lookAfter(3600);
+  renameSync(`${file}~`, file);
+  writeFileSync(path('agents/ben/MEMORY.md'), '- Mag süße Äpfel\n', 'latin1');
+  lookAfter(5);
+  lookAfter(60);
+  expect(removed).toEqual([]);
+
+  writeFileSync(file, text.replace('- Mag Tee\n', '- Mag Kaffee\n'));
+  const { config: next } = restarted();
+  lookAfter(5, next);
+  lookAfter(60, next);
+  lookAfter(60, next);
+  expect(removed).toEqual(['Mag Tee']);
 });
 
 it.each([

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { parseTexts } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
 import { isUserId } from '@norv/shared/team/people';
@@ -7,6 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { announceMemory, commitChange } from './commits.ts';
+import { namesIn, statusOf } from './folders.ts';
 import type { Configuration } from './index.ts';
 
 /*
@@ -26,6 +28,11 @@ export interface MemoryPlace {
   agent: Agent | null;
   userId?: string | null;
 }
+
+/** The keys under which the facts of each memory file are stored as Norvd knows them. */
+const KNOWN_FACTS = 'memory-file:';
+/** An edit by another program counts after this time. Until then, the file may be half saved. */
+const SETTLED_MS = 60_000;
 
 /** Adds a fact. `written` is false if the memory already has it. */
 export function remember(
@@ -102,18 +109,91 @@ export function longerLine(text: string, fact: string): string | null {
 
 /**
  * Notes what a memory file says. Call the returned function after a change was written and committed: it reports the
- * facts that are gone, so that the long-term memory ends them as well.
+ * facts that are gone, so that the long-term memory ends them as well. With `keepsFacts`, it reports none.
  */
-export function watchFacts(config: Configuration, place: MemoryPlace): () => void {
-  const before = readMemory(config, place);
-  return () => reportRemoved(config, place, before);
+export function watchFacts(
+  config: Configuration,
+  place: MemoryPlace,
+): (options?: { keepsFacts?: boolean }) => void {
+  const before = factsOf(readMemory(config, place));
+  return ({ keepsFacts = false } = {}) => {
+    const after = factsOf(readMemory(config, place));
+    const removed = without(before, after);
+    // Other programs may have removed facts shortly before. `noticeEdits` still has to find these.
+    const known = without(knownFacts(config, place) ?? before, removed);
+    if (!keepsFacts) reportRemoved(config, place, removed);
+    storeKnownFacts(config, place, [...after, ...without(known, after)]);
+  };
 }
 
-/** Reports the facts of an earlier text that the memory file no longer has. */
-export function reportRemoved(config: Configuration, place: MemoryPlace, before: string): void {
-  const kept = new Set(factsOf(readMemory(config, place)).map(comparable));
-  const removed = factsOf(before).filter((fact) => !kept.has(comparable(fact)));
+/**
+ * Reports the facts that people have removed from memory files with other programs, also while the daemon was stopped. A
+ * file that is missing has lost nothing. Call regularly.
+ */
+export function noticeEdits(config: Configuration): void {
+  const now = config.engine.now().getTime();
+  for (const place of places(config)) {
+    const path = memoryPath(config, place);
+    const status = statusOf(path);
+    const version = status ? `${status.mtimeMs}:${status.size}` : '';
+    const last = config.memoryVersions.get(path);
+    if (last?.version !== version) {
+      config.memoryVersions.set(path, { version, since: now, isCompared: false });
+    } else if (!last.isCompared && now - last.since >= SETTLED_MS) {
+      if (status && isReadable(config, place)) {
+        const facts = factsOf(readMemory(config, place));
+        reportRemoved(config, place, without(knownFacts(config, place) ?? [], facts));
+        storeKnownFacts(config, place, facts);
+      }
+      last.isCompared = true;
+    }
+  }
+}
+
+/** False also for a file in another encoding, whose lines would all seem to be new. */
+function isReadable(config: Configuration, place: MemoryPlace): boolean {
+  try {
+    assertMemoryEditable(config, place);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function places({ root, engine }: Configuration): MemoryPlace[] {
+  const people = namesIn(join(root, 'people')).filter((name) => PERSON_ID.test(name));
+  const rounds = namesIn(join(root, 'groups')).filter((name) => ROUND_ID.test(name));
+  return [
+    { scope: 'norv', agent: null },
+    ...engine.store.agents().map((agent) => ({ scope: 'agent', agent }) as const),
+    ...[...people, ...rounds].map((userId) => ({ scope: 'person', agent: null, userId }) as const),
+  ];
+}
+
+/** Null if Norvd has not seen the file yet. */
+function knownFacts({ engine }: Configuration, place: MemoryPlace): string[] | null {
+  const stored = engine.store.readSetting(knownFactsKey(place));
+  return stored && parseTexts(stored.value);
+}
+
+function storeKnownFacts(config: Configuration, place: MemoryPlace, facts: readonly string[]): void {
+  const { store } = config.engine;
+  const [key, value] = [knownFactsKey(place), JSON.stringify(facts)];
+  if (store.readSetting(key)?.value !== value) store.writeSetting(key, value);
+}
+
+function knownFactsKey({ agent, userId, scope }: MemoryPlace): string {
+  return KNOWN_FACTS + (scope === 'norv' ? scope : scope === 'agent' ? agent?.id : userId);
+}
+
+function reportRemoved(config: Configuration, place: MemoryPlace, removed: readonly string[]): void {
   if (removed.length > 0) attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed));
+}
+
+/** The facts that do not say the same as one of the others. */
+function without(facts: readonly string[], others: readonly string[]): string[] {
+  const left = new Set(others.map(comparable));
+  return facts.filter((fact) => !left.has(comparable(fact)));
 }
 
 /**
@@ -177,6 +257,8 @@ export function writePersonMemory(config: Configuration, userId: string, text: s
 }
 
 const LIST_MARK = /^\s*[-*]\s+/;
+const PERSON_ID = /^usr_[A-Za-z0-9_-]+$/;
+const ROUND_ID = /^chat_[A-Za-z0-9_-]+$/;
 
 /** Normalises a fact, so that case, spacing, list mark and final punctuation do not matter in comparisons. */
 function comparable(line: string): string {
@@ -219,8 +301,8 @@ function memoryPath(config: Configuration, { scope, agent, userId }: MemoryPlace
     return join(config.agentFolder(agent), 'MEMORY.md');
   }
   const id = userId ?? '';
-  if (/^chat_[A-Za-z0-9_-]+$/.test(id)) return join(config.root, 'groups', id, 'MEMORY.md');
+  if (ROUND_ID.test(id)) return join(config.root, 'groups', id, 'MEMORY.md');
   if (scope === 'group') throw new HttpError(400, 'Runde fehlt');
-  if (!/^usr_[A-Za-z0-9_-]+$/.test(id)) throw new HttpError(400, 'Mensch fehlt');
+  if (!PERSON_ID.test(id)) throw new HttpError(400, 'Mensch fehlt');
   return join(config.root, 'people', id, 'MEMORY.md');
 }

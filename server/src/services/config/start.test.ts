@@ -73,18 +73,15 @@ describe('versions', () => {
   });
 
   it('are created for edits that were made while the daemon was stopped', async () => {
-    const { edit, agent, restarted, config: before } = testFolders({ git: true });
-    before.remember('agent', agent('Ada'), 'Mag Tee', 'human', 'Gemerkt');
+    const { edit, agent, restarted } = testFolders({ git: true });
+    agent('Ada');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
-    edit('agents/ada/MEMORY.md', (text) => text.replace('- Mag Tee\n', ''));
+    edit('agents/ada/MEMORY.md', (text) => `${text}- Mag Tee\n`);
     const { config } = restarted();
-    const removed = vi.fn();
-    config.onFactsRemoved = removed;
     await commitOfflineEdits(config);
     expect(config.git?.log(['.'], 1)).toMatchObject([
       { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md', 'agents/ada/MEMORY.md'] },
     ]);
-    expect(removed.mock.lastCall?.[1]).toEqual(['Mag Tee']);
   });
 
   it.each([

@@ -27,7 +27,6 @@ import {
 } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
-import { type MemoryPlace, reportRemoved } from './memory-files.ts';
 import { agentMemoryTemplate } from './templates.ts';
 
 /*
@@ -301,7 +300,7 @@ function agentFilePath(slug: string): string {
 export async function commitOfflineEdits(config: Configuration): Promise<void> {
   try {
     const files = (await config.git?.findChanged()) ?? [];
-    if (files.length > 0) commitEdits(config, files, 'norv', DAEMON_MESSAGE);
+    if (files.length > 0) commitAll(config, 'norv', DAEMON_MESSAGE);
   } catch (error) {
     console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorLine(error)}`);
   }
@@ -311,43 +310,9 @@ export async function commitOfflineEdits(config: Configuration): Promise<void> {
 function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
   if (files.length === 0) return files;
-  const commit = commitEdits(config, files, author, editorMessage(files));
+  const commit = commitAll(config, author, editorMessage(files));
   if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
   return files;
-}
-
-/** Commits the files, and reports the facts that have left the memory files among them. */
-function commitEdits(
-  config: Configuration,
-  files: readonly string[],
-  author: string,
-  message: string,
-): string | null {
-  const memories = editedMemories(config, files);
-  const commit = commitAll(config, author, message);
-  for (const { place, before } of memories) reportRemoved(config, place, before);
-  return commit;
-}
-
-/** The memory files among the changed ones, with their last committed text. Files that were deleted are left out. */
-function editedMemories(
-  config: Configuration,
-  files: readonly string[],
-): { place: MemoryPlace; before: string }[] {
-  const { git, engine } = config;
-  const changed = files.filter((file) => file.endsWith('MEMORY.md') && existsSync(join(config.root, file)));
-  if (!git || changed.length === 0) return [];
-  const places = new Map<string, MemoryPlace>([['MEMORY.md', { scope: 'norv', agent: null }]]);
-  for (const agent of engine.store.agents()) {
-    places.set(`${AGENTS}/${agent.slug}/MEMORY.md`, { scope: 'agent', agent });
-  }
-  return changed.flatMap((file) => {
-    const place = places.get(file);
-    if (!place) return [];
-    const [last] = git.log([file], 1);
-    const [before] = last ? git.versions([last.hash], file) : [];
-    return before ? [{ place, before }] : [];
-  });
 }
 
 /**

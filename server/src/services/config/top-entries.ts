@@ -26,6 +26,7 @@ const TOP_ENTRIES: Readonly<Record<string, TopEntry>> = {
   artifacts: { packed: true, endedBy: 'deleting the page' },
   'departments.yaml': { packed: true, endedBy: NEVER },
   'device-projects': { packed: true, endedBy: 'removing the project' },
+  groups: { packed: true, endedBy: NEVER },
   members: { packed: true, endedBy: 'removing the person' },
   'MEMORY.md': { packed: true, endedBy: NEVER },
   memory: { packed: true, endedBy: PERSON },

@@ -1,4 +1,5 @@
 import { mkdirSync, renameSync, watch, writeFileSync } from 'node:fs';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { testFolders } from './testing.ts';
 
@@ -49,4 +50,16 @@ it('changes that the system does not report are found by polling', async () => {
   const changed = next();
   edit('agents/ada/AGENT.md', (text) => text.replace('Rechnet', 'Zählt'));
   expect(await changed).toMatchObject({ role: 'Zählt' });
+});
+
+it('a fact that leaves a memory file is found by polling', async () => {
+  const { config, clock, edit } = watched(10);
+  config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Mag Kaffee');
+  const removed = new Promise((resolve) => {
+    config.onFactsRemoved = (_place, facts) => resolve(facts);
+  });
+  edit(`people/${OWNER_ID}/MEMORY.md`, (text) => text.replace('- Mag Tee\n', ''));
+  // Lets each millisecond count as a second.
+  Object.defineProperty(clock, 'now', { get: () => new Date(performance.now() * 1000) });
+  expect(await removed).toEqual(['Mag Tee']);
 });

@@ -1,8 +1,11 @@
-import { type FSWatcher, statSync, watch } from 'node:fs';
+import { type FSWatcher, watch } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
+import { statusOf } from './folders.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
+import { noticeEdits } from './memory-files.ts';
 
 /** One save causes several events within this time. */
 const DEBOUNCE_MS = 400;
@@ -20,7 +23,8 @@ const TEMPORARY = /^\.|~$|\.sw[px]$/;
 
 /**
  * Notices edits by other programs and starts a sync. Watches folders instead of files, because many editors replace a
- * file when they save it. Changes that the system does not report are found by polling times and sizes.
+ * file when they save it. Changes that the system does not report are found by polling times and sizes, and so are facts
+ * that have left a memory file.
  */
 export class Watcher {
   readonly #config: Configuration;
@@ -63,6 +67,7 @@ export class Watcher {
   }
 
   #look(): void {
+    attempt('Gedächtnis abgleichen', () => noticeEdits(this.#config));
     const signature = this.#currentSignature();
     if (signature === this.#signature) return;
     this.#signature = signature;
@@ -122,13 +127,5 @@ export class Watcher {
         return status ? [`${path}:${status.mtimeMs}:${status.size}`] : [];
       })
       .join('|');
-  }
-}
-
-function statusOf(path: string) {
-  try {
-    return statSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined;
   }
 }

@@ -7,6 +7,7 @@ import { describe, expect, test } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { configHistory, resetToCommit } from '#services/config/history.ts';
+import { noticeEdits } from '#services/config/memory-files.ts';
 import { testSettings } from '#services/settings/testing.ts';
 import { applyMemorySplit } from '../split.ts';
 import { listFacts } from './rows.ts';
@@ -49,11 +50,19 @@ function withFest(options: TestEngineOptions = {}) {
     },
     prompt: (by: Agent, principal: string) => JSON.stringify(config.promptContext(by, principal)),
     card: (id: string) => store.message(id)?.card as CardOf<'setting'>,
+    /** Edits a file with another program, and waits until that counts. */
+    editOutside(file: string, change: (text: string) => string) {
+      scene.edit(file, change);
+      config.sync();
+      noticeEdits(config);
+      scene.clock.now = new Date(scene.clock.now.getTime() + 60_000);
+      noticeEdits(config);
+    },
   };
 }
 
 describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentence of %s', (place) => {
-  test.each(['page', 'correction', 'deletion', 'editor', 'tool'] as const)(
+  test.each(['page', 'correction', 'deletion', 'editor', 'other program', 'tool'] as const)(
     'is taken back by %s',
     async (way) => {
       const scene = withFest();
@@ -68,6 +77,11 @@ describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentenc
       if (way === 'deletion') memory.forget(fact.id);
       if (way === 'editor' && place === 'private agent') config.writeFile(by.id, 'MEMORY.md', '', 'human');
       else if (way === 'editor') config.writePersonMemory(principal, '- Mag Tee');
+      if (way === 'other program') {
+        const folders = { owner: 'people', member: 'people', round: 'groups', 'private agent': 'agents' };
+        const name = place === 'private agent' ? by.slug : principal;
+        scene.editOutside(`${folders[place]}/${name}/MEMORY.md`, (text) => text.replace(`- ${FEST}.\n`, ''));
+      }
       if (way === 'tool') {
         // The agent looks in the wrong memory first.
         const { id } = await call(by, chatId, 'forget', { fact: 'sommerfest', scope: 'norv' });
@@ -134,7 +148,7 @@ test('a correction from a conversation proposes the new line, which replaces the
 });
 
 test('lines of the shared memory end with their facts, but not when the memory is split', async () => {
-  const { config, engine, memory, mia, paula, call, chat, edit } = withFest({ git: true });
+  const { config, engine, memory, mia, paula, call, chat, editOutside } = withFest({ git: true });
   const share = (text: string) => {
     config.remember('norv', null, text, 'human', 'Gemerkt');
     memory.fromRemember('norv', null, text, 'msg_1', null);
@@ -153,8 +167,7 @@ test('lines of the shared memory end with their facts, but not when the memory i
 
   // The same holds for edits with another program, and for going back to an earlier state.
   share('Firma in Mainz');
-  edit('MEMORY.md', (text) => text.replace('Mainz', 'Trier'));
-  config.sync();
+  editOutside('MEMORY.md', (text) => text.replace('Mainz', 'Trier'));
   share('Firma in Köln');
   const [{ hash } = { hash: '' }] = configHistory(config, null);
   share('Firma in Bonn');

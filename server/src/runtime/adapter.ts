@@ -212,6 +212,8 @@ export type RunEvent =
    * The model has requested all calls with the same `messageId` at once, before it knew any of their results.
    */
   | { type: 'tool'; name: string; input: unknown; id?: string; messageId?: string }
+  /** The model gets the answer of a tool call. Only Claude reports this. */
+  | { type: 'toolEnd'; id: string; isError: boolean }
   | { type: 'text'; delta: string }
   /**
    * The harness has replaced the conversation so far by a summary. Instructions that came in a message may be missing

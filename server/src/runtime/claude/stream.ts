@@ -22,6 +22,7 @@ export type CliItem =
   | { type: 'ready' }
   | { type: 'thinking' }
   | { type: 'toolStart'; name: string; id?: string }
+  | { type: 'toolEnd'; id: string; isError: boolean }
   | { type: 'compacted' }
   | { type: 'waiting'; label: string }
   | ({ type: 'limit' } & HarnessLimitSignal)
@@ -55,6 +56,14 @@ export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
       return streamed(fields(json.event));
     case 'assistant':
       return message(json, sawDelta);
+    case 'user':
+      return contentBlocks(json)
+        .filter(({ type }) => type === 'tool_result')
+        .map(({ tool_use_id: id, is_error: isError }) => ({
+          type: 'toolEnd',
+          id: textOf(id),
+          isError: isError === true,
+        }));
     case 'result':
       return [{ type: 'result', result: result(json) }];
     default:

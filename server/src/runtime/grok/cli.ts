@@ -310,6 +310,7 @@ class GrokRun {
       case 'thinking':
         this.events.push(item);
         break;
+      case 'toolEnd':
       case 'limit':
       case 'output':
       case 'compacted':

@@ -137,6 +137,7 @@ function readEvent(
     case 'ready':
     case 'thinking':
     case 'toolStart':
+    case 'toolEnd':
     case 'waiting':
       return;
   }

@@ -2,12 +2,16 @@
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { deferred } from '@norv/server/base/async/deferred';
 import type { TaskDetails } from '@norv/shared/api/tasks';
+import type { Connection } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { hire, PATIENCE, withStandIn } from './played-tasks.ts';
+import { ok } from './requests.ts';
 import { type Caller, startDaemon } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
@@ -65,4 +69,65 @@ test('a mail of a chat goes out once, also if the daemon is killed while the age
   await vi.waitUntil(() => says('Erledigt')(daemon), PATIENCE);
   expect(played.log('sent')).toHaveLength(1);
   expect((await messages(daemon)).filter(isOpen)).toEqual([]);
+});
+
+test('the card of a sent note says what became of it after a stop and after a kill, and the agent knows it', async () => {
+  const scenes = join(scratchFolder('norv-late-decisions-'), 'scenes');
+  const knows = (prompt: string, answer: string) => ({ system: 'Ada', prompt, runs: [[`#say ${answer}`]] });
+  writeFileSync(
+    scenes,
+    JSON.stringify([
+      knows('Sie wurde noch ausgeführt', 'Ist raus'),
+      knows('Ob sie ausgeführt wurde, ist nicht bekannt', 'Weiß ich nicht'),
+    ]),
+  );
+  const sent = deferred<string>();
+  const tools = [{ name: 'send_note', run: () => sent.promise }];
+  const server = await startToolServer({ tools });
+  onTestFinished(() => server.close());
+  const played = await withStandIn({ FAKE_SCENES: scenes });
+  let { daemon } = played;
+  const { agent, chat } = await hire(daemon, 'Ada');
+  const app = await ok<Connection>(daemon, 'POST', '/api/apps/connections', {
+    name: 'Notiz',
+    url: server.url,
+  });
+  await ok(daemon, 'POST', `/api/apps/connections/${app.id}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${app.id}`, { scope: 'all' });
+
+  const path = `/api/chats/${chat.id}/messages`;
+  const messages = () => ok<Message[]>(daemon, 'GET', path);
+  const say = (text: string) => ok(daemon, 'POST', path, { text });
+  const answered = (words: string) =>
+    vi.waitUntil(async () => (await messages()).some(({ text }) => text === words), PATIENCE);
+  const outcome = async () => {
+    const card = (await messages()).findLast(({ card }) => card?.type === 'approval')?.card;
+    return card?.type === 'approval' ? card.outcome : null;
+  };
+  const sendNote = async (text: string) => {
+    const calls = server.calls.length;
+    await say(`Schick ${text}\n---\n${toolStep('mcp__apps__notiz__send_note', { text })}`);
+    await approve(
+      daemon,
+      (await vi.waitUntil(async () => (await messages()).find(isOpen), PATIENCE)) as Message,
+    );
+    await vi.waitUntil(() => server.calls.length > calls, PATIENCE);
+  };
+
+  await sendNote('Eins');
+  await say('/stopp');
+  await vi.waitUntil(async () => (await messages()).some(({ status }) => status === 'cancelled'), PATIENCE);
+  sent.resolve('Gesendet');
+  await expect.poll(outcome, PATIENCE).toBe('done');
+  await say('Ist sie raus?');
+  await answered('Ist raus');
+
+  tools[0] = { name: 'send_note', run: () => new Promise<string>(() => {}) };
+  await sendNote('Zwei');
+  await daemon.kill('SIGKILL');
+  daemon = await startDaemon({ env: played.env, dataDir: daemon.dataDir });
+  await expect.poll(outcome, PATIENCE).toBe('unknown');
+  await say('Und die zweite?');
+  await answered('Weiß ich nicht');
+  expect(server.calls).toHaveLength(2);
 });

@@ -51,7 +51,8 @@ export interface StartingTurn {
 
 /** The decisions that a turn's prompt contains. */
 interface DecidedCards {
-  messageIds: readonly string[];
+  /** The keys of the stored prompts. */
+  keys: readonly string[];
   /** The newest message of a person when the turn was queued. Later ones follow in turns of their own. */
   lastMessageId: string | null;
 }

@@ -12,6 +12,7 @@ import { PushService } from '#services/devices/push/index.ts';
 import { PACKAGE_ENTRY } from '#services/installation/package/upload.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { PREVIEW_ENTRY } from '#services/preview/index.ts';
+import { reportInterruptedActions } from '#services/tasks/cards/outcome.ts';
 import { resumeInterruptedTasks } from '#services/tasks/control.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
@@ -53,6 +54,8 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Computer', () => computer?.init()],
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
+    // The next runs have to know the actions whose outcome is unknown.
+    ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
     ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
     // The turns for messages come before those for decided cards, which tell only what no other turn does.
     ['Wartende Nachrichten', () => resumeWaiting(engine)],

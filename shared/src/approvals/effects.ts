@@ -16,6 +16,11 @@ export const EFFECT_LABEL: Readonly<Record<Effect, string>> = {
 /** The effects that a person has to approve each time, at every level. Neither rules nor the CEO can approve them. */
 export const HARD_EFFECTS: readonly Effect[] = ['delete', 'money', 'permissions', 'production', 'legal'];
 
+/** Whether the effect reaches people or data outside of Norvd, so that a repetition would do harm. */
+export function reachesOutside(effect: Effect): boolean {
+  return effect !== 'read' && effect !== 'internal';
+}
+
 /** The labels are in lower case. Capitalise them where the layout needs it. */
 const APPROVAL_RESULT_LABEL: Readonly<Record<Exclude<ApprovalStatus, 'open'>, string>> = {
   approved: 'freigegeben',

@@ -26,6 +26,13 @@ export type GrantScope = (typeof GRANT_SCOPES)[number];
 const APPROVAL_STATUSES = ['open', 'approved', 'rejected', 'expired'] as const;
 export type ApprovalStatus = (typeof APPROVAL_STATUSES)[number];
 
+/**
+ * What became of an approved action. "failed" means that its answer was an error, "skipped" that it was not carried out,
+ * and "unknown" that no answer came, so that only a look at its target can tell.
+ */
+export const OUTCOMES = ['done', 'failed', 'skipped', 'unknown'] as const;
+export type ActionOutcome = (typeof OUTCOMES)[number];
+
 /** A readable preview of an action, which a person can check. */
 export type Preview = MailPreview | FilePreview | TextPreview | FieldsPreview;
 

@@ -1,6 +1,14 @@
 import type { TranscriptLine, VoiceWish } from '../team/voice.ts';
 import type { AgentProposal, DepartmentProposal, SettingChange } from './agent.ts';
-import type { ApprovalStatus, CeoApprovalEffect, Effect, GrantScope, Preview, Question } from './approval.ts';
+import type {
+  ActionOutcome,
+  ApprovalStatus,
+  CeoApprovalEffect,
+  Effect,
+  GrantScope,
+  Preview,
+  Question,
+} from './approval.ts';
 import type { AccessScope } from './apps.ts';
 import type { ArtifactKind } from './artifact.ts';
 import type { MissionView } from './mission.ts';
@@ -133,6 +141,8 @@ export interface ApprovalCard {
   decidedBy?: { kind: 'ceo'; agentId: string; reason: string } | { kind: 'human'; userId: string };
   /** While the card is open: the CEO's recommendation, or why the CEO didn't decide. */
   ceoNote?: string;
+  /** Set if the run ended before the agent could tell what became of the action. */
+  outcome?: ActionOutcome;
 }
 
 /** A connection as a card shows it. */

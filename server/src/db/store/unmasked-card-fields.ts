@@ -62,6 +62,7 @@ const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<T
     'decidedBy.kind',
     'decidedBy.agentId',
     'decidedBy.userId',
+    'outcome',
   ],
   question: ['taskId', 'screenId'],
   result: ['taskId'],

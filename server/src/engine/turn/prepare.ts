@@ -57,7 +57,7 @@ export async function prepare(
   });
   const readHistory = () =>
     withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
-  const toldCards = cards.messageIds;
+  const toldCards = cards.keys;
   return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards };
 }
 
@@ -65,10 +65,10 @@ export async function prepare(
 function untoldCards(
   { chatRun }: Engine,
   { chat, options: { cards }, withTools }: Turn,
-): { messageIds: readonly string[]; text: string } {
-  if (cards) return { messageIds: cards.messageIds, text: '' };
+): { keys: readonly string[]; text: string } {
+  if (cards) return { keys: cards.keys, text: '' };
   // Without tools, the agent could not carry out what was approved.
-  return withTools ? chatRun.untoldCards(chat.id) : { messageIds: [], text: '' };
+  return withTools ? chatRun.untoldCards(chat.id) : { keys: [], text: '' };
 }
 
 /** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */

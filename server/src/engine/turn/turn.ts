@@ -114,7 +114,7 @@ export interface Answer {
   toolCalled: boolean;
   /** The model has read the prompt. Set only by `noteRead` in `stream.ts`. */
   wasRead: boolean;
-  /** The messages of decided cards of which the prompt tells. */
+  /** The keys of the decisions and outcomes of which the prompt tells. */
   toldCards: readonly string[];
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;

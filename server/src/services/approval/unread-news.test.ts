@@ -1,5 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
+import { estimatedUsage } from '#services/budget/estimates.ts';
 import { UnreadNews } from './unread-news.ts';
 
 /** Calls a tool that tells the agent `text`, if there is one, and returns the news that hold back the call. */
@@ -41,4 +44,45 @@ test('without reports, a call that follows at once counts as one of the same mes
   expect([await call('', 'Halt!'), await call()]).toEqual(['Halt!', 'Halt!']);
   await wait(450);
   expect(await call()).toBe('sent');
+});
+
+const CALL: RunEvent = { type: 'tool', name: 'send', input: {}, id: 'a' };
+const NEXT: RunEvent = { type: 'tool', name: 'click', input: {}, id: 'b' };
+const TEXT: RunEvent = { type: 'text', delta: 'Gesendet' };
+const STOP = abortedEnd();
+const DONE: RunEvent = { type: 'done', text: '', usage: estimatedUsage(0, 'sonnet'), sessionRef: null };
+const answer = (id: string, isError = false): RunEvent => ({ type: 'toolEnd', id, isError });
+
+test.each<{ name: string; events: RunEvent[]; end?: [string | null, boolean]; isAnnounced?: boolean }>([
+  { name: 'is told by the agent', events: [CALL, answer('a'), TEXT, DONE], end: [null, true] },
+  { name: 'was carried out before a stop', events: [CALL, answer('a'), TEXT, STOP], end: ['done', true] },
+  { name: 'failed before a stop', events: [CALL, answer('a', true), TEXT, STOP], end: ['failed', true] },
+  { name: 'is unknown after a stop', events: [CALL, answer('a', true), STOP], end: ['unknown', false] },
+  { name: 'is open while it runs', events: [CALL, TEXT, answer('b')] },
+  { name: 'is open until it was clicked', events: [CALL, answer('a'), TEXT, NEXT], isAnnounced: true },
+  {
+    name: 'is on the page',
+    events: [CALL, answer('a'), NEXT, answer('b')],
+    isAnnounced: true,
+    end: [null, true],
+  },
+  {
+    name: 'of a click is unknown after a stop',
+    events: [CALL, answer('a'), NEXT, STOP],
+    isAnnounced: true,
+    end: ['unknown', false],
+  },
+])('the outcome of an approved action $name', async ({ events, end, isAnnounced = false }) => {
+  const news = new UnreadNews();
+  const onEnd = vi.fn();
+  const approval = news.watch({
+    ...{ name: APPROVAL_TOOL, description: '', inputSchema: {} },
+    handler: async () => {
+      news.begun({ isAnnounced, stop: undefined, onAnswer: () => {}, onEnd });
+      return 'allowed';
+    },
+  });
+  await approval.handler({ tool_use_id: 'a' }, { signal: new AbortController().signal });
+  for (const event of events) news.event(event);
+  expect(onEnd.mock.calls).toEqual(end ? [end] : []);
 });

@@ -11,10 +11,12 @@
 
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { textOf } from '@norv/shared/json';
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
+import { type ApprovedAction, ApprovedActions } from './approved-actions.ts';
 
 /** How long a call waits until the harness has reported it. */
 const REPORT_WAIT_MS = 2000;
@@ -39,8 +41,19 @@ export interface ChangeNote {
   onTold(): void;
 }
 
-/** The running call of a watched tool, with the notes that its answer has to begin with. */
-const runningCall = new AsyncLocalStorage<{ notes: string[] }>();
+/** The running call of a watched tool. */
+interface RunningCall {
+  id: string;
+  /** The approval tool, whose answer the harness reads and not the model. */
+  asksApproval: boolean;
+  /** The notes that its answer has to begin with. */
+  notes: string[];
+  /** The approved actions that the call carries out, and what is known of their outcome. */
+  actions: ApprovedAction[];
+  outcome: ActionOutcome | null;
+}
+
+const runningCall = new AsyncLocalStorage<RunningCall>();
 
 export class UnreadNews {
   #news: News[] = [];
@@ -51,12 +64,15 @@ export class UnreadNews {
   #runningCalls = 0;
   #lastAnswerMs = 0;
   #changes: ChangeNote[] = [];
+  readonly #actions = new ApprovedActions();
 
   /** Call with each event of the harness. */
   event(event: RunEvent): void {
-    if ((event.type !== 'tool' && event.type !== 'toolStart') || !event.id) return;
-    this.#messageOf.set(event.id, event.messageId ?? event.id);
-    for (const listener of this.#reportListeners) listener();
+    if ((event.type === 'tool' || event.type === 'toolStart') && event.id) {
+      this.#messageOf.set(event.id, event.messageId ?? event.id);
+      for (const listener of this.#reportListeners) listener();
+    }
+    this.#actions.event(event);
   }
 
   /** Wraps a tool of the run. All tools whose calls can be held back, and the approval tool, have to be wrapped. */
@@ -69,11 +85,15 @@ export class UnreadNews {
         this.#latestCallId = callId;
         this.#runningCalls++;
         try {
-          // The harness reads the answers of the approval tool, and not the model.
-          if (tool.name === APPROVAL_TOOL) return await tool.handler(args, meta);
-          const call = { notes: [] as string[] };
-          const answer = await runningCall.run(call, async () => tool.handler(args, meta));
-          return withNotes(answer, [...call.notes, ...this.#takeChanges()]);
+          const asksApproval = tool.name === APPROVAL_TOOL;
+          const call: RunningCall = { id: callId, asksApproval, notes: [], actions: [], outcome: null };
+          try {
+            const answer = await runningCall.run(call, async () => tool.handler(args, meta));
+            return asksApproval ? answer : withNotes(answer, [...call.notes, ...this.#takeChanges()]);
+          } finally {
+            const isTold = !meta.signal.aborted;
+            for (const action of call.actions) this.#actions.answered(action, call.outcome, isTold);
+          }
         } finally {
           this.#runningCalls--;
           this.#lastAnswerMs = performance.now();
@@ -110,8 +130,23 @@ export class UnreadNews {
    */
   changed(note: string, later: () => ChangeNote): void {
     const call = runningCall.getStore();
-    if (call) call.notes.push(note);
+    if (call && !call.asksApproval) call.notes.push(note);
     else this.#changes.push(later());
+  }
+
+  /** Call when an approved action begins. */
+  begun(action: ApprovedAction): void {
+    const call = runningCall.getStore();
+    // Only Claude's calls have ids, with which an announced action can be followed.
+    const isCarriedOutHere = call && !call.asksApproval && !(action.isAnnounced && call.id);
+    if (isCarriedOutHere) call.actions.push(action);
+    else this.#actions.begun(action, call?.id ?? '');
+  }
+
+  /** Sets the outcome of the running call. The latest one counts. */
+  outcome(outcome: ActionOutcome): void {
+    const call = runningCall.getStore();
+    if (call) call.outcome = outcome;
   }
 
   clear(): void {

@@ -24,6 +24,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
         ),
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
+      outcome: (outcome) => gate.news.outcome(outcome),
     },
     async ({ tool, input, classification, rule, signal, files }) => {
       const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });

@@ -1,7 +1,7 @@
 /** Decides each tool call of a chat turn: allows it, refuses it, or waits until a person decides on a card. */
 
 import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
-import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { EFFECT_LABEL, HARD_EFFECTS, reachesOutside } from '@norv/shared/approvals/effects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -52,7 +52,7 @@ import {
   pause,
   refresh,
 } from './gate.ts';
-import { tellNextTurn } from './late.ts';
+import { forgetDecision, tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
 export type ChatCheck =
@@ -124,7 +124,7 @@ export async function check(
   const words = newerWords(engine, gate, call);
   if (words) return deny(words);
 
-  const approved = approvedBefore(engine, gate, call);
+  const approved = approvedBefore(engine, gate, call, signal);
   if (approved) return approved;
 
   if (decision.kind === 'allow') {
@@ -200,7 +200,7 @@ function newerWords(
   { classification: { effect } }: Call,
 ): string | null {
   const known = gate.readUntil ?? gate.lastMessage();
-  if (effect === 'read' || effect === 'internal' || !known) return null;
+  if (!reachesOutside(effect) || !known) return null;
   const newer = store.humanMessagesAfter(gate.chatId, known, NEWER_MESSAGES_MAX);
   gate.readUntil = newer.at(-1)?.id ?? gate.readUntil;
   const words = newer.filter(({ id }) => !tasks.isWrittenByNorvd(id));
@@ -215,20 +215,25 @@ function newerWords(
 }
 
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
-function approvedBefore(engine: ChatToolsEngine, gate: ChatGate, call: Call): ChatCheck | null {
-  const { store, chatRun } = engine;
+function approvedBefore(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  call: Call,
+  signal: AbortSignal,
+): ChatCheck | null {
+  const { store } = engine;
   const found = findApproval(engine, gate, askedCall(engine, gate, call));
   if (!found) return null;
   const { approval, isApprovedVersion } = found;
   store.transaction(() => {
     store.approvalConsumed(approval.id);
     // The call shows that the agent knows of the approval, so no turn has to tell it.
-    if (approval.messageId) chatRun.cardsTold([approval.messageId]);
+    if (approval.messageId) forgetDecision(engine, approval.messageId);
   });
   const version = isApprovedVersion
     ? { input: call.input, changed: false }
     : { input: approval.inputChanged ?? approval.input, changed: true };
-  return runApproved(engine, gate, call, approval.id, version);
+  return runApproved(engine, gate, call, approval.id, version, signal);
 }
 
 function askedCall(engine: ChatToolsEngine, gate: ChatGate, { tool, input, preset }: Call): AskedCall {
@@ -247,6 +252,7 @@ function runApproved(
   { agent, tool, input, preset, classification }: Call,
   approvalId: string,
   approved: ApprovedVersion,
+  signal: AbortSignal,
 ): ChatCheck {
   const version = versionToRun({ tool, input, runDir: gate.folder }, approved);
   // Classify again: the person may have edited the input, and the agent's permissions may have changed.
@@ -255,6 +261,7 @@ function runApproved(
     : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
   if (now.blocked !== undefined) return blocked(now.blocked);
   if (approved.changed) tellChange(engine, gate, input, version, approvalId);
+  engine.tasks.actionBegun(approvalId, gate.news, signal);
   return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
 }
 
@@ -272,7 +279,7 @@ function tellChange(
   gate.news.changed(note, () => {
     const text = changeOfCard(engine, messageId, note);
     tellNextTurn(engine, messageId, text);
-    return { text, onTold: () => engine.chatRun.cardsTold([messageId]) };
+    return { text, onTold: () => forgetDecision(engine, messageId) };
   });
 }
 
@@ -317,7 +324,7 @@ async function askPerson(
     case 'approved':
       // An equal call may have used the approval before this one continued.
       return engine.store.approvalConsumed(approvalId)
-        ? runApproved(engine, gate, call, approvalId, outcome)
+        ? runApproved(engine, gate, call, approvalId, outcome, signal)
         : askPerson(engine, gate, call, grant, reason, signal);
     case 'instead':
       return deny(notApprovedResult(outcome));

@@ -181,13 +181,18 @@ export class ChatTools {
   }
 
   /** Everything that the chat's agent does not know yet of its cards, with the text that tells it. */
-  untoldCards(chatId: string): { messageIds: string[]; text: string } {
+  untoldCards(chatId: string): { keys: string[]; text: string } {
     return late.untoldCards(this.#engine, chatId);
   }
 
-  /** Call when a turn that knew these decisions has ended well. */
-  cardsTold(messageIds: readonly string[]): void {
-    late.forgetCards(this.#engine, messageIds);
+  /** Call with the keys of `untoldCards` when a turn that knew these decisions has ended well. */
+  cardsTold(keys: readonly string[]): void {
+    late.forgetCards(this.#engine, keys);
+  }
+
+  /** Tells the chat's next turn the outcome of the card's action. Starts no turn. */
+  tellOutcome(messageId: string, note: string): void {
+    late.tellOutcome(this.#engine, messageId, note);
   }
 
   /** Why a new turn of the chat could not carry out an approved action now; null if it can. */

@@ -6,6 +6,8 @@
  * Neither a failed turn nor a stop of the daemon loses it. Every turn with tools begins with the stored prompts of its
  * chat. A decision also queues a turn of its own, which does not start if nothing is left to tell. At the cost limit or
  * without quota it is postponed until the heartbeat finds that it can start.
+ *
+ * The next turn also learns of the outcome of an action, if the turn that carried it out ended before its answer.
  */
 
 import type { Message } from '@norv/shared/records/message';
@@ -18,8 +20,10 @@ import type { ChatToolsEngine } from './gate.ts';
 
 /** The prefix of the key of a stored prompt. The id of the card's message follows. */
 const PROMPT_KEY = 'chat:card-prompt:';
-/** The same for a note about an approved call that has run. It starts no turn. */
+/** The same for what the person has changed in an approved call that has run. Starts no turn. */
 const CHANGE_KEY = 'chat:card-change:';
+/** The same for the outcome of an approved call whose turn has ended without its answer. Starts no turn. */
+const OUTCOME_KEY = 'chat:card-outcome:';
 
 export function decided(
   engine: ChatToolsEngine,
@@ -48,6 +52,10 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
 /** Stores a note about a changed call for the chat's next turn. */
 export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
   skipDuringOutage(() => store.writeSetting(CHANGE_KEY + messageId, note));
+}
+
+export function tellOutcome({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
+  store.writeSetting(OUTCOME_KEY + messageId, note);
 }
 
 export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
@@ -82,30 +90,33 @@ export function resumePostponed(engine: ChatToolsEngine): void {
 export function untoldCards(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
-): { messageIds: string[]; text: string; needsTurn: boolean } {
+): { keys: string[]; text: string; needsTurn: boolean } {
   const read = (prefix: string) =>
     store.heartbeatKeys(prefix).flatMap((key) => {
       const messageId = key.slice(prefix.length);
       const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
-      return entry?.value ? [{ messageId, time: entry.time, prompt: entry.value }] : [];
+      return entry?.value ? [{ key, time: entry.time, prompt: entry.value }] : [];
     });
   const decisions = read(PROMPT_KEY);
-  const stored = [...decisions, ...read(CHANGE_KEY)].sort((a, b) => a.time.localeCompare(b.time));
+  const stored = [...decisions, ...read(CHANGE_KEY), ...read(OUTCOME_KEY)].sort((a, b) =>
+    a.time.localeCompare(b.time),
+  );
   return {
-    messageIds: stored.map(({ messageId }) => messageId),
+    keys: stored.map(({ key }) => key),
     text: sections(...stored.map(({ prompt }) => prompt)),
     needsTurn: decisions.length > 0,
   };
 }
 
-/** Forgets decisions: the agent knows them, or has used the approval. */
-export function forgetCards({ store }: Pick<Engine, 'store'>, messageIds: readonly string[]): void {
+export function forgetCards({ store }: Pick<Engine, 'store'>, keys: readonly string[]): void {
   skipDuringOutage(() => {
-    for (const id of messageIds) {
-      store.deleteSetting(PROMPT_KEY + id);
-      store.deleteSetting(CHANGE_KEY + id);
-    }
+    for (const key of keys) store.deleteSetting(key);
   });
+}
+
+/** Call when the agent has used the approval, or was told what the person has changed. */
+export function forgetDecision(engine: Pick<Engine, 'store'>, messageId: string): void {
+  forgetCards(engine, [PROMPT_KEY + messageId, CHANGE_KEY + messageId]);
 }
 
 export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | null {
@@ -141,17 +152,17 @@ function queueTurn(
   engine.enqueue(chatId, async () => {
     // Whether the agent can run depends on the computers, which need a moment after the daemon's start.
     if (computer) await computer.ready;
-    const { messageIds, text, needsTurn } = untoldCards(engine, chatId);
+    const { keys, text, needsTurn } = untoldCards(engine, chatId);
     if (!needsTurn && !unstored) return;
     const prompt = sections(text, unstored);
     const chat = store.chat(chatId);
     if (!chat?.agentId || store.archived(chat.agentId)) {
-      forgetCards(engine, messageIds);
+      forgetCards(engine, keys);
       return;
     }
     const obstacle = turnObstacle(engine, chatId);
     if (!obstacle) {
-      await engine.runAgent(chat, prompt, { queuedAt, cards: { messageIds, lastMessageId } });
+      await engine.runAgent(chat, prompt, { queuedAt, cards: { keys, lastMessageId } });
     } else if (!isSilent) {
       engine.emitMessage(store.addMessage({ chatId, author: 'system', text: obstacle }), true);
     }

@@ -38,7 +38,7 @@ export function workingChat(
   const prompts: string[] = [];
   engine.runAgent = async (_chat, prompt, { cards } = {}) => {
     prompts.push(prompt);
-    engine.chatRun.cardsTold(cards?.messageIds ?? []);
+    engine.chatRun.cardsTold(cards?.keys ?? []);
   };
   const start = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   let turn = start();

@@ -25,8 +25,10 @@ import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
 import { cardDecided, expired, resultReturned } from './cards/decide.ts';
+import { actionBegun } from './cards/outcome.ts';
 import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
 import { CardWaits, humanWait } from './cards/waits.ts';
 import { check } from './check/index.ts';
@@ -307,6 +309,14 @@ export class Tasks {
   /** Returns the files that an approval covers, with their hashes. */
   approvalFiles(approvalId: string): PlannedFile[] | null {
     return approvalFiles(this.#engine, approvalId);
+  }
+
+  /**
+   * Call when an approved action of a task or a chat begins, so that its card shows the outcome if the agent can't tell it.
+   * `stop` aborts when the run is stopped.
+   */
+  actionBegun(approvalId: string, news: UnreadNews, stop: AbortSignal | undefined): void {
+    actionBegun(this.#engine, approvalId, news, stop);
   }
 
   // A person's messages for a task

@@ -1,12 +1,14 @@
 /** One call of a gateway tool. Every refusal and failure reaches the agent as an error result with its sentence. */
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields } from '@norv/shared/json';
+import type { Effect } from '@norv/shared/records/approval';
 import { memberOf } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
-import { McpError } from '../client/errors.ts';
+import { abortedError, McpError } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
@@ -26,6 +28,8 @@ export interface GatewayRun {
 }
 
 const NOT_ENABLED = 'Dieses Werkzeug ist nicht (mehr) freigeschaltet.';
+const UNKNOWN_OUTCOME =
+  'Ob die Aktion ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst.';
 const AUDIT_ERROR_MAX = 200;
 
 export async function callTool(
@@ -72,6 +76,7 @@ export async function callTool(
     }),
   });
   if (!verdict.allowed) return errorResult(verdict.message);
+  context.outcome?.('skipped');
   // Check the tool again, because a card may be open for hours. Meanwhile the agent may have lost the tool, or the
   // connection may have been deleted and created again.
   if (gatewayTarget(apps, context, gatewayName)?.id !== tool.id) return errorResult(NOT_ENABLED);
@@ -85,18 +90,22 @@ export async function callTool(
   for (const name of embedded.names) {
     context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
   }
-  return truncateResult(await send(apps, run, tool, embedded.input, signal));
+  return truncateResult(await send(apps, run, tool, embedded.input, classification.effect, signal));
 }
 
 /**
  * Sends the call. People read the connection's health on the page of apps, so an access that has ended is noted there at
  * once, and so is one that works.
+ *
+ * When the run is stopped, only reading calls are cancelled. A server does not answer a cancelled call, so nobody would
+ * learn whether a mail went out.
  */
 async function send(
   apps: Apps,
   { context, after }: GatewayRun,
   tool: VisibleTool,
   input: Fields,
+  effect: Effect,
   signal: AbortSignal,
 ): Promise<McpResult> {
   const { agentId, runId, taskId, syncFiles } = context;
@@ -107,10 +116,21 @@ async function send(
       apps.store.audit(agentId, 'app.call', taskId, { app: slug, tool: tool.name, error }),
     );
 
+  let isUnknown = false;
+  const onSend = () => {
+    if (signal.aborted) throw abortedError();
+    isUnknown = true;
+    context.outcome?.('unknown');
+  };
+  const options = reachesOutside(effect) ? { onSend } : { signal };
   let result: McpResult;
   try {
-    ({ result } = await apps.pool.invokeTool(tool, input, { agentId, runId, taskId }, { signal }));
+    ({ result } = await apps.pool.invokeTool(tool, input, { agentId, runId, taskId }, options));
   } catch (error) {
+    if (isUnknown && isRefusal(error)) {
+      isUnknown = false;
+      context.outcome?.('failed');
+    }
     const message = apps.scrub(tool.connectionId, errorText(error));
     audit(cut(message, AUDIT_ERROR_MAX));
     if (error instanceof McpError && error.code === 401) {
@@ -119,16 +139,17 @@ async function send(
     return errorResult(
       error instanceof SignInRequired
         ? `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.`
-        : `Fehler bei ${name}: ${message}`,
+        : `Fehler bei ${name}: ${message}${isUnknown ? `\n${UNKNOWN_OUTCOME}` : ''}`,
     );
   }
+  context.outcome?.(result.isError ? 'failed' : 'done');
   audit(result.isError || undefined);
   const health = apps.rows.find(tool.connectionId)?.health;
   if (health === 'error' || health === 'unchecked') {
     skipDuringOutage(() => apps.health(tool.connectionId, 'ok', null));
   }
 
-  if (!after) return result;
+  if (!after || signal.aborted) return result;
   try {
     const shown = await after(result, {
       app: name,
@@ -141,4 +162,10 @@ async function send(
     console.warn('[norvd] Gateway-Nachbearbeitung', slug, errorText(error));
     return result;
   }
+}
+
+/** Whether the app has refused the call. After any other failure, it may have carried it out nevertheless. */
+function isRefusal(error: unknown): boolean {
+  if (error instanceof SignInRequired) return true;
+  return error instanceof McpError && error.code !== undefined && error.code < 500;
 }

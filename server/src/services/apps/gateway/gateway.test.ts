@@ -118,6 +118,19 @@ test('a refused token shows on the connection, until a call gets through again',
   }
 });
 
+test.each<[string, string, FakeTool['run'] | 'dies']>([
+  ['done', 'Geändert', () => 'Geändert'],
+  ['failed', 'Fehler bei Lager: Zu teuer', () => Promise.reject(new Error('Zu teuer'))],
+  ['unknown', 'Ob die Aktion ausgeführt wurde, ist nicht bekannt.', 'dies'],
+])('the outcome of a change is %s if the answer is „%s“', async (outcome, answer, run) => {
+  const { context, call, server } = await gatewayScene();
+  const end = () => server.close().then(() => '');
+  server.tools = [{ name: 'update', run: run === 'dies' ? end : run }];
+  context.outcome = vi.fn();
+  expect(await call('lager__update')).toMatchObject({ content: [{ text: expect.stringContaining(answer) }] });
+  expect(context.outcome).toHaveBeenLastCalledWith(outcome);
+});
+
 test("a tool's very long title is shortened on the card", async () => {
   const { apps, agent } = await gatewayScene([{ name: 'update', title: 'x'.repeat(100_000), ...WRITING }]);
   expect(apps.classification(agent.id, 'lager__update', {}, OWNER_ID)?.title).toBe(

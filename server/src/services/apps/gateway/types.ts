@@ -1,3 +1,4 @@
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { McpResult } from '#base/mcp/tool.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
@@ -20,6 +21,8 @@ export interface GatewayContext {
   syncFiles?: () => Promise<void>;
   /** Adds a line to the task's timeline. */
   step?: (text: string) => void;
+  /** Receives what is known of the call's outcome so far. The latest one counts when the call has ended. */
+  outcome?: (outcome: ActionOutcome) => void;
 }
 
 /** Reads the file that the value of a URL field names. Null means that the value is no path and stays as it is. */

@@ -39,6 +39,8 @@ export interface CallOptions {
   timeoutMs?: number;
   /** The largest answer that is accepted. */
   maxBytes?: number;
+  /** Called right before the call is sent, when the app is connected. The call is not sent if it throws. */
+  onSend?(): void;
 }
 
 interface Pooled {
@@ -82,7 +84,7 @@ export class ClientPool {
     tool: { connectionId: string; name: string },
     input: Record<string, unknown>,
     { agentId, runId, taskId }: CallContext,
-    { signal, timeoutMs, maxBytes }: CallOptions = {},
+    { signal, timeoutMs, maxBytes, onSend }: CallOptions = {},
   ): Promise<{ result: McpResult; client: McpClient }> {
     const row = this.#apps.rows.get(tool.connectionId);
     const context: AccessContext = {
@@ -95,7 +97,13 @@ export class ClientPool {
     const { client } = pooled;
     this.#logUsage(row, context);
     try {
-      const call = () => client.invoke(tool.name, input, signal, timeoutMs, maxBytes);
+      const call = async () => {
+        if (onSend) {
+          await client.connect();
+          onSend();
+        }
+        return client.invoke(tool.name, input, signal, timeoutMs, maxBytes);
+      };
       return { result: await this.#run(pooled, () => memberSlots.run(memberOf(row.userId), call)), client };
     } catch (error) {
       if (error instanceof ConnectionLost) this.replaceClient(row.id, client);

@@ -110,6 +110,9 @@ export function runApproved(
   } else if (addStep) {
     addCallStep(engine, action, ' (freigegeben)', 'approved');
   }
-  const files = engine.tasks.approvalFiles(approvalId);
+  const { tasks } = engine;
+  const { taskId, news } = action.run;
+  tasks.actionBegun(approvalId, news, tasks.state.runs.get(taskId)?.stop.signal);
+  const files = tasks.approvalFiles(approvalId);
   return { behavior: 'allow', updatedInput: action.input, ...(files && { files }), approved: true };
 }

@@ -8,8 +8,10 @@ import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { reportInterruptedActions } from '../cards/outcome.ts';
 import { PAUSE, STOPPED } from '../cards/texts.ts';
 import { addTaskMessage } from '../create.ts';
+import { promptsForRun } from '../prompts.ts';
 import type { CheckPreset, TaskFlags } from '../types.ts';
 import { accessRequest } from './access.ts';
 import { agentWithTasks, MAIL, SEND } from './testing.ts';
@@ -47,6 +49,21 @@ describe('a card', () => {
       message: 'Der Nutzer hat abgelehnt: zu früh Führe diese Aktion nicht aus.',
       rejected: true,
     });
+  });
+
+  test('says that the outcome is unknown if the daemon ended during the action, and tells the next run', async () => {
+    const { engine, store, task, decide } = agentWithTasks();
+    const { id, check, card } = task();
+    const call = check(SEND, MAIL);
+    const message = decide(await card());
+    expect(await call).toMatchObject({ behavior: 'allow' });
+    reportInterruptedActions(engine);
+    expect(store.message(message.id)?.card).toMatchObject({ status: 'approved', outcome: 'unknown' });
+    const prompts = promptsForRun(store, id, { from: 'norv', text: 'Mach weiter.' });
+    expect(prompts).toMatchObject([
+      { text: expect.stringContaining('nicht bekannt') },
+      { text: 'Mach weiter.' },
+    ]);
   });
 
   test('allows only one of two calls that arrive at the same moment', async () => {

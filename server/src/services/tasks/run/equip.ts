@@ -305,6 +305,7 @@ function registerApps(
       urlFile: (value) => tasks.urlFile(context, value),
       syncFiles: async () => computer?.syncFiles(context.computerKey),
       step,
+      outcome: (outcome) => context.news.outcome(outcome),
     },
     ({ tool, input, classification, rule, signal, files }) =>
       checkGateway(engine, context, tool, input, classification, rule, signal, { files }),

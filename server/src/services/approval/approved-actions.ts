@@ -1,0 +1,95 @@
+import type { ActionOutcome } from '@norv/shared/records/approval';
+import type { RunEvent } from '#runtime/adapter.ts';
+
+export interface ApprovedAction {
+  /** The agent only announces the action, and carries it out with its next call. */
+  isAnnounced: boolean;
+  /** Aborts when the run is stopped, which can be a moment before its harness ends. */
+  stop: AbortSignal | undefined;
+  /** Called when the agent gets the answer. */
+  onAnswer(outcome: ActionOutcome): void;
+  /**
+   * Called once. The outcome is null if the run went on to its end, so that the agent could tell it. `isTold` is false if
+   * the agent has not got the answer.
+   */
+  onEnd(outcome: ActionOutcome | null, isTold: boolean): void;
+}
+
+interface Followed {
+  action: ApprovedAction;
+  /** The call that carries the action out. While `isPlanned`, the call that has announced it. */
+  callId: string;
+  isPlanned: boolean;
+  hasFailed: boolean;
+  outcome: ActionOutcome | null;
+}
+
+/** Follows the approved actions of a run until its end. */
+export class ApprovedActions {
+  #followed: Followed[] = [];
+
+  /** Call when the harness begins an action, or when the agent has announced one. */
+  begun(action: ApprovedAction, callId: string): void {
+    const isPlanned = action.isAnnounced;
+    this.#followed.push({ action, callId, isPlanned, hasFailed: false, outcome: null });
+  }
+
+  /** Call when the daemon has carried an action out. The outcome is null if only the answer says it. */
+  answered(action: ApprovedAction, outcome: ActionOutcome | null, isTold: boolean): void {
+    if (!isTold || action.stop?.aborted) {
+      action.onEnd(outcome ?? 'unknown', false);
+    } else if (outcome === null) {
+      action.onEnd(null, true);
+    } else {
+      action.onAnswer(outcome);
+      this.#followed.push({ action, callId: '', isPlanned: false, hasFailed: false, outcome });
+    }
+  }
+
+  /** Call with each event of the harness. */
+  event(event: RunEvent): void {
+    if (this.#followed.length > 0) this.#followed = this.#followed.filter((entry) => goesOn(entry, event));
+  }
+}
+
+/** Notes what the event says about the action. Returns false when nothing more can be learned of it. */
+function goesOn(entry: Followed, event: RunEvent): boolean {
+  const { action, callId, isPlanned, hasFailed, outcome } = entry;
+  switch (event.type) {
+    case 'toolEnd':
+      if (event.id !== callId || isPlanned) return true;
+      if (!event.isError) return noteAnswer(entry, 'done');
+      // A stop also ends the call with an error, although the action may have been carried out.
+      entry.hasFailed = true;
+      return true;
+    case 'tool':
+      if (isPlanned && event.id && event.id !== callId) {
+        entry.callId = event.id;
+        entry.isPlanned = false;
+      }
+      return !hasFailed || noteAnswer(entry, 'failed');
+    case 'text':
+    case 'thinking':
+      return !hasFailed || noteAnswer(entry, 'failed');
+    case 'done':
+    case 'error':
+      if (event.type === 'done' && !action.stop?.aborted) action.onEnd(null, true);
+      else action.onEnd(outcome ?? 'unknown', outcome !== null);
+      return false;
+    default:
+      return true;
+  }
+}
+
+function noteAnswer(entry: Followed, outcome: ActionOutcome): boolean {
+  const { action } = entry;
+  if (action.isAnnounced) {
+    // A click that has worked does not show that the order was placed, for example. The agent sees it on the page.
+    action.onEnd(null, true);
+    return false;
+  }
+  action.onAnswer(outcome);
+  entry.outcome = outcome;
+  entry.hasFailed = false;
+  return true;
+}

@@ -1,0 +1,91 @@
+/**
+ * The outcome of approved actions.
+ *
+ * Usually the agent gets the answer and tells the person. If the run ends before that, the card shows what became of the
+ * action, and the agent reads it with its next prompt if it has not got the answer. For this, each action has a mark with
+ * its outcome until the end of the run. A start of the daemon that finds a mark without an outcome reports it as unknown.
+ * Nothing repeats an action.
+ */
+
+import { reachesOutside } from '@norv/shared/approvals/effects';
+import { type ActionOutcome, OUTCOMES } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
+import { skipDuringOutage } from '#db/outage.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
+import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { changeCard } from '#services/announce.ts';
+import type { UnreadNews } from '#services/approval/unread-news.ts';
+import { titleForAgent } from '#services/web-logins/tool.ts';
+import { ANNOUNCE_TOOL } from '../browser-answers.ts';
+import { addWaitingPrompt } from '../prompts.ts';
+
+type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun'>;
+
+const RUNNING_KEY = 'approval:running:';
+
+/** `stop` aborts when the run is stopped. */
+export function actionBegun(
+  engine: OutcomeEngine,
+  approvalId: string,
+  news: UnreadNews,
+  stop: AbortSignal | undefined,
+): void {
+  const { store } = engine;
+  const approval = store.approval(approvalId);
+  if (!approval || !reachesOutside(approval.effect)) return;
+  const mark = (outcome: ActionOutcome | null) =>
+    skipDuringOutage(() => store.writeSetting(RUNNING_KEY + approvalId, outcome));
+  mark(null);
+  news.begun({
+    isAnnounced: approval.tool === ANNOUNCE_TOOL,
+    stop,
+    onAnswer: mark,
+    // During an outage the mark stays, and the next start shows the outcome.
+    onEnd: (outcome, isTold) => skipDuringOutage(() => actionEnded(engine, approval, outcome, isTold)),
+  });
+}
+
+/** Call at the start of the daemon, before any run. */
+export function reportInterruptedActions(engine: OutcomeEngine): void {
+  const { store } = engine;
+  for (const key of store.heartbeatKeys(RUNNING_KEY)) {
+    const approval = store.approval(key.slice(RUNNING_KEY.length));
+    const known = OUTCOMES.find((outcome) => outcome === store.readSetting(key)?.value);
+    if (approval) actionEnded(engine, approval, known ?? 'unknown', known !== undefined);
+  }
+}
+
+/** `outcome` is null if the agent can tell it. */
+function actionEnded(
+  engine: OutcomeEngine,
+  { id, messageId, taskId }: ApprovalRow,
+  outcome: ActionOutcome | null,
+  isTold: boolean,
+): void {
+  const { store, chatRun } = engine;
+  store.transaction(() => {
+    store.deleteSetting(RUNNING_KEY + id);
+    const card = messageId && outcome ? store.message(messageId)?.card : null;
+    if (!messageId || !outcome || card?.type !== 'approval') return;
+    changeCard(engine, messageId, { ...card, outcome });
+    if (isTold) return;
+    const text = outcomeNote(card, outcome);
+    if (taskId === null) chatRun.tellOutcome(messageId, text);
+    else if (store.task(taskId)?.status !== 'cancelled') {
+      addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
+    }
+  });
+}
+
+const OUTCOME_TEXT: Readonly<Record<ActionOutcome, string>> = {
+  done: 'Sie wurde noch ausgeführt, obwohl dein Lauf gestoppt wurde. Wiederhole sie nicht.',
+  failed: 'Die Antwort war eine Fehlermeldung.',
+  skipped: 'Sie wurde nicht ausgeführt, weil dein Lauf vorher gestoppt wurde.',
+  unknown:
+    'Dein Lauf endete, bevor die Antwort kam. Ob sie ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst. Kannst du das nicht, frag den Nutzer.',
+};
+
+function outcomeNote(card: CardOf<'approval'>, outcome: ActionOutcome): string {
+  return `Zur freigegebenen Aktion „${inertLine(titleForAgent(card))}“: ${OUTCOME_TEXT[outcome]}`;
+}

@@ -22,7 +22,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
-import { approvalBadge, foldedDetails } from './approval-texts.ts';
+import { approvalBadge, foldedDetails, outcomeText } from './approval-texts.ts';
 import { ApproveButton } from './approve-button.tsx';
 
 const ActionPreview = lazyView(async () => (await import('./action-preview.tsx')).ActionPreview);
@@ -55,7 +55,9 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   const open = card.status === 'open';
-  const folds = !open && density !== 'detailed';
+  // Nobody else can tell the person where to look.
+  const isUncertain = card.outcome === 'unknown';
+  const folds = !open && !isUncertain && density !== 'detailed';
   const badge = approvalBadge(card, { name: decider, wording });
   const statusBadge = badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>;
   const icon = <CardTypeIcon type="approval" quiet={!open} />;
@@ -72,6 +74,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
 
   const changing = open && mode === 'change';
   const risk = open && card.risk;
+  const outcome = outcomeText(card);
   const detailsShown = !open || !card.risk || details || mode !== 'view';
   const clamp = CARD_CLAMP_HEIGHTS[density];
   const isAccess = asksForAccess(card);
@@ -194,7 +197,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           )}
         </Suspense>
       )}
-      <Outcome card={card} />
+      <DecisionReason card={card} />
+      {outcome && <p className={cx('text-pretty', isUncertain ? 'text-text' : 'text-text-2')}>{outcome}</p>}
       {open && detailsShown && card.ceoNote && (
         <p className="rounded-control bg-quiet px-3 py-2 text-pretty text-text-2">{card.ceoNote}</p>
       )}
@@ -204,7 +208,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
 }
 
 /** The reason that was given with the decision. */
-function Outcome({ card }: { card: CardOf<'approval'> }) {
+function DecisionReason({ card }: { card: CardOf<'approval'> }) {
   if (card.instead) return <InsteadNote text={card.instead} />;
   if (card.decidedBy?.kind === 'ceo') {
     const label = card.status === 'rejected' ? 'Vom CEO abgelehnt:' : 'Vom CEO freigegeben:';

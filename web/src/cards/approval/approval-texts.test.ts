@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
-import { approvalBadge, foldedDetails } from './approval-texts.ts';
+import { approvalBadge, foldedDetails, outcomeText } from './approval-texts.ts';
 
 const card = (fields: Partial<CardOf<'approval'>>): CardOf<'approval'> => ({
   type: 'approval',
@@ -23,6 +23,7 @@ test.each<[string | undefined, Partial<CardOf<'approval'>>, string | undefined, 
   ['freigegeben von Jonas', { changed: true, scope: 'always' }, 'Jonas', ''],
   ['geändert freigegeben', { changed: true, scope: 'task' }, undefined, ''],
   ['für diesen Auftrag erlaubt', { scope: 'task' }, undefined, ''],
+  ['ausgeführt', { outcome: 'done', changed: true }, 'Jonas', ''],
   [
     'stattdessen geschrieben',
     { status: 'rejected', instead: 'Warte.', rationale: 'Nein' },
@@ -35,4 +36,13 @@ test.each<[string | undefined, Partial<CardOf<'approval'>>, string | undefined, 
   const badge = approvalBadge(card(fields), { name, wording: (withTasks) => withTasks });
   expect(badge?.label).toBe(label);
   expect(foldedDetails(card(fields))).toBe(` · a@x.de, b@y.de${said}`);
+});
+
+test.each<[Partial<CardOf<'approval'>>, string]>([
+  [{}, 'Sieh bei den gesendeten Mails nach'],
+  [{ app: { name: 'Gmail', logo: null } }, 'Sieh in Gmail bei den gesendeten Mails nach'],
+  [{ app: { name: 'Bank', logo: null }, preview: { kind: 'text', text: '' } }, 'Sieh in Bank nach'],
+  [{ preview: { kind: 'text', text: '' } }, 'Sieh selbst nach'],
+])('an unknown outcome says where to look (%#)', (fields, advice) => {
+  expect(outcomeText(card({ outcome: 'unknown', ...fields }))).toContain(advice);
 });

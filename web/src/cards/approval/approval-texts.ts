@@ -1,4 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import { outcomeMark } from '../../client/rules/decisions.ts';
 import { approvalTargetText } from '../../widgets/records/approvals.ts';
 import type { StatusInfo } from '../../widgets/records/status.tsx';
 
@@ -25,7 +26,7 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
       if (byCeo) return { label: 'vom CEO abgelehnt', tone: 'blocked' };
       return { label: name ? `abgelehnt von ${name}` : 'abgelehnt', tone: 'blocked' };
     case 'approved':
-      return { label: approvedLabel(), tone: 'done' };
+      return outcomeMark(card) ?? { label: approvedLabel(), tone: 'done' };
   }
 
   function approvedLabel(): string {
@@ -37,6 +38,25 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
       return wording('für diesen Auftrag erlaubt', 'für diese Hintergrundarbeit erlaubt');
     }
     return 'freigegeben';
+  }
+}
+
+/** What became of the action, and where the person can look if nobody knows. Null if the agent tells it. */
+export function outcomeText({ outcome, app, preview }: CardOf<'approval'>): string | null {
+  switch (outcome) {
+    case undefined:
+      return null;
+    case 'done':
+      return 'Ausgeführt.';
+    case 'failed':
+      return 'Die Antwort war eine Fehlermeldung.';
+    case 'skipped':
+      return 'Nicht ausgeführt.';
+    case 'unknown': {
+      const places = [app && `in ${app.name}`, preview.kind === 'mail' && 'bei den gesendeten Mails'];
+      const place = places.filter(Boolean).join(' ') || 'selbst';
+      return `Ob das ausgeführt wurde, ist nicht bekannt: Es kam keine Antwort mehr. Sieh ${place} nach, bevor du es noch einmal erlaubst.`;
+    }
   }
 }
 

@@ -4,6 +4,7 @@ import {
   type InsteadType,
   replaceableType,
 } from '@norv/shared/messages/replaceable-cards';
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
@@ -40,6 +41,18 @@ export function decisionActionLabel(cardType: CardType): string {
   return cardType === 'approval' ? 'Entscheiden' : 'Ansehen';
 }
 
+const OUTCOME_MARKS: Record<ActionOutcome, Mark> = {
+  done: { label: 'ausgeführt', tone: 'done' },
+  failed: { label: 'Fehler gemeldet', tone: 'blocked' },
+  skipped: { label: 'nicht ausgeführt', tone: 'neutral' },
+  unknown: { label: 'Ausgang unbekannt', tone: 'waiting' },
+};
+
+/** What became of an approved action, or null if the agent tells it. */
+export function outcomeMark({ outcome }: CardOf<'approval'>): Mark | null {
+  return outcome ? OUTCOME_MARKS[outcome] : null;
+}
+
 /** The outcome of a card that is no longer open. */
 export function decidedCardMark(card: InsteadCard): Mark {
   if (card.status === 'expired') return { label: 'verfallen', tone: 'neutral' };
@@ -47,7 +60,7 @@ export function decidedCardMark(card: InsteadCard): Mark {
   if (card.status === 'rejected') {
     return { label: 'abgelehnt', tone: card.type === 'approval' ? 'blocked' : 'neutral' };
   }
-  if (card.type === 'approval') return { label: 'freigegeben', tone: 'done' };
+  if (card.type === 'approval') return outcomeMark(card) ?? { label: 'freigegeben', tone: 'done' };
   return { label: card.type === 'takeover' ? 'zurückgegeben' : 'freigeschaltet', tone: 'done' };
 }
 

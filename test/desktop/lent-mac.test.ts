@@ -58,12 +58,21 @@ test('a phone approves what a task writes into a folder of the lent Mac, also af
   app.chosenFolder = folder;
   const nodes = () => phone.call<unknown[]>('GET', '/api/nodes').catch(() => []);
   await expect.poll(nodes).toHaveLength(1);
-  // The folder dialog also opens when the devices are known only after the click.
-  const devices = await holdRequest(page, /folder-devices/);
-  await page.getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
-  await page.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
-  devices.release();
+  // The folder dialog also opens when the devices are known only after the click, unless the form is closed by then.
+  for (const isClosed of [true, false]) {
+    const devices = await holdRequest(page, /folder-devices/);
+    await page.getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
+    await page.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
+    if (isClosed) {
+      await page.keyboard.press('Escape');
+      await page.getByRole('dialog').waitFor({ state: 'detached' });
+    }
+    const answered = page.waitForResponse(/folder-devices/);
+    devices.release();
+    await answered;
+  }
   await page.getByText(/^✓ gefunden auf/).waitFor();
+  expect(app.folderQuestions).toHaveLength(1);
   await page.getByRole('button', { name: 'Projekt anlegen', exact: true }).click();
   await page.getByText(/^Spiegel .* abgeglichen\.$/).waitFor();
   const [project] = await phone.call<Project[]>('GET', '/api/projects');

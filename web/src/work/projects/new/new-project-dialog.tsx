@@ -69,7 +69,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
   const set = (change: Partial<NewProjectForm>) => setForm((now) => ({ ...now, ...change }));
   /** The name that was taken from the chosen folder. Choosing another folder may replace it. */
   const givenName = useRef('');
-  const folder = useFolderChoice(takeName);
+  const folder = useFolderChoice(isOpen, takeName);
   const { isBusy, error, setError, run } = useFormActions();
 
   const { check } = folder.choice;

@@ -39,9 +39,12 @@ export interface FolderControls {
 
 /**
  * The state and the actions of the form that chooses a project's folder. `onFound` gets the result of each successful
- * check.
+ * check. A closed form keeps its state until the next one opens.
  */
-export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): FolderControls {
+export function useFolderChoice(
+  isOpen: boolean,
+  onFound: (check: ProjectFolderCheck) => void,
+): FolderControls {
   const isOwner = useIsOwner();
   const [choice, change] = useReducer(folderChoice, NO_FOLDER);
   const latest = useRef(choice);
@@ -100,7 +103,7 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
   // The person may have asked for an own folder before the devices were known.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the devices have loaded
   useEffect(() => {
-    if (devices && choice.kind === 'own' && !choice.path && hasSystemDialog) void browse();
+    if (devices && isOpen && choice.kind === 'own' && !choice.path && hasSystemDialog) void browse();
   }, [devices]);
 
   return {

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { isAnswer } from './installation.ts';
 import { hire, PATIENCE, withStandIn } from './played-tasks.ts';
 import { ok } from './requests.ts';
 import { type Caller, startDaemon } from './start.ts';
@@ -98,8 +99,8 @@ test('the card of a sent note says what became of it after a stop and after a ki
   const path = `/api/chats/${chat.id}/messages`;
   const messages = () => ok<Message[]>(daemon, 'GET', path);
   const say = (text: string) => ok(daemon, 'POST', path, { text });
-  const answered = (words: string) =>
-    vi.waitUntil(async () => (await messages()).some(({ text }) => text === words), PATIENCE);
+  const answered = (words: string, times = 1) =>
+    expect.poll(async () => (await messages()).filter(isAnswer(words)).length, PATIENCE).toBe(times);
   const outcome = async () => {
     const card = (await messages()).findLast(({ card }) => card?.type === 'approval')?.card;
     return card?.type === 'approval' ? card.outcome : null;
@@ -117,6 +118,8 @@ test('the card of a sent note says what became of it after a stop and after a ki
   await sendNote('Eins');
   await say('/stopp');
   await vi.waitUntil(async () => (await messages()).some(({ status }) => status === 'cancelled'), PATIENCE);
+  await say('Ging sie noch raus?');
+  await answered('Weiß ich nicht');
   sent.resolve('Gesendet');
   await expect.poll(outcome, PATIENCE).toBe('done');
   await say('Ist sie raus?');
@@ -128,6 +131,6 @@ test('the card of a sent note says what became of it after a stop and after a ki
   daemon = await startDaemon({ env: played.env, dataDir: daemon.dataDir });
   await expect.poll(outcome, PATIENCE).toBe('unknown');
   await say('Und die zweite?');
-  await answered('Weiß ich nicht');
+  await answered('Weiß ich nicht', 2);
   expect(server.calls).toHaveLength(2);
 });

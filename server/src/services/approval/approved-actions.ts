@@ -8,6 +8,8 @@ export interface ApprovedAction {
   stop: AbortSignal | undefined;
   /** Called when the agent gets the answer. */
   onAnswer(outcome: ActionOutcome): void;
+  /** Called if the run ends while the daemon still carries the action out. `onEnd` follows with the outcome. */
+  onRunEnd(): void;
   /**
    * Called once. The outcome is null if the run went on to its end, so that the agent could tell it. `isTold` is false if
    * the agent has not got the answer.
@@ -17,8 +19,11 @@ export interface ApprovedAction {
 
 interface Followed {
   action: ApprovedAction;
-  /** The call that carries the action out. While `isPlanned`, the call that has announced it. */
-  callId: string;
+  /**
+   * The harness's call that carries the action out. While `isPlanned`, the call that has announced it. Null if the daemon
+   * carries it out.
+   */
+  callId: string | null;
   isPlanned: boolean;
   hasFailed: boolean;
   outcome: ActionOutcome | null;
@@ -28,22 +33,24 @@ interface Followed {
 export class ApprovedActions {
   #followed: Followed[] = [];
 
-  /** Call when the harness begins an action, or when the agent has announced one. */
-  begun(action: ApprovedAction, callId: string): void {
-    const isPlanned = action.isAnnounced;
+  /** Call when an action begins. `callId` is null if the daemon carries it out, and has to call `answered`. */
+  begun(action: ApprovedAction, callId: string | null): void {
+    const isPlanned = callId !== null && action.isAnnounced;
     this.#followed.push({ action, callId, isPlanned, hasFailed: false, outcome: null });
   }
 
-  /** Call when the daemon has carried an action out. The outcome is null if only the answer says it. */
+  /** The outcome is null if only the answer says it. */
   answered(action: ApprovedAction, outcome: ActionOutcome | null, isTold: boolean): void {
-    if (!isTold || action.stop?.aborted) {
-      action.onEnd(outcome ?? 'unknown', false);
-    } else if (outcome === null) {
-      action.onEnd(null, true);
-    } else {
+    const entry = this.#followed.find((followed) => followed.action === action);
+    const isRunning = entry && isTold && !action.stop?.aborted;
+    if (isRunning && outcome) {
       action.onAnswer(outcome);
-      this.#followed.push({ action, callId: '', isPlanned: false, hasFailed: false, outcome });
+      entry.outcome = outcome;
+      return;
     }
+    this.#followed = this.#followed.filter((followed) => followed !== entry);
+    if (isRunning) action.onEnd(null, true);
+    else action.onEnd(outcome ?? 'unknown', false);
   }
 
   /** Call with each event of the harness. */
@@ -73,7 +80,8 @@ function goesOn(entry: Followed, event: RunEvent): boolean {
       return !hasFailed || noteAnswer(entry, 'failed');
     case 'done':
     case 'error':
-      if (event.type === 'done' && !action.stop?.aborted) action.onEnd(null, true);
+      if (callId === null && outcome === null) action.onRunEnd();
+      else if (event.type === 'done' && !action.stop?.aborted) action.onEnd(null, true);
       else action.onEnd(outcome ?? 'unknown', outcome !== null);
       return false;
     default:

@@ -78,7 +78,7 @@ test.each<{ name: string; events: RunEvent[]; end?: [string | null, boolean]; is
   const approval = news.watch({
     ...{ name: APPROVAL_TOOL, description: '', inputSchema: {} },
     handler: async () => {
-      news.begun({ isAnnounced, stop: undefined, onAnswer: () => {}, onEnd });
+      news.begun({ isAnnounced, stop: undefined, onAnswer: () => {}, onRunEnd: () => {}, onEnd });
       return 'allowed';
     },
   });

@@ -140,7 +140,7 @@ export class UnreadNews {
     // Only Claude's calls have ids, with which an announced action can be followed.
     const isCarriedOutHere = call && !call.asksApproval && !(action.isAnnounced && call.id);
     if (isCarriedOutHere) call.actions.push(action);
-    else this.#actions.begun(action, call?.id ?? '');
+    this.#actions.begun(action, isCarriedOutHere ? null : (call?.id ?? ''));
   }
 
   /** Sets the outcome of the running call. The latest one counts. */

@@ -18,7 +18,7 @@ import { changeCard } from '#services/announce.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { ANNOUNCE_TOOL } from '../browser-answers.ts';
-import { addWaitingPrompt } from '../prompts.ts';
+import { addWaitingPrompt, removeWaitingPrompt } from '../prompts.ts';
 
 type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun'>;
 
@@ -41,6 +41,8 @@ export function actionBegun(
     isAnnounced: approval.tool === ANNOUNCE_TOOL,
     stop,
     onAnswer: mark,
+    // The next run can begin before the answer comes.
+    onRunEnd: () => skipDuringOutage(() => tellAgent(engine, approval, 'unknown')),
     // During an outage the mark stays, and the next start shows the outcome.
     onEnd: (outcome, isTold) => skipDuringOutage(() => actionEnded(engine, approval, outcome, isTold)),
   });
@@ -59,23 +61,43 @@ export function reportInterruptedActions(engine: OutcomeEngine): void {
 /** `outcome` is null if the agent can tell it. */
 function actionEnded(
   engine: OutcomeEngine,
-  { id, messageId, taskId }: ApprovalRow,
+  approval: ApprovalRow,
   outcome: ActionOutcome | null,
   isTold: boolean,
 ): void {
-  const { store, chatRun } = engine;
+  const { store } = engine;
   store.transaction(() => {
-    store.deleteSetting(RUNNING_KEY + id);
-    const card = messageId && outcome ? store.message(messageId)?.card : null;
-    if (!messageId || !outcome || card?.type !== 'approval') return;
-    changeCard(engine, messageId, { ...card, outcome });
-    if (isTold) return;
-    const text = outcomeNote(card, outcome);
-    if (taskId === null) chatRun.tellOutcome(messageId, text);
-    else if (store.task(taskId)?.status !== 'cancelled') {
-      addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
-    }
+    store.deleteSetting(RUNNING_KEY + approval.id);
+    const message = outcome && cardOf(engine, approval);
+    if (!message) return;
+    changeCard(engine, message.id, { ...message.card, outcome });
+    if (!isTold) tellAgent(engine, approval, outcome);
   });
+}
+
+/** Tells the agent's next run, in place of what it would have been told before. */
+function tellAgent(engine: OutcomeEngine, approval: ApprovalRow, outcome: ActionOutcome): void {
+  const { store, chatRun } = engine;
+  const { taskId } = approval;
+  const message = cardOf(engine, approval);
+  if (!message) return;
+  const title = inertLine(titleForAgent(message.card));
+  const text = (known: ActionOutcome) => `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}`;
+  if (taskId === null) {
+    chatRun.tellOutcome(message.id, text(outcome));
+  } else if (store.task(taskId)?.status !== 'cancelled') {
+    const prompt = { from: 'norv', card: message.id } as const;
+    removeWaitingPrompt(store, taskId, { ...prompt, text: text('unknown') });
+    addWaitingPrompt(store, taskId, { ...prompt, text: text(outcome) });
+  }
+}
+
+function cardOf(
+  { store }: OutcomeEngine,
+  { messageId }: ApprovalRow,
+): { id: string; card: CardOf<'approval'> } | null {
+  const card = messageId ? store.message(messageId)?.card : null;
+  return messageId && card?.type === 'approval' ? { id: messageId, card } : null;
 }
 
 const OUTCOME_TEXT: Readonly<Record<ActionOutcome, string>> = {
@@ -85,7 +107,3 @@ const OUTCOME_TEXT: Readonly<Record<ActionOutcome, string>> = {
   unknown:
     'Dein Lauf endete, bevor die Antwort kam. Ob sie ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst. Kannst du das nicht, frag den Nutzer.',
 };
-
-function outcomeNote(card: CardOf<'approval'>, outcome: ActionOutcome): string {
-  return `Zur freigegebenen Aktion „${inertLine(titleForAgent(card))}“: ${OUTCOME_TEXT[outcome]}`;
-}

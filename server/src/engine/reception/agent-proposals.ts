@@ -14,17 +14,14 @@ import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
 import { departmentNamed } from './onboarding.ts';
 
-/**
- * The traces of people's work with an agent. Its creation also leaves entries in the audit log. As the end of the daemon
- * cut the acceptance off, those of people are at least a restart younger.
- */
+/** The traces of people's work with an agent. The entries that its creation leaves in the audit log don't count. */
 const USES = [
   'SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id',
   ...['tasks', 'routines', 'group_members', 'project_agents', 'web_login_agents'].map(
     (table) => `SELECT 1 FROM ${table} WHERE agent_id = @id`,
   ),
-  `SELECT 1 FROM audit JOIN agents a ON a.id = @id AND julianday(time) - julianday(a.created) > 2.0 / 86400
-   WHERE object = @id OR instr(data, @id)`,
+  `SELECT 1 FROM audit WHERE (object = @id OR instr(data, @id)) AND action != 'agent.created'
+   AND NOT (action = 'config.changed' AND json_extract(data, '$.message') LIKE '% angelegt')`,
 ];
 
 /** People's changes of a department. Their entries contain its name in quotation marks. */

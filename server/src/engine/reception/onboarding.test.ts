@@ -1,7 +1,7 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
@@ -271,9 +271,6 @@ describe('after a restart during "Anlegen"', () => {
       });
     expect(() => create(cleo)).toThrow('killed');
 
-    // People come back after the restart.
-    vi.setSystemTime(Date.now() + 60_000);
-    onTestFinished(() => void vi.useRealTimers());
     const chat = store.chatForAgent('agt_Ben', OWNER_ID)!;
     store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
     updateAgent(engine, 'agt_Cleo', { role: 'Malt' });

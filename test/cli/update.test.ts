@@ -346,5 +346,6 @@ describe.runIf(canBox())('an update', () => {
       'package',
       'package-0.39.0',
     ]);
+    expect(await backups(), 'left by failed attempts').toBe('');
   });
 });

@@ -157,7 +157,11 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   const saved = hasData(installation) ? await backup(installation, { silent: true, keepOlder: true }) : null;
   if (saved) ok('Backup vor dem Update erstellt');
 
-  const folder = await loadPackage(env, base, to);
+  const folder = await loadPackage(env, base, to).catch((error: unknown) => {
+    // Nothing has changed yet. Each further attempt would leave another backup, until the disk is full.
+    if (saved) rmSync(saved, { force: true });
+    throw error;
+  });
   // With much data, the backup takes so long that somebody may have stopped the server meanwhile.
   if (auto && isStack(kind) && (await isStackStopped(installation))) {
     throw new CliError(`Norvd wurde inzwischen angehalten. Es bleibt bei ${from}.`);

@@ -53,6 +53,21 @@ it.each([
   expect(google.requests).toHaveLength(1);
 });
 
+it.each([
+  [400, false],
+  [502, true],
+  [200, true],
+])(
+  'a mail without a clear answer does not count as failed, because it may be out (%i: %s)',
+  async (status, isUnclear) => {
+    const { google, client } = await connectBuiltin('google-gmail');
+    google.routes['POST /gmail/v1/users/me/messages/send'] = new Response('Oh', { status });
+    const sent = client.invoke('gmail_send', { to: 'a@example.com' });
+    if (isUnclear) await expect(sent).rejects.toMatchObject({ name: 'McpError', code: undefined });
+    else expect(await sent).toMatchObject({ isError: true });
+  },
+);
+
 it('reports an unknown tool, a time-out, an abort and an unreachable provider', async () => {
   const { google, client, call } = await connectBuiltin('google-gmail');
   expect(await call('gmail_delete')).toEqual({ error: 'Unbekanntes Werkzeug: gmail_delete' });

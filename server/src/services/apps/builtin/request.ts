@@ -3,7 +3,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { cut } from '@norv/shared/text';
 import { discardBody } from '#base/http-client/response-body.ts';
-import { networkFailureReason } from '../client/errors.ts';
+import { McpError, networkFailureReason } from '../client/errors.ts';
 import type { McpTokenSource } from '../client/types.ts';
 import { shorten } from './tool.ts';
 
@@ -35,8 +35,8 @@ export interface RequestOptions {
 export interface ToolContext {
   signal: AbortSignal;
   /**
-   * Resolves with the parsed answer, or with its text. Rejects with `ToolError`, `ApiAuthError`, the token
-   * source's own failure or the signal's reason.
+   * Resolves with the parsed answer, or with its text. Rejects with `ToolError`, `ApiAuthError`, the token source's own
+   * failure or the signal's reason, and with `McpError` if the provider may have made a change nevertheless.
    */
   request(path: string, options?: RequestOptions): Promise<unknown>;
 }
@@ -71,7 +71,10 @@ export function toolContext(
       return { ok, status, text: maskToken(await response.text().catch(() => '')) };
     } catch (error) {
       signal.throwIfAborted();
-      throw new ToolError(`${server.name} nicht erreichbar: ${maskToken(networkFailureReason(error))}`);
+      throw withoutAnswer(
+        options,
+        `${server.name} nicht erreichbar: ${maskToken(networkFailureReason(error))}`,
+      );
     }
   }
 
@@ -82,14 +85,21 @@ export function toolContext(
     if (status === 401) {
       throw new ApiAuthError(`Zugang abgelehnt (${apiMessage(status, text)}) — Anmeldung prüfen.`);
     }
+    if (status >= 500) throw withoutAnswer(options, apiMessage(status, text));
     if (!ok) throw new ToolError(apiMessage(status, text));
     if (options.text) return options.maxChars === undefined ? text : shorten(text, options.maxChars);
     const answer = text ? parseJson(text) : {};
     if (answer !== undefined) return answer;
-    throw new ToolError(`${server.name}: unerwartete Antwort (${excerpt(text, UNEXPECTED_ANSWER_MAX)})`);
+    const unexpected = excerpt(text, UNEXPECTED_ANSWER_MAX);
+    throw withoutAnswer(options, `${server.name}: unerwartete Antwort (${unexpected})`);
   }
 
   return { signal, request };
+}
+
+/** The provider may have sent a mail without saying so. A `ToolError` would tell the agent that it has failed. */
+function withoutAnswer({ method = 'GET' }: RequestOptions, message: string): Error {
+  return method === 'GET' ? new ToolError(message) : new McpError(message);
 }
 
 function withQuery(address: string, query: RequestOptions['query'] = {}): URL {

@@ -44,22 +44,22 @@ export const EXTERNAL_TIME_STOP =
 export interface LimitTextOptions {
   /** The estimated costs of runs that have not ended, if the limit is reached only with them. */
   runningEur?: number;
-  /** Names the month, because a card may stay open until the next one. */
-  onCard?: boolean;
+  /** Writes "im Dezember" instead of "diesen Monat", for texts that are still shown in the next month. */
+  namesMonth?: boolean;
 }
 
 /** The text that people read once the limit is reached. */
 export function norvLimitText(
   store: Store,
   forOwner: boolean,
-  { runningEur = 0, onCard = false }: LimitTextOptions = {},
+  { runningEur = 0, namesMonth = false }: LimitTextOptions = {},
 ): string {
   if (!forOwner) {
     return `Die Kostengrenze ist erreicht. ${ownerAsSubject(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur() + runningEur);
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
-  const month = onCard ? `im ${monthText(Date.now())}` : 'diesen Monat';
+  const month = namesMonth ? `im ${monthText(Date.now())}` : 'diesen Monat';
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} ${month}. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 

@@ -80,7 +80,9 @@ const OBSTACLES: Obstacle[] = [
     arrange: exhaustLimit,
     task: {
       status: 'blocked',
-      hint: expect.stringMatching(/^Die Kostengrenze ist erreicht: .+ Danach „Fortsetzen“\.$/),
+      hint: expect.stringMatching(
+        /^Die Kostengrenze ist erreicht: .+ im \p{L}+\. .+ Danach „Fortsetzen“\.$/u,
+      ),
     },
     line: /^„Hotels“ startet nicht: Die Kostengrenze ist erreicht/,
   },

@@ -79,7 +79,7 @@ async function untilNodeIsBack(engine: TasksEngine, { taskId, agentId, stop }: A
 }
 
 export function limitReached(engine: TasksEngine, { task, chatId }: ClearedRun): EarlyEnd {
-  const note = engine.norvLimitNote(chatId);
+  const note = engine.norvLimitNote(chatId, { namesMonth: true });
   return {
     ...blockedUntil(note, `„${task.title}“ startet nicht: ${note}`),
     runEnd: { type: 'error', message: note, aborted: true },

@@ -1,14 +1,14 @@
 /** Tests of cards that people decide after the calls have stopped waiting. */
 
 import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { deferred } from '@norv/server/base/async/deferred';
 import type { TaskDetails } from '@norv/shared/api/tasks';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
-import { ownToolStep, toolStep } from '../fakes/steps.ts';
+import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { isAnswer } from './installation.ts';
 import { hire, PATIENCE, withStandIn } from './played-tasks.ts';
@@ -74,12 +74,13 @@ test('a mail of a chat goes out once, also if the daemon is killed while the age
 
 test('the card of a sent note says what became of it after a stop and after a kill, and the agent knows it', async () => {
   const scenes = join(scratchFolder('norv-late-decisions-'), 'scenes');
-  const knows = (prompt: string, answer: string) => ({ system: 'Ada', prompt, runs: [[`#say ${answer}`]] });
+  const knows = (prompt: string, ...steps: string[]) => ({ system: 'Ada', prompt, runs: [steps] });
+  const thinking = pauseAt(join(dirname(scenes), 'thinking'));
   writeFileSync(
     scenes,
     JSON.stringify([
-      knows('Sie wurde noch ausgeführt', 'Ist raus'),
-      knows('Ob sie ausgeführt wurde, ist nicht bekannt', 'Weiß ich nicht'),
+      knows('Sie wurde noch ausgeführt', '#say Ist raus'),
+      knows('Ob sie ausgeführt wurde, ist nicht bekannt', '#say Weiß ich nicht', thinking.step),
     ]),
   );
   const sent = deferred<string>();
@@ -119,9 +120,11 @@ test('the card of a sent note says what became of it after a stop and after a ki
   await say('/stopp');
   await vi.waitUntil(async () => (await messages()).some(({ status }) => status === 'cancelled'), PATIENCE);
   await say('Ging sie noch raus?');
-  await answered('Weiß ich nicht');
+  await vi.waitUntil(async () => (await messages()).some(({ text }) => text === 'Weiß ich nicht'), PATIENCE);
   sent.resolve('Gesendet');
   await expect.poll(outcome, PATIENCE).toBe('done');
+  thinking.release();
+  await answered('Weiß ich nicht');
   await say('Ist sie raus?');
   await answered('Ist raus');
 

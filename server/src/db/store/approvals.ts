@@ -129,11 +129,12 @@ export const approvals = {
     return statement(this.db, sql).run(approval).changes === 1;
   },
 
-  /** Withdraws the approvals that the task has not used. */
-  endApprovals(this: Store, task: string): void {
-    const sql =
-      "UPDATE approvals SET consumed = 1 WHERE task_id = ? AND status = 'approved' AND consumed = 0";
-    statement(this.db, sql).run(task);
+  /** Withdraws the approvals that the task has not used. Returns the messages with their cards. */
+  endApprovals(this: Store, task: string): string[] {
+    const sql = `UPDATE approvals SET consumed = 1 WHERE task_id = ? AND status = 'approved' AND consumed = 0
+       RETURNING message_id AS messageId`;
+    const ended = statement<{ messageId: string | null }>(this.db, sql).all(task);
+    return ended.flatMap(({ messageId }) => messageId ?? []);
   },
 
   /** Gives an open approval to another call that asks for the same. */

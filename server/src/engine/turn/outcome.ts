@@ -69,7 +69,8 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
   if (isStopped(turn)) noteAnswered(engine, turn);
-  if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
+  if (done) engine.chatRun.cardsTold(answer.toldCards);
+  else if (isStopped(turn)) engine.chatRun.cardsDropped(answer.toldCards);
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;

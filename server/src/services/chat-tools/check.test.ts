@@ -146,6 +146,18 @@ describe('a call that needs an approval', () => {
     expect(chat.cards('approval')).toBe(2);
   });
 
+  it('ends unused if its turn is stopped, and the card says so', async () => {
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
+    const { engine, check } = chat;
+    await check(SEND, MAIL);
+    engine.enqueue = () => {};
+    decide(chat, { decision: 'approve' });
+    engine.chatRun.cardsDropped(engine.chatRun.untoldCards(chat.chat.id).keys);
+    expect(chat.card('approval').card).toMatchObject({ status: 'approved', outcome: 'skipped' });
+    chat.nextTurn();
+    expect(await check(SEND, MAIL)).toEqual({ behavior: 'deny', message: PAUSE });
+  });
+
   it('stays open at the cost limit if only a new turn could run it', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);

@@ -7,6 +7,7 @@
  */
 
 import type { Agent } from '@norv/shared/records/agent';
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
@@ -190,9 +191,14 @@ export class ChatTools {
     late.forgetCards(this.#engine, keys);
   }
 
+  /** Call instead when the turn was stopped, so that nothing carries out what was approved. */
+  cardsDropped(keys: readonly string[]): void {
+    late.dropCards(this.#engine, keys);
+  }
+
   /** Tells the chat's next turn the outcome of the card's action. Starts no turn. */
-  tellOutcome(messageId: string, note: string): void {
-    late.tellOutcome(this.#engine, messageId, note);
+  tellOutcome(card: Message, outcome: ActionOutcome, note: string): void {
+    late.tellOutcome(this.#engine, card, outcome, note);
   }
 
   /** Why a new turn of the chat could not carry out an approved action now; null if it can. */

@@ -10,11 +10,13 @@
  * The next turn also learns of the outcome of an action, if the turn that carried it out ended before its answer.
  */
 
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { Message } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
+import { showUnused } from '#services/approval/unused.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { ChatToolsEngine } from './gate.ts';
 
@@ -22,7 +24,10 @@ import type { ChatToolsEngine } from './gate.ts';
 const PROMPT_KEY = 'chat:card-prompt:';
 /** The same for what the person has changed in an approved call that has run. Starts no turn. */
 const CHANGE_KEY = 'chat:card-change:';
-/** The same for the outcome of an approved call whose turn has ended without its answer. Starts no turn. */
+/**
+ * The same for the outcome of an approved call whose turn has ended without its answer. Starts no turn. The outcome
+ * follows the id: the answer can come while a turn tells that it is unknown, and the next turn has to tell it.
+ */
 const OUTCOME_KEY = 'chat:card-outcome:';
 
 export function decided(
@@ -54,8 +59,14 @@ export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string
   skipDuringOutage(() => store.writeSetting(CHANGE_KEY + messageId, note));
 }
 
-export function tellOutcome({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
-  store.writeSetting(OUTCOME_KEY + messageId, note);
+export function tellOutcome(
+  { store }: Pick<Engine, 'store'>,
+  { id, chatId }: Message,
+  outcome: ActionOutcome,
+  note: string,
+): void {
+  store.deleteSetting(`${OUTCOME_KEY}${id}:unknown`);
+  if (!store.chatDeleted(chatId)) store.writeSetting(`${OUTCOME_KEY}${id}:${outcome}`, note);
 }
 
 export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
@@ -93,7 +104,7 @@ export function untoldCards(
 ): { keys: string[]; text: string; needsTurn: boolean } {
   const read = (prefix: string) =>
     store.heartbeatKeys(prefix).flatMap((key) => {
-      const messageId = key.slice(prefix.length);
+      const messageId = messageOf(key, prefix);
       const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
       return entry?.value ? [{ key, time: entry.time, prompt: entry.value }] : [];
     });
@@ -112,6 +123,27 @@ export function forgetCards({ store }: Pick<Engine, 'store'>, keys: readonly str
   skipDuringOutage(() => {
     for (const key of keys) store.deleteSetting(key);
   });
+}
+
+/** Forgets decisions that no turn will carry out any more. Unused approvals end, and their cards say so. */
+export function dropCards(engine: Pick<Engine, 'store' | 'emit'>, keys: readonly string[]): void {
+  const { store } = engine;
+  const decisions = keys.filter((key) => key.startsWith(PROMPT_KEY));
+  skipDuringOutage(() =>
+    store.transaction(() => {
+      for (const messageId of decisions.map((key) => messageOf(key, PROMPT_KEY))) {
+        const card = store.message(messageId)?.card;
+        if (card?.type !== 'approval' || card.status !== 'approved') continue;
+        if (store.approvalConsumed(card.approvalId)) showUnused(engine, messageId);
+      }
+    }),
+  );
+  forgetCards(engine, keys);
+}
+
+function messageOf(key: string, prefix: string): string {
+  const [messageId = ''] = key.slice(prefix.length).split(':');
+  return messageId;
 }
 
 /** Call when the agent has used the approval, or was told what the person has changed. */
@@ -157,7 +189,7 @@ function queueTurn(
     const prompt = sections(text, unstored);
     const chat = store.chat(chatId);
     if (!chat?.agentId || store.archived(chat.agentId)) {
-      forgetCards(engine, keys);
+      dropCards(engine, keys);
       return;
     }
     const obstacle = turnObstacle(engine, chatId);

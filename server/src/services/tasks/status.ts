@@ -11,6 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { showUnused } from '#services/approval/unused.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import type { PendingStep, RunContext } from './state.ts';
 
@@ -96,7 +97,9 @@ export function setStatus(
     });
     if (before.status !== status)
       store.audit('norv', 'task.status', taskId, { from: before.status, to: status });
-    if (status === 'done') store.endApprovals(taskId);
+    if (status === 'done' || status === 'cancelled') {
+      for (const messageId of store.endApprovals(taskId)) showUnused(engine, messageId);
+    }
     return updated ?? before;
   });
   store.afterCommit(() => {

@@ -10,6 +10,7 @@
 import { reachesOutside } from '@norv/shared/approvals/effects';
 import { type ActionOutcome, OUTCOMES } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
@@ -84,7 +85,7 @@ function tellAgent(engine: OutcomeEngine, approval: ApprovalRow, outcome: Action
   const title = inertLine(titleForAgent(message.card));
   const text = (known: ActionOutcome) => `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}`;
   if (taskId === null) {
-    chatRun.tellOutcome(message.id, text(outcome));
+    chatRun.tellOutcome(message, outcome, text(outcome));
   } else if (store.task(taskId)?.status !== 'cancelled') {
     const prompt = { from: 'norv', card: message.id } as const;
     removeWaitingPrompt(store, taskId, { ...prompt, text: text('unknown') });
@@ -95,9 +96,9 @@ function tellAgent(engine: OutcomeEngine, approval: ApprovalRow, outcome: Action
 function cardOf(
   { store }: OutcomeEngine,
   { messageId }: ApprovalRow,
-): { id: string; card: CardOf<'approval'> } | null {
-  const card = messageId ? store.message(messageId)?.card : null;
-  return messageId && card?.type === 'approval' ? { id: messageId, card } : null;
+): (Message & { card: CardOf<'approval'> }) | null {
+  const message = messageId ? store.message(messageId) : null;
+  return message?.card?.type === 'approval' ? { ...message, card: message.card } : null;
 }
 
 const OUTCOME_TEXT: Readonly<Record<ActionOutcome, string>> = {

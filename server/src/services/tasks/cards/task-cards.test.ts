@@ -62,6 +62,21 @@ test('cancelling a task expires its card and ends the waiting call', async () =>
   expect(store.approval(approvalId)?.status).toBe('expired');
 });
 
+test.each(['done', 'cancelled'] as const)(
+  'the card of an approval that a %s task has not used says so',
+  async (status) => {
+    const { store, tasks, task, chat } = agentWithTasks();
+    const { id, check, decideLate } = task();
+    await decideLate(SEND, MAIL);
+    await decideLate(SEND, { ...MAIL, subject: 'Rechnung' });
+    expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+    tasks.setStatus(id, status);
+    const cards = store.messages(chat.id).map(({ card }) => card);
+    expect(cards).toMatchObject([{ status: 'approved' }, { status: 'approved', outcome: 'skipped' }]);
+    expect(cards[0]).not.toHaveProperty('outcome');
+  },
+);
+
 test('a decision that cannot be stored grants nothing and ends no wait', async () => {
   const { store, tasks, task, decide, queued } = agentWithTasks();
   const { id, check, card } = task();

@@ -121,6 +121,7 @@ it.each([
   ['Sie ist angelegt.', false],
   ['Sie ist angelegt. Soll ich sie verschicken? Müller wartet.', true],
   ['Sag Ja, und sie geht raus.', true],
+  ['Es fehlt nur noch dein Go.', true],
 ])('sends a last "Okay" only if it may be a reply: %s', async (answer, isSent) => {
   const setup = await calling({ script: async () => answer });
   setup.phone.say('Leg die Rechnung an.');

@@ -2,8 +2,7 @@
  * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
  * A running answer is written on in the chat. Words that no turn has taken are recognised to their end and sent as one
- * message of the person. Words that only thank or say goodbye get no answer, and neither does an "Okay" to which there
- * was no question.
+ * message of the person. Words that only thank or say goodbye get no answer, and neither does an "Okay" to finished work.
  */
 
 import { randomUUID } from 'node:crypto';

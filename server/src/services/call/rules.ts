@@ -58,6 +58,13 @@ const LEAVES_OPEN = new RegExp(
   'i',
 );
 
+/** The end of an answer that reports finished work. */
+const IS_DONE = new RegExp(
+  '\\b(?:erledigt|angelegt|eingetragen|notiert|gemerkt|gespeichert|geändert|gelöscht|verschoben|abgesagt|gebucht|' +
+    'bestellt|bezahlt|verschickt|abgeschickt|geschickt|gesendet)[.!]*$',
+  'i',
+);
+
 const INTERJECTIONS = [
   'Ich schau kurz nach.',
   'Moment, ich prüf das.',
@@ -124,9 +131,12 @@ export function isFarewell(text: string, agentName: string, isReply: boolean): b
   return hasFarewell;
 }
 
-/** Whether "Okay" may be the reply to this answer, because it asks or offers something. When in doubt, true. */
+/**
+ * Whether "Okay" may be the reply to this answer. False only if the answer reports finished work, and asks and offers
+ * nothing: "Dienstag um zehn wäre frei." may wait for an "Okay", too.
+ */
 export function leavesOpen(answer: string): boolean {
-  return answer.includes('?') || LEAVES_OPEN.test(answer);
+  return answer.includes('?') || LEAVES_OPEN.test(answer) || !IS_DONE.test(answer.trimEnd());
 }
 
 /**

@@ -44,10 +44,12 @@ export class Configuration {
   readonly folders: AgentFolders;
   /** The parsed voice settings by agent id, each with the file text from which they were read. */
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
-  /** The time and size of each memory file at the last look for edits, by path. */
-  readonly memoryVersions = new Map<string, { version: string; since: number; isCompared: boolean }>();
+  /** The time and size of each memory file at the last look for edits, by path, and how many looks have confirmed them. */
+  readonly memoryVersions = new Map<string, { version: string; looks: number }>();
   /** Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. */
   onFactsRemoved: (place: memory.MemoryPlace, facts: readonly string[]) => void = () => {};
+  /** Gets the edits of other programs. Set by the long-term memory, whose facts then follow the file. */
+  onMemoryEdited: (place: memory.MemoryPlace, edit: memory.MemoryEdit) => void = () => {};
   readonly #watcher = new Watcher(this);
   #git: Git | null | undefined;
 

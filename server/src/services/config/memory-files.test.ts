@@ -66,41 +66,47 @@ describe('a fact', () => {
   });
 });
 
-it('facts that another program removes are reported once the file has stayed so for a minute', () => {
-  const { config, clock, agent, path, read, restarted } = testFolders();
-  config.remember('agent', agent('Ada'), 'Mag Tee', ...BY);
+it('edits by another program are reported once the file has stayed the same for a minute', () => {
+  const { config, agent, path, read, restarted } = testFolders();
+  const ada = agent('Ada');
+  config.remember('agent', ada, 'Mag Tee', ...BY);
   config.remember('agent', agent('Ben'), 'Mag süße Äpfel', ...BY);
-  const removed: string[] = [];
-  const lookAfter = (seconds: number, at = config) => {
-    at.onFactsRemoved = (_place, facts) => removed.push(...facts);
-    clock.now = new Date(clock.now.getTime() + seconds * 1000);
-    noticeEdits(at);
+  const edits: unknown[] = [];
+  const look = (seconds: number, at = config) => {
+    at.onMemoryEdited = (_place, edit) => edits.push(edit);
+    for (let passed = 0; passed < seconds; passed += 5) noticeEdits(at);
   };
   const file = path('agents/ada/MEMORY.md');
+  look(65);
+  config.remember('agent', ada, 'Mag Kuchen', ...BY);
   const text = read('agents/ada/MEMORY.md');
-  lookAfter(0);
-  lookAfter(60);
+  look(65);
+  expect(edits.splice(0)).toEqual([{ removed: [], added: ['Mag Kuchen'] }]);
 
   writeFileSync(file, text.slice(0, 20));
-  lookAfter(5);
-  lookAfter(55);
-  writeFileSync(file, text);
-  lookAfter(5);
+  look(60);
+  // Norvd writes into a file that was lost, as after a full disk.
+  writeFileSync(file, '');
+  look(65);
+  config.remember('agent', ada, 'Mag Obst', ...BY);
+  look(65);
   renameSync(file, `${file}~`);
-  lookAfter(5);
-  lookAfter(3600);
+  look(65);
   renameSync(`${file}~`, file);
+  writeFileSync(file, text);
   writeFileSync(path('agents/ben/MEMORY.md'), '- Mag süße Äpfel\n', 'latin1');
-  lookAfter(5);
-  lookAfter(60);
-  expect(removed).toEqual([]);
+  look(65);
+  expect(edits.splice(0)).toEqual([
+    { removed: [], added: ['Mag Obst'] },
+    { removed: [], added: ['Mag Tee', 'Mag Kuchen'] },
+  ]);
 
   writeFileSync(file, text.replace('- Mag Tee\n', '- Mag Kaffee\n'));
   const { config: next } = restarted();
-  lookAfter(5, next);
-  lookAfter(60, next);
-  lookAfter(60, next);
-  expect(removed).toEqual(['Mag Tee']);
+  look(60, next);
+  expect(edits).toEqual([]);
+  look(65, next);
+  expect(edits).toEqual([{ removed: ['Mag Tee'], added: ['Mag Kaffee'] }]);
 });
 
 it.each([

@@ -29,10 +29,19 @@ export interface MemoryPlace {
   userId?: string | null;
 }
 
-/** The keys under which the facts of each memory file are stored as Norvd knows them. */
+/** What another program has changed in a memory file. */
+export interface MemoryEdit {
+  removed: readonly string[];
+  added: readonly string[];
+}
+
+/** The keys under which the facts of each memory file are stored as the last look at the settled file found them. */
 const KNOWN_FACTS = 'memory-file:';
-/** An edit by another program counts after this time. Until then, the file may be half saved. */
-const SETTLED_MS = 60_000;
+/**
+ * An edit by another program counts once this many looks in a row have found the same file, which takes a minute. Until
+ * then, the file may be half saved. The clock would not tell, because it jumps when the machine has slept.
+ */
+const SETTLED_LOOKS = 12;
 
 /** Adds a fact. `written` is false if the memory already has it. */
 export function remember(
@@ -115,39 +124,45 @@ export function watchFacts(
   config: Configuration,
   place: MemoryPlace,
 ): (options?: { keepsFacts?: boolean }) => void {
-  const before = factsOf(readMemory(config, place));
+  const before = readMemory(config, place);
   return ({ keepsFacts = false } = {}) => {
-    const after = factsOf(readMemory(config, place));
-    const removed = without(before, after);
-    // Other programs may have removed facts shortly before. `noticeEdits` still has to find these.
-    const known = without(knownFacts(config, place) ?? before, removed);
-    if (!keepsFacts) reportRemoved(config, place, removed);
-    storeKnownFacts(config, place, [...after, ...without(known, after)]);
+    const removed = without(factsOf(before), factsOf(readMemory(config, place)));
+    if (removed.length > 0 && !keepsFacts) {
+      attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed));
+    }
+    // Other programs may have removed facts shortly before, which `noticeEdits` still has to find. A file that was lost
+    // and begins anew has lost none.
+    const known = knownFacts(config, place);
+    if (known) storeKnownFacts(config, place, before.trim() === '' ? [] : without(known, removed));
   };
 }
 
 /**
- * Reports the facts that people have removed from memory files with other programs, also while the daemon was stopped. A
- * file that is missing has lost nothing. Call regularly.
+ * Reports the facts that other programs have removed from memory files or put back, also while the daemon was stopped.
+ * Call every five seconds.
  */
 export function noticeEdits(config: Configuration): void {
-  const now = config.engine.now().getTime();
   for (const place of places(config)) {
     const path = memoryPath(config, place);
     const status = statusOf(path);
     const version = status ? `${status.mtimeMs}:${status.size}` : '';
     const last = config.memoryVersions.get(path);
-    if (last?.version !== version) {
-      config.memoryVersions.set(path, { version, since: now, isCompared: false });
-    } else if (!last.isCompared && now - last.since >= SETTLED_MS) {
-      if (status && isReadable(config, place)) {
-        const facts = factsOf(readMemory(config, place));
-        reportRemoved(config, place, without(knownFacts(config, place) ?? [], facts));
-        storeKnownFacts(config, place, facts);
-      }
-      last.isCompared = true;
-    }
+    const looks = last?.version === version ? last.looks + 1 : 0;
+    config.memoryVersions.set(path, { version, looks });
+    if (looks === SETTLED_LOOKS && isReadable(config, place)) reportEdit(config, place, status !== undefined);
   }
+}
+
+function reportEdit(config: Configuration, place: MemoryPlace, exists: boolean): void {
+  const text = readMemory(config, place);
+  const [known, facts] = [knownFacts(config, place), factsOf(text)];
+  if (known) {
+    const [removed, added] = [without(known, facts), without(facts, known)];
+    // Programs leave an empty file behind when the disk is full.
+    const isLost = !exists || (text.trim() === '' && removed.length > 1);
+    if (!isLost && removed.length + added.length > 0) config.onMemoryEdited(place, { removed, added });
+  }
+  storeKnownFacts(config, place, facts);
 }
 
 /** False also for a file in another encoding, whose lines would all seem to be new. */
@@ -184,10 +199,6 @@ function storeKnownFacts(config: Configuration, place: MemoryPlace, facts: reado
 
 function knownFactsKey({ agent, userId, scope }: MemoryPlace): string {
   return KNOWN_FACTS + (scope === 'norv' ? scope : scope === 'agent' ? agent?.id : userId);
-}
-
-function reportRemoved(config: Configuration, place: MemoryPlace, removed: readonly string[]): void {
-  if (removed.length > 0) attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed));
 }
 
 /** The facts that do not say the same as one of the others. */

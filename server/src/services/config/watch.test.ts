@@ -53,13 +53,12 @@ it('changes that the system does not report are found by polling', async () => {
 });
 
 it('a fact that leaves a memory file is found by polling', async () => {
-  const { config, clock, edit } = watched(10);
+  const { config, store, edit } = watched(10);
   config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Mag Kaffee');
-  const removed = new Promise((resolve) => {
-    config.onFactsRemoved = (_place, facts) => resolve(facts);
+  await vi.waitFor(() => expect(store.readSetting(`memory-file:${OWNER_ID}`)).not.toBeNull());
+  const edited = new Promise((resolve) => {
+    config.onMemoryEdited = (_place, { removed }) => resolve(removed);
   });
   edit(`people/${OWNER_ID}/MEMORY.md`, (text) => text.replace('- Mag Tee\n', ''));
-  // Lets each millisecond count as a second.
-  Object.defineProperty(clock, 'now', { get: () => new Date(performance.now() * 1000) });
-  expect(await removed).toEqual(['Mag Tee']);
+  expect(await edited).toEqual(['Mag Tee']);
 });

@@ -42,7 +42,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, StorageError, skipDuringOutage } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
-import type { MemoryPlace } from '#services/config/memory-files.ts';
+import type { MemoryEdit, MemoryPlace } from '#services/config/memory-files.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
 import { Archive } from './archive/index.ts';
@@ -407,10 +407,14 @@ export class Memory {
    */
   factsRemoved(place: MemoryPlace, removed: readonly string[]): boolean {
     const ended = this.#facts.endRemoved(place, removed);
-    const { settings } = this.#engine;
-    settings.withdrawLines(place, removed);
-    for (const fact of ended) settings.withdrawFact(fact);
+    this.#engine.settings.withdrawLines(place, removed);
     return ended.length > 0;
+  }
+
+  /** Call when another program has changed a memory file. The facts follow, and no file is changed. */
+  fileEdited(place: MemoryPlace, edit: MemoryEdit): void {
+    this.#facts.followEdit(place, edit);
+    this.#engine.settings.withdrawLines(place, edit.removed);
   }
 
   /**

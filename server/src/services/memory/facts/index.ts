@@ -14,7 +14,7 @@ import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
-import { isSameFact, type MemoryPlace } from '#services/config/memory-files.ts';
+import { isSameFact, type MemoryEdit, type MemoryPlace } from '#services/config/memory-files.ts';
 import { heading } from '../archive/heading.ts';
 import type { Archive } from '../archive/index.ts';
 import type { MemoryEngine, NewFact } from '../types.ts';
@@ -169,19 +169,41 @@ export class Facts {
 
   /** Call when facts have left a memory file. Ends the equal ones here, and their lines in other files. */
   endRemoved(place: MemoryPlace, removed: readonly string[]): MemoryEntry[] {
-    const { store } = this.#engine;
-    const ended = factsAt(this.#engine, place).filter(({ text }) =>
-      removed.some((line) => isSameFact(line, text)),
-    );
-    if (ended.length === 0) return [];
-    store.transaction(() => {
-      for (const { id } of ended) this.#supersede(id, null);
-      this.changed();
-    });
+    const ended = equalFacts(factsAt(this.#engine, place), removed);
+    this.#endAll(ended);
     for (const fact of ended) {
       for (const file of filesWithLine(this.#engine, fact)) file.replace(fact.text, null);
     }
     return ended;
+  }
+
+  /**
+   * Call when another program has changed a memory file. Ends the facts whose last line is gone: a line in another file
+   * may have been moved there. Facts whose line has come back hold again, such as after a file was restored.
+   */
+  followEdit(place: MemoryPlace, { removed, added }: MemoryEdit): void {
+    const engine = this.#engine;
+    const valid = factsAt(engine, place);
+    this.#endAll(equalFacts(valid, removed).filter((fact) => filesWithLine(engine, fact).length === 0));
+
+    const ended = factsAt(engine, place, 'ended');
+    const returned = added
+      .filter((line) => equalFacts(valid, [line]).length === 0)
+      .flatMap((line) => equalFacts(ended, [line]).slice(-1));
+    if (returned.length === 0) return;
+    engine.store.transaction(() => {
+      for (const { id } of returned) this.#setValidity(id, null, null);
+      this.changed();
+    });
+  }
+
+  #endAll(facts: readonly MemoryEntry[]): void {
+    if (facts.length === 0) return;
+    this.#engine.store.transaction(() => {
+      for (const { id } of facts) this.#supersede(id, null);
+      this.changed();
+    });
+    for (const fact of facts) this.#engine.settings.withdrawFact(fact);
   }
 
   /**
@@ -429,4 +451,8 @@ export class Facts {
     const message = `${name} merkt sich: ${text} (aus dem Gedächtnis)`;
     return config.remember(ofAgent ? 'agent' : 'norv', agent, text, 'human', message).commit;
   }
+}
+
+function equalFacts(facts: readonly MemoryEntry[], lines: readonly string[]): MemoryEntry[] {
+  return facts.filter(({ text }) => lines.some((line) => isSameFact(line, text)));
 }

@@ -50,13 +50,15 @@ function withFest(options: TestEngineOptions = {}) {
     },
     prompt: (by: Agent, principal: string) => JSON.stringify(config.promptContext(by, principal)),
     card: (id: string) => store.message(id)?.card as CardOf<'setting'>,
-    /** Edits a file with another program, and waits until that counts. */
+    /** Edits a file that has settled with another program, and waits until that counts. */
     editOutside(file: string, change: (text: string) => string) {
+      const settle = () => {
+        for (let look = 0; look <= 12; look++) noticeEdits(config);
+      };
+      settle();
       scene.edit(file, change);
       config.sync();
-      noticeEdits(config);
-      scene.clock.now = new Date(scene.clock.now.getTime() + 60_000);
-      noticeEdits(config);
+      settle();
     },
   };
 }
@@ -145,6 +147,28 @@ test('a correction from a conversation proposes the new line, which replaces the
   expect(listFacts(scene.engine, { owner: OWNER_ID }).map(({ text }) => text)).toEqual([
     'Das Sommerfest ist im Juli in Köln',
   ]);
+});
+
+test('an edit with another program ends no fact that it only moves, and restoring a file restores its facts', async () => {
+  const scene = withFest();
+  const { engine, config, mia, places, edit, editOutside, read } = scene;
+  await scene.remember('private agent');
+  const facts = () => listFacts(engine, { owner: mia }).map(({ text }) => text);
+  const [ofAgent, ofPerson] = [
+    `agents/${places['private agent'].by.slug}/MEMORY.md`,
+    `people/${mia}/MEMORY.md`,
+  ];
+  config.writePersonMemory(mia, '- Mag Tee');
+  const before = read(ofAgent);
+  edit(ofPerson, (text) => `${text}- ${FEST}\n`);
+  editOutside(ofAgent, (text) => text.replace(`- ${FEST}.\n`, ''));
+  expect(read(ofPerson)).toContain(FEST);
+  expect(facts()).toEqual([`${FEST}.`]);
+
+  editOutside(ofPerson, () => '- Mag Tee\n');
+  expect(facts()).toEqual([]);
+  editOutside(ofAgent, () => before);
+  expect(facts()).toEqual([`${FEST}.`]);
 });
 
 test('lines of the shared memory end with their facts, but not when the memory is split', async () => {

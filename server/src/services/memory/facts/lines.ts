@@ -65,18 +65,24 @@ export function placeOf(
   return agent ? { scope: 'agent', agent } : { scope: 'norv', agent: null };
 }
 
-export function factsAt({ store, workspaceId }: MemoryEngine, place: MemoryPlace): MemoryEntry[] {
-  const valid = "WHERE workspace_id = ? AND valid_until IS NULL AND kind <> 'lesson'";
+/** The facts of which a line in this memory file may speak: the valid ones, or those that ended without a successor. */
+export function factsAt(
+  { store, workspaceId }: MemoryEngine,
+  place: MemoryPlace,
+  which: 'valid' | 'ended' = 'valid',
+): MemoryEntry[] {
+  const state = { valid: 'valid_until IS NULL', ended: 'valid_until IS NOT NULL AND replaced_by IS NULL' };
+  const chosen = `WHERE workspace_id = ? AND ${state[which]} AND kind <> 'lesson'`;
   const { scope, agent, userId } = place;
   if (scope === 'norv') {
-    return selectFacts(store, `${valid} AND user_id IS NULL AND scope = 'norv'`, workspaceId);
+    return selectFacts(store, `${chosen} AND user_id IS NULL AND scope = 'norv'`, workspaceId);
   }
   if (scope === 'agent') {
     if (!agent) return [];
-    const owned = `${valid} AND agent_id = ? AND (user_id = ? OR (user_id IS NULL AND scope = 'agent'))`;
+    const owned = `${chosen} AND agent_id = ? AND (user_id = ? OR (user_id IS NULL AND scope = 'agent'))`;
     return selectFacts(store, owned, workspaceId, agent.id, agentOwner(agent));
   }
-  return selectFacts(store, `${valid} AND user_id = ?`, workspaceId, userId ?? '');
+  return selectFacts(store, `${chosen} AND user_id = ?`, workspaceId, userId ?? '');
 }
 
 function fileAt({ config }: MemoryEngine, place: MemoryPlace): FactFile {

@@ -309,7 +309,7 @@ test('version 75 knows locked tools and lost project folders without their texts
 });
 
 test('version 76 queues the messages that version 0.39 forgot when it was stopped', () => {
-  const at = (second: number) => `2031-01-22T12:00:${String(second).padStart(2, '0')}.500Z`;
+  const at = (second: number) => new Date(Date.UTC(2031, 0, 22, 12) + second * 1000).toISOString();
   writeOldDb(path, 75, (db) => {
     db.exec("INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat')");
     const add = (table: string, row: Record<string, unknown>) =>
@@ -318,8 +318,8 @@ test('version 76 queues the messages that version 0.39 forgot when it was stoppe
           `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map((name) => `@${name}`)})`,
         )
         .run(row);
-    /** Messages at these seconds. The streaming answer to the first one began at second 5. */
-    const chat = (id: string, type: string, asked: number[], text: string) => {
+    /** Messages at these seconds. The turn for second 1 was running, with this text as its answer so far. */
+    const chat = (id: string, type: string, asked: number[], text: string | null) => {
       add('chats', { id, workspace_id: 'ws_1', type, title: '', created: '', updated: '' });
       for (const second of asked) {
         add('messages', {
@@ -330,8 +330,10 @@ test('version 76 queues the messages that version 0.39 forgot when it was stoppe
           created: at(second),
         });
       }
-      const queued = Date.parse(at(asked[0] ?? 0)) + 3;
-      add('runs', { id, kind: 'short', runtime: '', status: 'running', start: at(5), queued_ms: queued });
+      const queued = Date.parse(at(1)) + 3;
+      const run = { id, chat_id: id, kind: 'short', runtime: '', status: 'running', start: at(5) };
+      add('runs', { ...run, queued_ms: queued });
+      if (text === null) return;
       const answer = { id: `${id}-answer`, chat_id: id, author: 'agent', run_id: id, status: 'streaming' };
       add('messages', { ...answer, text, created: at(5) });
     };
@@ -339,14 +341,20 @@ test('version 76 queues the messages that version 0.39 forgot when it was stoppe
     chat('silent', 'norv', [1, 2], '');
     chat('working', 'direct', [1, 2], '');
     add('heartbeat', { key: 'answered:working', value: 'working-1', time: '' });
+    chat('quick', 'direct', [0.5, 1, 1.5], '');
+    add('heartbeat', { key: 'answered:quick', value: 'quick-0.5', time: '' });
+    chat('woken', 'direct', [0.5, 2], null);
     chat('round', 'group', [1, 2], '');
   });
   const waiting = "SELECT substr(key, 12), value FROM heartbeat WHERE key LIKE 'chat:order:%' ORDER BY key";
   expect(opened((db) => db.prepare(waiting).raw().all())).toEqual([
     ['begun-2', '{}'],
     ['begun-6', '{}'],
+    ['quick-1', '{"responseId":"quick-answer"}'],
+    ['quick-1.5', '{}'],
     ['silent-1', '{"responseId":"silent-answer"}'],
     ['silent-2', '{}'],
+    ['woken-2', '{}'],
     ['working-2', '{}'],
   ]);
 });

@@ -1,3 +1,4 @@
+import { queueForgotten } from './forgotten.ts';
 import type { Migration } from './index.ts';
 import { repairVoicesCards } from './voices-cards.ts';
 import { storeWaits } from './waits.ts';
@@ -435,19 +436,6 @@ export const CURRENT: readonly Migration[] = [
   UPDATE tools SET destructive_lock = 1 WHERE status = 'quarantined' AND quarantine_reason LIKE 'Destruktiv%';
   ALTER TABLE projects ADD COLUMN folder_missing INTEGER NOT NULL DEFAULT 0;
   UPDATE projects SET folder_missing = 1 WHERE config_error LIKE 'Ordner fehlt%';`,
-  // 76: version 0.39 kept its queue only in memory. A restart, such as the one for this update, forgot the messages behind
-  // the running answer, and the one whose agent had not begun to answer.
-  `INSERT OR IGNORE INTO heartbeat (key, value, time)
-    WITH answers AS (
-      SELECT a.id, a.chat_id, a.text, coalesce(
-        strftime('%Y-%m-%dT%H:%M:%fZ', r.queued_ms / 1000.0, 'unixepoch'), a.created) AS queued
-      FROM messages a JOIN chats c ON c.id = a.chat_id LEFT JOIN runs r ON r.id = a.run_id
-      WHERE a.status = 'streaming' AND c.type <> 'group'
-    )
-    SELECT 'chat:order:' || m.id, iif(m.created > queued, '{}', json_object('responseId', answers.id)), m.created
-    FROM answers JOIN messages m ON m.chat_id = answers.chat_id
-    WHERE m.author = 'human' AND m.task_id IS NULL AND (m.created > queued OR (
-      answers.text = '' AND julianday(queued) - julianday(m.created) < 1.0 / 86400
-      AND NOT EXISTS (SELECT 1 FROM heartbeat WHERE key = 'answered:' || m.chat_id AND value = m.id)
-    ));`,
+  // 76: the messages that version 0.39 forgot when it was stopped
+  { run: queueForgotten },
 ];

@@ -1,15 +1,21 @@
 /** The job queues of the chats, which run one turn per chat at a time. */
 
 import { withTimeout } from '#base/async/with-timeout.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
+import { endWaiting } from './waiting.ts';
 
 export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: () => unknown): void {
   queues.run(key, job).catch((error) => console.error('[norvd] Lauf fehlgeschlagen', error));
 }
 
-export function stop({ active, starting }: Pick<Engine, 'active' | 'starting'>, chatId: string): boolean {
+export function stop(engine: Pick<Engine, 'active' | 'starting' | 'store'>, chatId: string): boolean {
+  const { active, starting } = engine;
   const coming = starting.get(chatId);
   coming?.stop.abort();
+  // The harness may take seconds to end. If the daemon is stopped meanwhile, the next start must not repeat the turn.
+  const messageId = coming?.messageId;
+  if (messageId) skipDuringOutage(() => endWaiting(engine, messageId));
   const running = active.get(chatId);
   running?.cancel();
   return Boolean(coming ?? running);

@@ -68,6 +68,16 @@ it('a turn that was cut off before its first word is repeated in the same answer
   );
 });
 
+it('a turn that a person stopped is not repeated, even if its harness had not ended', async () => {
+  const { test, run, chat } = busyChat();
+  test.engine.sendMessage(chat.id, 'Schick die Mail');
+  await run(0);
+  test.engine.stop(chat.id);
+  const after = restarted(test);
+  await whenIdle(after.engine);
+  expect(after.runs).toHaveLength(0);
+});
+
 it('after two hours the chat says that there was no answer', async () => {
   const { test, run, chat } = busyChat();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3 * 3_600_000 });

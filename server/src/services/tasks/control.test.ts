@@ -182,6 +182,21 @@ describe('after a restart', () => {
     expect(scene.engine.tasks.busy(id)).toBe(false);
   });
 
+  test('a task whose harness had not yet obeyed the stop stays paused, until a person continues it', async () => {
+    const scene = taskScene();
+    const { engine, store } = scene;
+    const id = scene.create();
+    await scene.harness(0);
+    engine.tasks.stopChat(scene.chat.id);
+    expect(store.task(id)?.status).toBe('running');
+    scene.restart();
+    expect([engine.tasks.busy(id), store.task(id)?.status]).toEqual([false, 'paused']);
+    engine.tasks.resume(id);
+    await scene.harness(0);
+    scene.restart();
+    expect(engine.tasks.busy(id)).toBe(true);
+  });
+
   test('a message that was queued behind a run is in the next prompt', async () => {
     const scene = taskScene();
     const id = scene.create();

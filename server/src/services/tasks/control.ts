@@ -4,7 +4,15 @@ import type { Task } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
-import { dropPrompts, externalHoldKey, isQueued, tasksWithPendingRun, unmarkPreparing } from './prompts.ts';
+import {
+  dropPrompts,
+  externalHoldKey,
+  isMarkedStopped,
+  isQueued,
+  markStopped,
+  tasksWithPendingRun,
+  unmarkPreparing,
+} from './prompts.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, PAUSED_DURING_RUN } from './run/outcome.ts';
 import type { RunMark, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
@@ -80,7 +88,9 @@ export function resumeInterruptedTasks(engine: TasksEngine): void {
     .newOrWaitingTasks()
     .filter((task) => task.status === 'new' || isStranded(engine, task));
   for (const { id } of [...store.interruptedTasks(), ...forgotten]) {
-    if (!tasks.busy(id)) tasks.start(id, RESTART_PROMPT);
+    if (tasks.busy(id)) continue;
+    if (isMarkedStopped(store, id)) tasks.setStatus(id, 'paused', { ...PAUSED_DURING_RUN, step: null });
+    else tasks.start(id, RESTART_PROMPT);
   }
   for (const { id } of store.waitingTasks('budget')) tasks.start(id, '', { onlyIfWaitingFor: 'budget' });
   // A person's message to a finished, paused or blocked task changes the status only when the run has its record.
@@ -101,6 +111,7 @@ export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, waits
 function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): void {
   const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
+  if (!isPreparing && !reason) markStopped(store, taskId);
   stopRun(engine, taskId);
   if (!isPreparing) return;
   store.transaction(() => {

@@ -33,6 +33,7 @@ const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${tas
 const QUEUED_PROMPTS = 'task:queued-prompts:';
 const queuedPromptsKey = (taskId: string): string => QUEUED_PROMPTS + taskId;
 const PREPARING = 'task:preparing:';
+const STOPPED = 'task:stopped:';
 
 /** The key of an external task's budget share, and of its place in the queue for the external budget. */
 export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
@@ -109,6 +110,22 @@ export function unmarkPreparing(store: Store, taskId: string): void {
   store.deleteSetting(PREPARING + taskId);
 }
 
+/**
+ * Marks the task's run as stopped by a person. The task's status says so only when the harness has ended, which may take
+ * seconds, and a restart in between must not continue the task. The next run removes the mark.
+ */
+export function markStopped(store: Store, taskId: string): void {
+  store.writeSetting(STOPPED + taskId, '1');
+}
+
+export function unmarkStopped(store: Store, taskId: string): void {
+  store.deleteSetting(STOPPED + taskId);
+}
+
+export function isMarkedStopped(store: Store, taskId: string): boolean {
+  return store.readSetting(STOPPED + taskId) !== null;
+}
+
 /** Returns the ids of the tasks that have a queued or preparing run, or had one when the daemon was stopped. */
 export function tasksWithPendingRun(store: Store): string[] {
   const ids = (prefix: string) => store.heartbeatKeys(prefix).map((key) => key.slice(prefix.length));
@@ -119,6 +136,7 @@ export function tasksWithPendingRun(store: Store): string[] {
 
 export function dropPrompts(store: Store, taskId: string): void {
   unmarkPreparing(store, taskId);
+  unmarkStopped(store, taskId);
   writeWaitingPrompts(store, taskId, []);
   writeList(store, queuedPromptsKey(taskId), []);
 }

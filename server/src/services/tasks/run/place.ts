@@ -15,7 +15,7 @@ import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
-import { unmarkPreparing } from '../prompts.ts';
+import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
@@ -133,6 +133,7 @@ function beginRun(
     const hasWaited = store.task(taskId)?.status === 'waiting';
     tasks.setStatus(taskId, 'running', { hint: null, ...(hasWaited && { step: null }) });
     unmarkPreparing(store, taskId);
+    unmarkStopped(store, taskId);
     return id;
   });
   engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });

@@ -14,13 +14,16 @@ import { withNewHarness } from '../agents/new-harness.ts';
 import type { Engine } from '../index.ts';
 import { departmentNamed } from './onboarding.ts';
 
-/** The traces of people's work with an agent. The entries that its creation leaves in the audit log don't count. */
+/**
+ * The traces of people's work with an agent. The entries that its creation and an interrupted dismissal leave in the audit
+ * log don't count.
+ */
 const USES = [
   'SELECT 1 FROM chats c JOIN messages m ON m.chat_id = c.id WHERE c.agent_id = @id',
   ...['tasks', 'routines', 'group_members', 'project_agents', 'web_login_agents'].map(
     (table) => `SELECT 1 FROM ${table} WHERE agent_id = @id`,
   ),
-  `SELECT 1 FROM audit WHERE (object = @id OR instr(data, @id)) AND action != 'agent.created'
+  `SELECT 1 FROM audit WHERE (object = @id OR instr(data, @id)) AND action NOT IN ('agent.created', 'agent.restored')
    AND NOT (action = 'config.changed' AND json_extract(data, '$.message') LIKE '% angelegt')`,
 ];
 

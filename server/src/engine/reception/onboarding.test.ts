@@ -274,6 +274,9 @@ describe('after a restart during "Anlegen"', () => {
     const chat = store.chatForAgent('agt_Ben', OWNER_ID)!;
     store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
     updateAgent(engine, 'agt_Cleo', { role: 'Malt' });
+    // An earlier dismissal was killed before it moved the folder, so the start has restored the agent.
+    store.archiveAgent('agt_Anna');
+    engine.config.sync({ commitAs: null });
     dismiss(proposals);
     expect(store.agents().map(({ id }) => id)).toEqual(['agt_Ben', 'agt_Cleo']);
     expect(engine.departments.all()).toMatchObject([{ id: 'lager' }]);

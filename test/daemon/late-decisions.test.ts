@@ -119,6 +119,7 @@ test('the card of a sent note says what became of it after a stop and after a ki
   await sendNote('Eins');
   await say('/stopp');
   await vi.waitUntil(async () => (await messages()).some(({ status }) => status === 'cancelled'), PATIENCE);
+  await expect.poll(outcome, PATIENCE).toBe('unknown');
   await say('Ging sie noch raus?');
   await vi.waitUntil(async () => (await messages()).some(({ text }) => text === 'Weiß ich nicht'), PATIENCE);
   sent.resolve('Gesendet');

@@ -55,7 +55,7 @@ export function outcomeText({ outcome, app, preview }: CardOf<'approval'>): stri
     case 'unknown': {
       const places = [app && `in ${app.name}`, preview.kind === 'mail' && 'bei den gesendeten Mails'];
       const place = places.filter(Boolean).join(' ') || 'selbst';
-      return `Ob das ausgeführt wurde, ist nicht bekannt: Es kam keine Antwort mehr. Sieh ${place} nach, bevor du es noch einmal erlaubst.`;
+      return `Ob das ausgeführt wurde, ist nicht bekannt: Es kam keine Antwort. Sieh ${place} nach, bevor du es noch einmal erlaubst.`;
     }
   }
 }

@@ -42,8 +42,8 @@ export function actionBegun(
     isAnnounced: approval.tool === ANNOUNCE_TOOL,
     stop,
     onAnswer: mark,
-    // The next run can begin before the answer comes.
-    onRunEnd: () => skipDuringOutage(() => tellAgent(engine, approval, 'unknown')),
+    // The answer can take minutes. Meanwhile the person looks at the card, and the next run can begin.
+    onRunEnd: () => skipDuringOutage(() => showOutcome(engine, approval, 'unknown', false)),
     // During an outage the mark stays, and the next start shows the outcome.
     onEnd: (outcome, isTold) => skipDuringOutage(() => actionEnded(engine, approval, outcome, isTold)),
   });
@@ -69,19 +69,23 @@ function actionEnded(
   const { store } = engine;
   store.transaction(() => {
     store.deleteSetting(RUNNING_KEY + approval.id);
-    const message = outcome && cardOf(engine, approval);
-    if (!message) return;
-    changeCard(engine, message.id, { ...message.card, outcome });
-    if (!isTold) tellAgent(engine, approval, outcome);
+    if (outcome) showOutcome(engine, approval, outcome, isTold);
   });
 }
 
-/** Tells the agent's next run, in place of what it would have been told before. */
-function tellAgent(engine: OutcomeEngine, approval: ApprovalRow, outcome: ActionOutcome): void {
+/** Shows the outcome on the card. Unless the agent was told, its next run learns of it. Replaces an earlier outcome. */
+function showOutcome(
+  engine: OutcomeEngine,
+  approval: ApprovalRow,
+  outcome: ActionOutcome,
+  isTold: boolean,
+): void {
   const { store, chatRun } = engine;
   const { taskId } = approval;
   const message = cardOf(engine, approval);
   if (!message) return;
+  changeCard(engine, message.id, { ...message.card, outcome });
+  if (isTold) return;
   const title = inertLine(titleForAgent(message.card));
   const text = (known: ActionOutcome) => `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}`;
   if (taskId === null) {

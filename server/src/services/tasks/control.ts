@@ -2,6 +2,7 @@
 
 import type { Task } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
 import {
@@ -111,7 +112,7 @@ export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, waits
 function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): void {
   const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
-  if (!isPreparing && !reason) markStopped(store, taskId);
+  if (!isPreparing && !reason) skipDuringOutage(() => markStopped(store, taskId));
   stopRun(engine, taskId);
   if (!isPreparing) return;
   store.transaction(() => {

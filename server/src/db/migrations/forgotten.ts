@@ -1,15 +1,21 @@
 import type { DB } from '../open.ts';
 
-/** How long after its message a turn was queued at most. Wake-ups and decisions of cards also queued turns. */
+/** A turn that was queued later than this after a message does not answer it, but tells of a card's decision. */
 const QUEUED_WITHIN_MS = 1000;
 
 /** A turn that was running when the daemon stopped. */
 interface Turn {
   chatId: string;
-  /** The answer, into which the turn streamed. Null for a wake-up, which wrote to its chat only at its end. */
+  /** The answer so far. Wake-ups and calls have none, because they write to the chat only at their end. */
   answerId: string | null;
   text: string;
+  /** When the turn was queued: in epoch milliseconds, or as a timestamp. */
   queued: number | string;
+}
+
+interface Asked {
+  id: string;
+  created: string;
 }
 
 /**
@@ -44,9 +50,4 @@ export function queueForgotten(db: DB): void {
     if (hasRead.get(chatId, own.id)) continue;
     add.run(`chat:order:${own.id}`, JSON.stringify({ responseId: answerId }), own.created);
   }
-}
-
-interface Asked {
-  id: string;
-  created: string;
 }

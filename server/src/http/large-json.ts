@@ -8,8 +8,8 @@ import { wantsGzip } from './request.ts';
 
 /** How many entries of a list are serialised at once. */
 const ENTRIES = 50;
-/** How many characters are serialised between two pauses. This takes a few milliseconds. */
-const SLICE_LENGTH = 150_000;
+/** How many bytes are serialised between two pauses. This takes a few milliseconds. */
+const SLICE_BYTES = 150_000;
 /** Smaller answers arrive in one round trip anyway. */
 const COMPRESSED_FROM_BYTES = 10_000;
 
@@ -26,15 +26,20 @@ export class LargeJson<T = unknown> {
   /** Serialises the data. Do not change it until the promise has resolved. */
   static async from<T extends object>(data: T): Promise<LargeJson<T>> {
     const slices: Buffer[] = [];
-    let text = '';
-    for (const piece of jsonPieces(data)) {
-      text += piece;
-      if (text.length < SLICE_LENGTH) continue;
-      slices.push(Buffer.from(text));
-      text = '';
+    let pieces: Buffer[] = [];
+    let length = 0;
+    for (const text of jsonPieces(data)) {
+      // Converting each piece on its own is several times faster than joining the texts first.
+      const piece = Buffer.from(text);
+      pieces.push(piece);
+      length += piece.length;
+      if (length < SLICE_BYTES) continue;
+      slices.push(Buffer.concat(pieces));
+      pieces = [];
+      length = 0;
       await yieldToEventLoop();
     }
-    return new LargeJson([...slices, Buffer.from(text)]);
+    return new LargeJson([...slices, Buffer.concat(pieces)]);
   }
 
   /** Sends the answer, compressed if that saves the client time. Never rejects. */

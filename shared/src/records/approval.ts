@@ -27,8 +27,8 @@ const APPROVAL_STATUSES = ['open', 'approved', 'rejected', 'expired'] as const;
 export type ApprovalStatus = (typeof APPROVAL_STATUSES)[number];
 
 /**
- * What became of an approved action. "failed" means that its answer was an error, "skipped" that it was not carried out,
- * and "unknown" that no answer came, so that only a look at its target can tell.
+ * The possible outcomes of an approved action. "failed" means that its answer was an error, "skipped" that it was not
+ * carried out, and "unknown" that no answer came, so that only a look at its target can tell.
  */
 export const OUTCOMES = ['done', 'failed', 'skipped', 'unknown'] as const;
 export type ActionOutcome = (typeof OUTCOMES)[number];

@@ -29,7 +29,7 @@ export interface MemoryPlace {
   userId?: string | null;
 }
 
-/** What another program has changed in a memory file. */
+/** The facts that another program has removed from a memory file, and those that it has added. */
 export interface MemoryEdit {
   removed: readonly string[];
   added: readonly string[];

@@ -55,7 +55,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   const open = card.status === 'open';
-  // Nobody else can tell the person where to look.
+  // A card with an unknown outcome stays open, because it says where the person can check what happened.
   const isUncertain = card.outcome === 'unknown';
   const folds = !open && !isUncertain && density !== 'detailed';
   const badge = approvalBadge(card, { name: decider, wording });

@@ -41,7 +41,10 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
   }
 }
 
-/** What became of the action, and where the person can look if nobody knows. Null if the agent tells it. */
+/**
+ * The outcome of an approved action as a sentence. If it is unknown, the sentence says where the person can check it. Null
+ * if the card has no outcome, because the agent tells the person.
+ */
 export function outcomeText({ outcome, app, preview }: CardOf<'approval'>): string | null {
   switch (outcome) {
     case undefined:

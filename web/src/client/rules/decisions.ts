@@ -48,7 +48,7 @@ const OUTCOME_MARKS: Record<ActionOutcome, Mark> = {
   unknown: { label: 'Ausgang unbekannt', tone: 'waiting' },
 };
 
-/** What became of an approved action, or null if the agent tells it. */
+/** The badge with the outcome of an approved action. Null if the card has none, because the agent tells the person. */
 export function outcomeMark({ outcome }: CardOf<'approval'>): Mark | null {
   return outcome ? OUTCOME_MARKS[outcome] : null;
 }

@@ -42,8 +42,8 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
 }
 
 /**
- * The outcome of an approved action as a sentence. If it is unknown, the sentence says where the person can check it. Null
- * if the card has no outcome, because the agent tells the person.
+ * The outcome of an approved action as a sentence. If it is unknown, the sentence says where the person can check it.
+ * Null if the card has no outcome, because the agent tells the person.
  */
 export function outcomeText({ outcome, app, preview }: CardOf<'approval'>): string | null {
   switch (outcome) {

@@ -23,6 +23,7 @@ import {
   type Steps,
   show,
   splitNul,
+  type Version,
   versions,
 } from './operations.ts';
 import { ProjectRepository } from './project.ts';
@@ -168,14 +169,14 @@ export class Git {
     }
   }
 
-  /** The commits that touch the paths, newest first. */
+  /** The commits that touch the paths, newest first. A commit that renames a file lists both names. */
   log(paths: readonly string[], n = 50): HistoryEntry[] {
-    return this.all(log(paths, n));
+    return this.all(log(paths, n, 'HEAD', ['--no-renames']));
   }
 
-  /** The content of a file in each of the commits; null where it does not exist. */
-  versions(hashes: readonly string[], path: string): (string | null)[] {
-    return this.all(versions(hashes, path));
+  /** The content of each file in its commit; null where it does not exist. */
+  versions(files: readonly Version[]): (string | null)[] {
+    return this.all(versions(files));
   }
 
   /** The patch of one commit, limited to the paths. */

@@ -43,8 +43,16 @@ export async function run<T>(steps: Steps<T>, start: (command: GitCommand) => Pr
 /** Makes git treat paths as names and not as patterns: a file may be called `*` or begin with a colon. */
 export const LITERAL = '--literal-pathspecs';
 
-/** The newest commits that touch the paths, going back from `start`. Empty if there is no history yet. */
-export function* log(paths: readonly string[], n: number, start = 'HEAD'): Steps<HistoryEntry[]> {
+/**
+ * The newest commits that touch the paths, going back from `start`. Empty if there is no history yet. With `--no-renames`
+ * as a further option, a commit that renames a file lists both names.
+ */
+export function* log(
+  paths: readonly string[],
+  n: number,
+  start = 'HEAD',
+  options: readonly '--no-renames'[] = [],
+): Steps<HistoryEntry[]> {
   let output: string;
   try {
     output = yield {
@@ -56,6 +64,7 @@ export function* log(paths: readonly string[], n: number, start = 'HEAD'): Steps
         '--name-only',
         '--no-ext-diff',
         '--no-textconv',
+        ...options,
         start,
         '--',
         ...paths,
@@ -101,11 +110,17 @@ export function* existsIn(hash: string, path: string): Steps<boolean> {
   }
 }
 
-/** The content of a file in each of the commits; null where it does not exist. */
-export function* versions(hashes: readonly string[], path: string): Steps<(string | null)[]> {
+/** A file as it was in a commit. */
+export interface Version {
+  hash: string;
+  path: string;
+}
+
+/** The content of each version; null where the commit does not have the file. */
+export function* versions(files: readonly Version[]): Steps<(string | null)[]> {
   // The input has one line per version, so a path can't contain a line break.
-  if (hashes.length === 0 || path.includes('\n')) return hashes.map(() => null);
-  const input = hashes.map((hash) => `${checkedHash(hash)}:${path}\n`).join('');
+  if (files.length === 0 || files.some(({ path }) => path.includes('\n'))) return files.map(() => null);
+  const input = files.map(({ hash, path }) => `${checkedHash(hash)}:${path}\n`).join('');
   // Git reports sizes in bytes, so `latin1` keeps one character per byte.
   const output = yield {
     args: ['cat-file', '--batch'],
@@ -113,7 +128,7 @@ export function* versions(hashes: readonly string[], path: string): Steps<(strin
     encoding: 'latin1',
   };
   let from = 0;
-  return hashes.map(() => {
+  return files.map(() => {
     const start = output.indexOf('\n', from) + 1;
     const [, type, size] = / (\w+) (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
     // An entry "… missing" is not followed by content.

@@ -46,6 +46,26 @@ describe('a folder name that is reused for another agent', () => {
   });
 });
 
+it('reads the history of an agent with many former names with as few git commands as with one', () => {
+  const { config, agent } = testFolders({ git: true });
+  const ada = agent('Ada');
+  const rename = (name: string) => config.change(ada.id, { name }, 'human');
+  const commandsOfHistory = () => {
+    const log = vi.spyOn(config.git!, 'log');
+    const versions = vi.spyOn(config.git!, 'versions');
+    configHistory(config, ada.id);
+    return log.mock.calls.length + versions.mock.calls.length;
+  };
+  rename('Bea');
+  const once = commandsOfHistory();
+  vi.restoreAllMocks();
+  for (const name of ['Cleo', 'Ada', 'Dora', 'Bea', 'Emma']) rename(name);
+  expect(commandsOfHistory()).toBe(once);
+  const messages = configHistory(config, ada.id).map(({ message }) => message);
+  expect(messages).toHaveLength(7);
+  expect(messages.at(-1)).toBe('Ada angelegt');
+});
+
 describe('an earlier state', () => {
   it('is found in a long history, also beyond the entries that a page lists', () => {
     const { config, agent, read } = testFolders({ git: true });

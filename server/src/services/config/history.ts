@@ -70,7 +70,7 @@ export function commitDiff(config: Configuration, agentId: string | null, hash: 
     const patch = agent ? agentPatch(git, entry, entries[at + 1]) : git.show(hash, SHARED);
     const memory = memoryFileOf(entry);
     if (memory === null) return { diff: patch };
-    const [earlier] = git.versions([entry.hash], memory);
+    const [earlier] = git.versions([{ hash: entry.hash, path: memory }]);
     const now = readMemory(config, placeOf(agent));
     return { diff: patch, memory: { earlier: countFacts(earlier ?? ''), now: countFacts(now) } };
   });
@@ -114,7 +114,7 @@ export function resetToCommit(
   }
   const memory = memoryFileOf(entry);
   const source = memory ?? (agent ? `${entry.folder}/AGENT.md` : 'NORV.md');
-  const [then = null] = git.versions([entry.hash], source);
+  const [then = null] = git.versions([{ hash: entry.hash, path: source }]);
   if (then === null) {
     throw new HttpError(409, `Zu diesem Stand gibt es noch keine ${source.split('/').at(-1)}.`);
   }
@@ -159,7 +159,7 @@ function withTexts(
 
 function lastValidFile(git: Git, entries: readonly AgentEntry[]): (ParsedAgentMd & { ok: true }) | null {
   for (const { hash, folder } of entries) {
-    const [text] = git.versions([hash], `${folder}/AGENT.md`);
+    const [text] = git.versions([{ hash, path: `${folder}/AGENT.md` }]);
     const file = typeof text === 'string' ? parseAgentMd(text) : null;
     if (file?.ok) return file;
   }
@@ -227,48 +227,62 @@ function assertVersioned(git: Git, file: string): void {
  */
 function ownHistory(config: Configuration, git: Git, agent: Agent, n: number): AgentEntry[] {
   const current = folderOf(agent);
-  const recent = entriesIn(git, agent, current, n);
+  const recent = entriesIn(git, agent, [current], n);
   if (recent.length >= n) return recent;
   const arrival = recent.find(({ isArrival }) => isArrival)?.hash ?? '';
   const former = formerFolders(config, git, agent, arrival);
-  if (former.length === 0) return recent;
-  const entries = new Map<string, AgentEntry>();
-  const inCurrent = n < MAX_DEPTH ? entriesIn(git, agent, current, MAX_DEPTH) : recent;
-  for (const own of [inCurrent, ...former.map((folder) => entriesIn(git, agent, folder, MAX_DEPTH))]) {
-    for (const entry of own) {
-      // The commit of a new name touches both folders. The new one has the state after it.
-      const known = entries.get(entry.hash);
-      if (!known || entry.isArrival) entries.set(entry.hash, entry);
-    }
-  }
-  return git
-    .log([current, ...former], MAX_DEPTH)
-    .flatMap(({ hash }) => entries.get(hash) ?? [])
-    .slice(0, n);
+  // The whole process waits for git, so all folders are read at once.
+  return former.length === 0 ? recent : entriesIn(git, agent, [current, ...former], MAX_DEPTH).slice(0, n);
 }
 
-/** The commits of a folder from the times when it belonged to the agent. */
-function entriesIn(git: Git, agent: Agent, folder: string, n: number): AgentEntry[] {
-  const entries = git.log([folder], n);
-  const texts = git.versions(
-    entries.map(({ hash }) => hash),
-    `${folder}/AGENT.md`,
+/** The newest commits of the folders, from the times when these belonged to the agent. */
+function entriesIn(git: Git, agent: Agent, folders: readonly string[], n: number): AgentEntry[] {
+  const commits = git.log(folders, n);
+  const changes = commits.flatMap(({ files, ...commit }) =>
+    [...new Set(files.map(agentFolder))].map((folder) => {
+      return { ...commit, folder, files: files.filter((file) => agentFolder(file) === folder) };
+    }),
   );
-  const known = new Map<string | null, string | null>([[null, null]]);
-  const owners = texts.map((text) => {
-    if (text !== null && !known.has(text)) known.set(text, agentIdOf(parseAgentMd(text)));
-    return known.get(text) ?? null;
-  });
-  const isCurrent = folder === folderOf(agent);
-  const isOwn = owners.map((owner, at) => {
+  const texts = git.versions(changes.map(({ hash, folder }) => ({ hash, path: `${folder}/AGENT.md` })));
+  // The same text comes up often, because most commits change another file.
+  const ids = new Map(
+    [...new Set(texts)].map((text) => [text, text === null ? null : agentIdOf(parseAgentMd(text))]),
+  );
+  const owned = changes.map((change, at) => ({ ...change, owner: ids.get(texts[at] ?? null) ?? null }));
+  const entries = new Map<string, AgentEntry>();
+  for (const folder of folders) {
+    const inFolder = owned.filter((change) => change.folder === folder);
+    for (const entry of ownEntries(agent, inFolder)) {
+      // The commit of a new name touches both folders. The new one has the state after it.
+      if (!entries.has(entry.hash) || entry.isArrival) entries.set(entry.hash, entry);
+    }
+  }
+  return commits.flatMap(({ hash }) => entries.get(hash) ?? []);
+}
+
+/** A change of one folder, with the id in its `AGENT.md` after it. */
+interface OwnedChange extends Omit<AgentEntry, 'isArrival'> {
+  owner: string | null;
+}
+
+/** The agent's own changes among those of one folder, which are listed newest first. */
+function ownEntries(agent: Agent, changes: readonly OwnedChange[]): AgentEntry[] {
+  const owners = changes.map(({ owner }) => owner);
+  const isOwn = changes.map(({ owner, folder }, at) => {
     if (owner !== null) return owner === agent.id;
     // A file that is missing or has no readable id belongs to the agent that had the folder before and after it.
+    const isCurrent = folder === folderOf(agent);
     const after = owners.slice(0, at).findLast((other) => other !== null) ?? (isCurrent ? agent.id : null);
     return after === agent.id && owners.slice(at).find((other) => other !== null) === agent.id;
   });
-  return entries.flatMap((entry, at) =>
-    isOwn[at] ? [{ ...entry, folder, isArrival: isOwn[at + 1] !== true }] : [],
+  return changes.flatMap(({ owner: _, ...change }, at) =>
+    isOwn[at] ? [{ ...change, isArrival: isOwn[at + 1] !== true }] : [],
   );
+}
+
+/** The agent's folder in which a file lies. Git puts a name with special characters in quotes. */
+function agentFolder(file: string): string {
+  return file.replace(/^"/, '').split('/', 2).join('/');
 }
 
 /** The former folders of each agent, by the commit with which it came to its current one. */

@@ -1,6 +1,6 @@
 /** An installation that outlives its daemons: its folders, its people and agents, and a look into its database. */
 
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -132,9 +132,7 @@ export class Installation {
     );
     expect(this.column('SELECT config_error FROM agents WHERE config_error IS NOT NULL')).toEqual([]);
     expect(existsSync(join(this.dataDir, '.git'))).toBe(true);
-    for (const gitDir of this.repositories()) {
-      execFileSync('git', ['--git-dir', gitDir, 'fsck', '--no-dangling'], { stdio: 'pipe' });
-    }
+    for (const gitDir of this.repositories()) expect(damageIn(gitDir), gitDir).toEqual([]);
   }
 
   /** Returns the git repositories of the data folder and of its projects. */
@@ -145,6 +143,23 @@ export class Installation {
       .map((folder) => join(folder, '.git'))
       .filter((path) => existsSync(path));
   }
+}
+
+/**
+ * Returns what git finds damaged in a repository. The daemon may be committing at the same time. Git then reports some of
+ * the new objects as missing, so only what a second check reports again is damage.
+ */
+function damageIn(gitDir: string): string[] {
+  const check = () => {
+    const result = spawnSync('git', ['--git-dir', gitDir, 'fsck', '--no-dangling'], { encoding: 'utf8' });
+    if (result.error) throw result.error;
+    const lines = `${result.stdout}\n${result.stderr}`.split('\n').filter((line) => line !== '');
+    return result.status === 0 ? [] : lines;
+  };
+  const first = check();
+  if (first.length === 0) return [];
+  const second = check();
+  return first.filter((line) => second.includes(line));
 }
 
 /**

@@ -32,8 +32,7 @@ export function testWithoutNetwork(title: string, body: () => Promise<void>): vo
   const options = { timeout: TIMEOUT_MS + 60_000, concurrent: true };
   test.runIf(hasPrograms('unshare', 'ip'))(title, options, async ({ task, onTestFinished }) => {
     const vitest = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', task.file.filepath];
-    // Most of the start would go into compiling the server's sources, which the tests read for their routes.
-    const only = ['--experimental.fsModuleCache', '--testNamePattern', `${escapeRegExp(title)}$`];
+    const only = ['--testNamePattern', `${escapeRegExp(title)}$`];
     // The shell stays as process 1, where it collects the children of killed daemons.
     const shell = ['sh', '-c', 'ip link set lo up && "$@"; exit $?', 'sh'];
     const child = spawn('unshare', [...UNSHARE, ...shell, ...vitest, ...only], {

@@ -121,21 +121,30 @@ export function* versions(files: readonly Version[]): Steps<(string | null)[]> {
   // The input has one line per version, so a path can't contain a line break.
   if (files.length === 0 || files.some(({ path }) => path.includes('\n'))) return files.map(() => null);
   const input = files.map(({ hash, path }) => `${checkedHash(hash)}:${path}\n`).join('');
+  const found = yield { args: ['cat-file', '--batch-check=%(objecttype) %(objectname)'], input };
+  const ids = found.split('\n').map((line) => /^blob ([0-9a-f]+)$/.exec(line)?.[1]);
+  // Most commits leave a file as it was, so each content is read only once.
+  const contents = yield* blobs([...new Set(ids)].filter((id) => id !== undefined));
+  return files.map((_, at) => contents.get(ids[at] ?? '') ?? null);
+}
+
+/** The contents of files, by their object ids. */
+function* blobs(ids: readonly string[]): Steps<Map<string, string>> {
+  const contents = new Map<string, string>();
+  if (ids.length === 0) return contents;
   // Git reports sizes in bytes, so `latin1` keeps one character per byte.
-  const output = yield {
-    args: ['cat-file', '--batch'],
-    input: Buffer.from(input).toString('latin1'),
-    encoding: 'latin1',
-  };
+  const input = ids.map((id) => `${id}\n`).join('');
+  const output = yield { args: ['cat-file', '--batch'], input, encoding: 'latin1' };
   let from = 0;
-  return files.map(() => {
+  for (const id of ids) {
     const start = output.indexOf('\n', from) + 1;
-    const [, type, size] = / (\w+) (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
-    // An entry "… missing" is not followed by content.
-    const end = start + Number(size ?? 0);
-    from = size === undefined ? end : end + 1;
-    return type === 'blob' ? Buffer.from(output.slice(start, end), 'latin1').toString() : null;
-  });
+    const [, size] = / blob (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
+    if (size === undefined) throw new Error(`Git liest ein Objekt nicht: ${id}`);
+    const end = start + Number(size);
+    contents.set(id, Buffer.from(output.slice(start, end), 'latin1').toString());
+    from = end + 1;
+  }
+  return contents;
 }
 
 /** The untracked paths below a folder that are ignored. */

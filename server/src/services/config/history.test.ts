@@ -5,6 +5,17 @@ import { commitDiff, configHistory, resetToCommit } from './history.ts';
 import type { Configuration } from './index.ts';
 import { testFolders } from './testing.ts';
 
+/** Makes a commit for each text of the file, faster than the daemon would. */
+function commitEach(config: Configuration, file: string, texts: readonly string[]): void {
+  const commits = texts.map((text, index) => {
+    const from = index === 0 ? 'from refs/heads/main^0\n' : '';
+    const head = `commit refs/heads/main\ncommitter A <a@b> ${1_700_000_000 + index} +0000\ndata 0\n${from}`;
+    return `${head}M 100644 inline ${file}\ndata ${Buffer.byteLength(text)}\n${text}\n`;
+  });
+  config.git?.run(['fast-import', '--quiet'], undefined, commits.join(''));
+  config.git?.run(['reset', '--hard', '--quiet']);
+}
+
 describe('a folder name that is reused for another agent', () => {
   it('shows nothing of the agent that had it before', () => {
     const { config, store, agent } = testFolders({ git: true });
@@ -71,14 +82,8 @@ describe('an earlier state', () => {
     const { config, agent, read } = testFolders({ git: true });
     const ada = agent('Ada', { description: 'Text 0' });
     const file = 'agents/ada/AGENT.md';
-    const commits = Array.from({ length: 60 }, (_, index) => {
-      const text = read(file).replace('Text 0', `Text ${index + 1}`);
-      const from = index === 0 ? 'from refs/heads/main^0\n' : '';
-      const head = `commit refs/heads/main\ncommitter A <a@b> ${1_700_000_000 + index} +0000\ndata 0\n${from}`;
-      return `${head}M 100644 inline ${file}\ndata ${Buffer.byteLength(text)}\n${text}\n`;
-    });
-    config.git?.run(['fast-import', '--quiet'], undefined, commits.join(''));
-    config.git?.run(['reset', '--hard', '--quiet']);
+    const texts = Array.from({ length: 60 }, (_, index) => read(file).replace('Text 0', `Text ${index + 1}`));
+    commitEach(config, file, texts);
     const { hash } = configHistory(config, ada.id).at(-1)!;
     expect(commitDiff(config, ada.id, hash).diff).toContain('-Text 10\n+Text 11\n');
     const [oldest] = configHistory(config, ada.id, 100).slice(-1);
@@ -89,6 +94,15 @@ describe('an earlier state', () => {
       resetToCommit(config, ada.id, wanted);
       expect(read(file)).toContain(text);
     }
+  });
+
+  it('is found behind hundreds of changes of the memory, also with a job description of 90 KB', () => {
+    const { config, agent } = testFolders({ git: true });
+    const ada = agent('Ada', { description: 'Wort '.repeat(18_000) });
+    const facts = Array.from({ length: 300 }, (_, index) => `- Fakt ${index}\n`);
+    commitEach(config, 'agents/ada/MEMORY.md', facts);
+    const [oldest] = configHistory(config, ada.id, 1000).slice(-1);
+    expect(commitDiff(config, ada.id, oldest!.hash).diff).toContain('+Wort Wort');
   });
 
   it('brings back what its entry is about, from the folder of its time, and never a right', () => {

@@ -77,6 +77,23 @@ it('reads the history of an agent with many former names with as few git command
   expect(messages.at(-1)).toBe('Ada angelegt');
 });
 
+it('lists what changed under another name after the agent has its old name back', () => {
+  const { config, agent } = testFolders({ git: true });
+  const ada = agent('Ada');
+  const change = (values: { name?: string; role?: string }) => config.change(ada.id, values, 'human');
+  const roles = (n?: number) =>
+    configHistory(config, ada.id, n).filter(({ message }) => message === 'Bea: Rolle geändert');
+  configHistory(config, ada.id);
+  change({ name: 'Bea' });
+  change({ role: 'Forscht' });
+  change({ name: 'Ada' });
+  expect(roles()).toHaveLength(1);
+  // As many entries as there are in the current folder.
+  expect(roles(3)).toHaveLength(1);
+  const { diff } = commitDiff(config, ada.id, configHistory(config, ada.id)[0]!.hash);
+  expect(diff.match(/^[-+]\w.*/gm)).toEqual(['-name: Bea', '+name: Ada']);
+});
+
 describe('an earlier state', () => {
   it('is found in a long history, also beyond the entries that a page lists', () => {
     const { config, agent, read } = testFolders({ git: true });

@@ -38,7 +38,7 @@ const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 /** An entry of an agent's history, with the folder that the agent had at that time. */
 interface AgentEntry extends HistoryEntry {
   folder: string;
-  /** Whether the agent came to the folder with this commit. Others may have had it before. */
+  /** Whether the agent came to the folder with this commit, or came back to it. Others may have had it before. */
   isArrival: boolean;
 }
 
@@ -83,7 +83,9 @@ function agentPatch(
   before: AgentEntry | undefined,
 ): string {
   if (!isArrival) return git.show(hash, [folder]);
-  const earlier = before ? `${before.hash}:${before.folder}` : EMPTY_TREE;
+  // An agent whose folder was deleted by hand has no files before it comes back.
+  const hasEarlier = before !== undefined && git.existsIn(before.hash, before.folder);
+  const earlier = hasEarlier ? `${before.hash}:${before.folder}` : EMPTY_TREE;
   return git.run(['diff', '--no-color', '--no-ext-diff', '--no-textconv', earlier, `${hash}:${folder}`]);
 }
 
@@ -228,9 +230,10 @@ function assertVersioned(git: Git, file: string): void {
 function ownHistory(config: Configuration, git: Git, agent: Agent, n: number): AgentEntry[] {
   const current = folderOf(agent);
   const recent = entriesIn(git, agent, [current], n);
-  if (recent.length >= n) return recent;
-  const arrival = recent.find(({ isArrival }) => isArrival)?.hash ?? '';
-  const former = formerFolders(config, git, agent, arrival);
+  const arrival = recent.findIndex(({ isArrival }) => isArrival);
+  // If the agent came back to this folder, the changes from its time in others lie between those listed here.
+  if (recent.length >= n && arrival === recent.length - 1) return recent;
+  const former = formerFolders(config, git, agent, recent[arrival]?.hash ?? '');
   // The whole process waits for git, so all folders are read at once.
   return former.length === 0 ? recent : entriesIn(git, agent, [current, ...former], MAX_DEPTH).slice(0, n);
 }
@@ -275,9 +278,11 @@ function ownEntries(agent: Agent, changes: readonly OwnedChange[]): AgentEntry[]
     const after = owners.slice(0, at).findLast((other) => other !== null) ?? (isCurrent ? agent.id : null);
     return after === agent.id && owners.slice(at).find((other) => other !== null) === agent.id;
   });
-  return changes.flatMap(({ owner: _, ...change }, at) =>
-    isOwn[at] ? [{ ...change, isArrival: isOwn[at + 1] !== true }] : [],
-  );
+  return changes.flatMap(({ owner, ...change }, at) => {
+    // The commit with which an agent leaves a folder is its own, too, and leaves no `AGENT.md` there.
+    const isReturn = owner !== null && owners[at + 1] === null;
+    return isOwn[at] ? [{ ...change, isArrival: isReturn || isOwn[at + 1] !== true }] : [];
+  });
 }
 
 /** The agent's folder in which a file lies. Git puts a name with special characters in quotes. */

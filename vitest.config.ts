@@ -102,7 +102,7 @@ export default defineConfig({
     maxWorkers: '100%',
     sequence: { sequencer: LongFilesFirst },
     reporters: ['default', './test/failed-tests.ts'],
-    // Compiling the sources takes a tenth of the whole run, so unchanged modules are kept for the next one.
+    // Compiling the sources takes a quarter of a run with few files, so unchanged modules are kept for the next one.
     experimental: { fsModuleCache: true },
     // All limits are generous, because tests are slow on a busy machine. Only a failing test waits until the limit.
     expect: { poll: { timeout: 60_000 } },

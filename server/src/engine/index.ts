@@ -33,6 +33,7 @@ import * as events from './events/events.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import type { HostFolder } from './place/host-folders.ts';
 import * as login from './place/login.ts';
+import { type MachineState, machineState } from './place/machines.ts';
 import * as ownership from './place/ownership.ts';
 import { projectFolderMissing } from './place/project-folder.ts';
 import { runLocation } from './place/run-location.ts';
@@ -246,6 +247,15 @@ export class Engine extends Services {
   /** The person's own computer, if agents can operate it right now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
     return ownership.computerUseDevice(this, userId);
+  }
+
+  /**
+   * Whether a paired machine is there, away or gone for ever. Ask here, for example as
+   * `engine.machineState(project.deviceId) === 'gone'`, instead of combining a connection with a device's record. Do not
+   * keep the answer over an `await`.
+   */
+  machineState(deviceId: string): MachineState {
+    return machineState(this, deviceId);
   }
 
   /** Whether the computer with this key may run on the node `deviceId`. */

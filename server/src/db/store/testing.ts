@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { statement } from '../statements.ts';
 import { testDb } from '../testing.ts';
 import type { AgentValues } from './agents.ts';
@@ -90,6 +91,20 @@ export function testProject(store: Store, projectId: string, values: Partial<Pro
     ...values,
   });
   return projectId;
+}
+
+/** Pairs a device. Revoke it with `engine.devices.revoked(deviceId)`. */
+export function testDevice(
+  store: Store,
+  deviceId: string,
+  { userId = OWNER_ID, platform = 'mac' }: { userId?: string; platform?: string } = {},
+): string {
+  statement(
+    store.db,
+    `INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id)
+     SELECT ?, id, 'MacBook', ?, ?, ?, ? FROM workspaces`,
+  ).run(deviceId, platform, deviceId, now(), userId);
+  return deviceId;
 }
 
 export function testTask(

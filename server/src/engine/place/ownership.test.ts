@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
-import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { testAgent, testDevice, testRound, testTask } from '#db/store/testing.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
@@ -68,11 +68,7 @@ describe('a person’s own computer', () => {
     const { engine, store, member } = team();
     const own = device(true);
     const node = device(true);
-    store.db
-      .prepare(
-        "INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id) VALUES ('dev_m', ?, 'Mac', 'mac', 'x', '', ?)",
-      )
-      .run(engine.workspaceId, member);
+    testDevice(store, 'dev_m', { userId: member });
     const computer = new FakeComputers();
     computer.nodes.push({ deviceId: 'dev_m', computerUse: node } as FakeComputers['nodes'][number]);
     Object.assign(engine, { computer, localDevice: own });

@@ -346,15 +346,15 @@ test('version 76 queues the messages that version 0.39 forgot when it was stoppe
     chat('woken', 'direct', [0.5, 2], null);
     chat('round', 'group', [1, 2], '');
   });
-  const waiting = "SELECT substr(key, 12), value FROM heartbeat WHERE key LIKE 'chat:order:%' ORDER BY key";
+  const waiting = 'SELECT ref, answer_id FROM waiting_turns ORDER BY ref';
   expect(opened((db) => db.prepare(waiting).raw().all())).toEqual([
-    ['begun-2', '{}'],
-    ['begun-6', '{}'],
-    ['quick-1', '{"responseId":"quick-answer"}'],
-    ['quick-1.5', '{}'],
-    ['silent-1', '{"responseId":"silent-answer"}'],
-    ['silent-2', '{}'],
-    ['woken-2', '{}'],
-    ['working-2', '{}'],
+    ['begun-2', null],
+    ['begun-6', null],
+    ['quick-1', 'quick-answer'],
+    ['quick-1.5', null],
+    ['silent-1', 'silent-answer'],
+    ['silent-2', null],
+    ['woken-2', null],
+    ['working-2', null],
   ]);
 });

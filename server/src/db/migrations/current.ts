@@ -1,6 +1,7 @@
 import { queueForgotten } from './forgotten.ts';
 import type { Migration } from './index.ts';
 import { repairVoicesCards } from './voices-cards.ts';
+import { createWaitingTurns } from './waiting-turns.ts';
 import { storeWaits } from './waits.ts';
 
 /**
@@ -438,4 +439,6 @@ export const CURRENT: readonly Migration[] = [
   UPDATE projects SET folder_missing = 1 WHERE config_error LIKE 'Ordner fehlt%';`,
   // 76: the messages that version 0.39 forgot when it was stopped
   { run: queueForgotten },
+  // 77: everything that waits for an agent, in one table
+  { run: createWaitingTurns },
 ];

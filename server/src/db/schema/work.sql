@@ -253,3 +253,21 @@ CREATE TABLE mission_steps (
 );
 CREATE INDEX mission_steps_mission ON mission_steps (mission_id, position);
 CREATE INDEX mission_steps_task ON mission_steps (task_id);
+
+-- Everything that waits until its agent can begin. Numbers are never used again.
+CREATE TABLE waiting_turns (
+  nr        INTEGER PRIMARY KEY AUTOINCREMENT,
+  cause     TEXT NOT NULL,
+  ref       TEXT NOT NULL,
+  agent_id  TEXT,
+  chat_id   TEXT NOT NULL,
+  text      TEXT,
+  chain     TEXT,
+  created   TEXT NOT NULL,
+  answer_id TEXT,
+  starts    INTEGER NOT NULL DEFAULT 0,
+  begun     TEXT,
+  told      TEXT,
+  reason    TEXT
+);
+CREATE INDEX waiting_turns_chat ON waiting_turns (chat_id);

@@ -24,6 +24,7 @@ import { rules } from './rules.ts';
 import { runs } from './runs.ts';
 import { steps } from './steps.ts';
 import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
+import { waitingTurns } from './waiting-turns.ts';
 
 /**
  * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call each
@@ -52,6 +53,7 @@ const DOMAINS = {
   artifacts,
   projects,
   ownership,
+  waitingTurns,
 };
 
 type Operations = typeof core &
@@ -74,7 +76,8 @@ type Operations = typeof core &
   typeof cycles &
   typeof artifacts &
   typeof projects &
-  typeof ownership;
+  typeof ownership &
+  typeof waitingTurns;
 
 export interface Store extends Operations {}
 

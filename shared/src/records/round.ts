@@ -98,6 +98,8 @@ export interface GroupInfo {
   members: GroupMember[];
   /** The owner first, then in the order they joined. */
   people: GroupPerson[];
+  /** The names of those who wrote here and are no longer in the round: people and agents, by id. */
+  former?: Record<string, string>;
   /** Only while `status` is "waiting": the people it waits for. */
   waitingFor?: string[];
   limits: GroupLimits;

@@ -32,6 +32,11 @@ export function isCeo(agentId: string | null | undefined): boolean {
   return agentId === CEO_ID;
 }
 
+/** The name under which people and agents who have left the team go on to be shown and read. */
+export function formerName(name: string | null | undefined): string {
+  return name ? `${name} (nicht mehr im Team)` : 'Ehemaliges Mitglied';
+}
+
 /** Returns the id if it is that of a member, and null if it means the owner or everybody. */
 export function memberOf(id: string | null | undefined): string | null {
   return id && !isOwner(id) ? id : null;

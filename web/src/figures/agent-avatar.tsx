@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { memo } from 'react';
+import { personInitials } from '../client/rules/rounds.ts';
 import { Avatar, type AvatarSize } from '../ui/display/avatar.tsx';
 import { AgentStatusDot } from '../widgets/records/status.tsx';
 import { AgentFigure } from './agent-figure.tsx';
@@ -10,6 +11,8 @@ export type { Mood } from './mood.ts';
 
 export interface AgentAvatarProps {
   agent?: Agent | undefined;
+  /** The name of an agent that is gone. */
+  name?: string | undefined;
   /** Shows the product's mark when there is no agent. */
   norv?: boolean;
   size?: AvatarSize;
@@ -25,6 +28,7 @@ export interface AgentAvatarProps {
  */
 export const AgentAvatar = memo(function AgentAvatar({
   agent,
+  name,
   norv,
   size,
   status = true,
@@ -35,7 +39,7 @@ export const AgentAvatar = memo(function AgentAvatar({
   if (!agent) {
     return (
       <Avatar size={size} className={className}>
-        {norv ? <NorvIcon className="size-1/2" /> : '?'}
+        {norv ? <NorvIcon className="size-1/2" /> : personInitials(name)}
       </Avatar>
     );
   }

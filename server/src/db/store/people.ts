@@ -4,6 +4,7 @@ import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
+import { canRead, readersOf } from '@norv/shared/team/readers';
 import type { Lookup } from '../lookup-cache.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
@@ -147,6 +148,12 @@ export const people = {
     return statement<Pick<Person, 'id' | 'name'>>(this.db, sql).all();
   },
 
+  /** A person who was removed, with the name that they had. Null for everybody else. */
+  removedUser(this: Store, person: string): Pick<Person, 'id' | 'name'> | null {
+    const sql = 'SELECT id, name FROM users WHERE id = ? AND removed IS NOT NULL';
+    return statement<Pick<Person, 'id' | 'name'>>(this.db, sql).get(person) ?? null;
+  },
+
   /** The person of a paired device; null when it was signed out. */
   deviceUser(this: Store, device: string): string | null {
     if (device === LOCAL_DEVICE) return OWNER_ID;
@@ -162,7 +169,8 @@ export const people = {
     if (!chat) return isOwner(person);
     const key = chatKey(this, chat);
     if (!key) return false;
-    return key.person === person || (key.round && this.roundPeople(chat).has(person));
+    const people = { owner: key.person, ...(key.round && { others: this.roundPeople(chat) }) };
+    return canRead(readersOf({ type: 'chat', chat: people }), person);
   },
 
   /** The person to whom a chat belongs. Null if the chat does not exist. */
@@ -203,7 +211,8 @@ export const people = {
     const row = agent === null ? null : this.agentRows.get(agent);
     if (!row) return false;
     const privateTo = row.visibility === 'private' ? row.owner_user_id : null;
-    return privateTo === null || peopleBehind(this, principal).every((person) => person === privateTo);
+    const readers = readersOf({ type: 'agent', privateTo });
+    return peopleBehind(this, principal).every((person) => canRead(readers, person));
   },
 
   /** The agents that all people behind the principal may see. */
@@ -227,9 +236,11 @@ export const people = {
       .map(({ id, name, role, incognito }) => ({ id, name, role, incognito: incognito === 1 }));
   },
 
-  /** Whether the project exists: all people may see all projects, including archived ones. */
-  seesProject(this: Store, project: string | null, _principal: Principal): boolean {
-    return valueStatement<number>(this.db, 'SELECT 1 FROM projects WHERE id = ?').get(project) === 1;
+  /** Whether the project exists and the principal may see it. Also works for archived ones. */
+  seesProject(this: Store, project: string | null, principal: Principal): boolean {
+    const exists = valueStatement<number>(this.db, 'SELECT 1 FROM projects WHERE id = ?').get(project) === 1;
+    const readers = readersOf({ type: 'project' });
+    return exists && peopleBehind(this, principal).every((person) => canRead(readers, person));
   },
 
   /**

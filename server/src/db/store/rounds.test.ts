@@ -121,7 +121,11 @@ test('an agent that comes back keeps its session, but is no longer the lead', ()
     joined: '2026-03-15T12:00:00.000Z',
     removed: '2026-03-15T12:00:01.000Z',
   });
-  expect(info(round)).toMatchObject({ leadId: null, members: [{ agentId: ada }] });
+  expect(info(round)).toMatchObject({
+    leadId: null,
+    members: [{ agentId: ada }],
+    former: { [bo]: store.agent(bo)?.name },
+  });
   expect(store.groupIdsForAgent(bo)).toEqual([]);
 
   store.addGroupMember(round, bo);

@@ -21,7 +21,7 @@ import { lastBooking } from './costs.ts';
 import type { GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
-import { userName } from './user-names.ts';
+import { agentLabel, userLabel, userName } from './user-names.ts';
 
 export interface NewGroup {
   title: string;
@@ -327,6 +327,7 @@ export const rounds = {
     const ids = rounds.map(({ id }) => id);
     const states = new Map(statesOf(this, ids).map((state) => [state.id, state]));
     const members = membersOf(this, ids);
+    const former = formerOf(this, rounds);
     const costs = memberCosts(this, ids);
     const nameOf = memoize((person) => userName(this, person));
     return new Map(
@@ -339,6 +340,7 @@ export const rounds = {
           leadId,
           members: members.get(id) ?? [],
           people: this.groupPeople(id, userId, nameOf),
+          ...(former.has(id) && { former: former.get(id) }),
           ...(status === 'waiting' && { waitingFor: this.waitingFor(id, userId) }),
           limits: toLimits(settings),
           status,
@@ -406,6 +408,30 @@ function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMe
   ).all(JSON.stringify(rounds));
   for (const { round, muted, ...member } of rows) members.get(round)?.push({ ...member, muted: muted === 1 });
   return members;
+}
+
+/** The names of people and agents who were in a round and are not any more, by round. Missing where there are none. */
+function formerOf(
+  store: Store,
+  rounds: readonly { id: string; userId: string }[],
+): Map<string, Record<string, string>> {
+  const left = statement<{ round: string; who: string }>(
+    store.db,
+    `SELECT chat_id AS round, agent_id AS who FROM group_members
+     WHERE removed IS NOT NULL AND chat_id IN (SELECT value FROM json_each(@rounds))
+     UNION ALL
+     SELECT chat_id, user_id FROM group_people
+     WHERE (removed IS NOT NULL OR user_id IN (SELECT id FROM users WHERE removed IS NOT NULL))
+       AND chat_id IN (SELECT value FROM json_each(@rounds))`,
+  ).all({ rounds: JSON.stringify(rounds.map(({ id }) => id)) });
+  // A direct message stays with the person who began it, even if they have left the team.
+  const owners = rounds.filter(({ userId }) => !store.peopleById.get(userId));
+  const former = new Map<string, Record<string, string>>();
+  for (const { round, who } of [...left, ...owners.map(({ id, userId }) => ({ round: id, who: userId }))]) {
+    const name = isUserId(who) ? userLabel(store, who) : agentLabel(store, who);
+    former.set(round, { ...former.get(round), [who]: name });
+  }
+  return former;
 }
 
 /**

@@ -5,7 +5,7 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { userLabel } from '#services/people/profile.ts';
+import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
@@ -42,7 +42,7 @@ function speaker(
     case 'human':
       return userLabel(store, userId ?? store.chatOwner(chatId));
     case 'agent':
-      return agentId ? (store.agent(agentId)?.name ?? 'Agent') : RECEPTION_NAME;
+      return agentId ? agentLabel(store, agentId) : RECEPTION_NAME;
     case 'system':
       return 'System';
   }

@@ -1,15 +1,10 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
-import { userLabel } from '#services/people/profile.ts';
+import { agentLabel, userLabel } from '#services/people/profile.ts';
 
 /** The name before a message in a transcript: the agent's or the person's. */
 export function speakerLabel({ store }: Pick<Engine, 'store'>, message: Message, chat: Chat | null): string {
-  if (message.author === 'agent') return agentLabel({ store }, message.agentId);
+  if (message.author === 'agent') return agentLabel(store, message.agentId);
   return userLabel(store, message.userId ?? chat?.userId ?? null);
-}
-
-/** The agent's name, or "Agent" when the store doesn't know it. */
-export function agentLabel({ store }: Pick<Engine, 'store'>, agentId: string | null): string {
-  return (agentId && store.agent(agentId)?.name) || 'Agent';
 }

@@ -2,7 +2,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
 import { assertNotOwner, validUserName } from './names.ts';
-import { readUserProfile, updateUserProfile, userLabel, userName } from './profile.ts';
+import { agentLabel, readUserProfile, updateUserProfile, userLabel, userName } from './profile.ts';
 
 test.each([
   ['{"name":" Ida  <b>\\u202e "}', 'Ida b'],
@@ -18,12 +18,18 @@ test.each([
   expect(userName(store, null)).toBe(name);
 });
 
-test('a member has a name until they are removed', () => {
+test('people and agents who have left keep their names in transcripts', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
-  expect(userName(store, mia)).toBe('Mia');
+  const { id } = testAgent(store, { name: 'Max' }).agent;
+  expect([userName(store, mia), userLabel(store, mia), agentLabel(store, id)]).toEqual(['Mia', 'Mia', 'Max']);
   store.removeUser(mia);
-  expect(userName(store, mia)).toBeNull();
+  store.archiveAgent(id);
+  expect([userName(store, mia), userLabel(store, mia), agentLabel(store, id)]).toEqual([
+    null,
+    'Mia (nicht mehr im Team)',
+    'Max (nicht mehr im Team)',
+  ]);
 });
 
 test('people change their own names, and an empty name removes the stored one', () => {

@@ -10,11 +10,11 @@ import type { OwnerProfile } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
-import { ownerName, PROFILE_KEY, userName } from '#db/store/user-names.ts';
+import { agentLabel, ownerName, PROFILE_KEY, userLabel, userName } from '#db/store/user-names.ts';
 import { tx } from '#db/tx.ts';
 import { validUserName } from './names.ts';
 
-export { ownerName, userName };
+export { agentLabel, ownerName, userLabel, userName };
 
 /** A person's own profile. */
 export function readUserProfile(store: Store, person: string): OwnerProfile {
@@ -41,9 +41,4 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
     }
     return readUserProfile(store, person);
   });
-}
-
-/** The person's name in transcripts, or "Nutzer" without one. */
-export function userLabel(store: Store, person: string | null): string {
-  return userName(store, person) ?? 'Nutzer';
 }

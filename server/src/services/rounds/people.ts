@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { joinNames } from '@norv/shared/text';
-import { userLabel } from '#services/people/profile.ts';
+import { agentLabel, userLabel } from '#services/people/profile.ts';
 import type { RoundAgent } from './mentions.ts';
 import type { RoundsEngine } from './types.ts';
 
@@ -71,7 +71,7 @@ export function speakerName(engine: WithStore, message: Message, readerId?: stri
     case 'human':
       return userLabel(engine.store, userId ?? engine.store.chatOwner(chatId));
     case 'agent':
-      return agentId ? `${agentName(engine, agentId)}${agentId === readerId ? ' (du)' : ''}` : 'Agent';
+      return `${agentLabel(engine.store, agentId)}${agentId !== null && agentId === readerId ? ' (du)' : ''}`;
     case 'system':
       return 'System';
   }

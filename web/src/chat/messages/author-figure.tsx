@@ -6,6 +6,8 @@ import { AgentAvatar, type Mood } from '../../figures/agent-avatar.tsx';
 export interface AuthorFigureProps {
   message: Message;
   agent: Agent | undefined;
+  /** The agent's name, whose initials stand for an agent that is gone. */
+  name?: string | undefined;
   /** Shows the product's mark when the message has no agent. */
   norv?: boolean;
   /** Animates the agent's current activity. Only the latest message's figure does this. */
@@ -14,7 +16,7 @@ export interface AuthorFigureProps {
 }
 
 /** The figure beside an agent's message, which links to the agent's profile. */
-export function AuthorFigure({ message, agent, norv, live, hint }: AuthorFigureProps) {
+export function AuthorFigure({ message, agent, name, norv, live, hint }: AuthorFigureProps) {
   return (
     <button
       type="button"
@@ -26,6 +28,7 @@ export function AuthorFigure({ message, agent, norv, live, hint }: AuthorFigureP
     >
       <AgentAvatar
         agent={agent}
+        name={name}
         norv={norv}
         status={false}
         mood={moodOf(message, live)}

@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { createContext, use, useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rules/rounds.ts';
+import { formerInRound, messageUserId, namedGroupPeople, speakerLabel } from '../../client/rules/rounds.ts';
 import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
 
 /** Data about the chat that all messages of a list share. */
@@ -44,7 +44,7 @@ export function useConversationOf({ chat, agent, isNorv, members, threadId }: Sh
   const ownerName = useOwnerName();
   const costs = useCostsVisible();
   const { id, type, userId, purpose, group } = chat;
-  const ofChat = JSON.stringify([id, type, userId, purpose, group?.people, group?.members]);
+  const ofChat = JSON.stringify([id, type, userId, purpose, group?.people, group?.members, group?.former]);
   const ofAgent = agent && lookOf(agent);
   const ofMembers = useMemo(() => members && JSON.stringify(members.map(lookOf)), [members]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the three texts stand for the records
@@ -73,6 +73,12 @@ export function authorAgent({ chat, agent, members }: Conversation, message: Mes
   return chat.type === 'group' ? byId(members, message.agentId) : agent;
 }
 
+/** The name of the agent who wrote a message, even after it has left the round or the team. */
+export function agentAuthorName(conversation: Conversation, message: Message): string {
+  const agent = authorAgent(conversation, message);
+  return agent?.name ?? formerInRound(conversation.chat, message.agentId) ?? 'Agent';
+}
+
 /** The name of the person who wrote a message. */
 export function authorName({ chat }: Conversation, message: Message): string {
   return speakerLabel(chat, messageUserId(message, chat));
@@ -83,7 +89,8 @@ export function speakerName(conversation: Conversation, message: Message): strin
   if (isOwn(conversation, message)) return 'Du';
   if (message.author === 'human') return authorName(conversation, message);
   if (message.author === 'system' && !message.runId) return RECEPTION_NAME;
-  return authorAgent(conversation, message)?.name ?? (conversation.isNorv ? RECEPTION_NAME : 'Agent');
+  const isReception = conversation.isNorv && !authorAgent(conversation, message);
+  return isReception ? RECEPTION_NAME : agentAuthorName(conversation, message);
 }
 
 /** Whether the person reading this wrote it. */

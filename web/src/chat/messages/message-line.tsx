@@ -15,7 +15,7 @@ import { Cancelled } from './answer-actions.tsx';
 import { AnswerDetails } from './answer-details.tsx';
 import { AuthorFigure } from './author-figure.tsx';
 import { ChatMessageCard } from './chat-message-card.tsx';
-import { authorAgent, authorName, threadEligible, useConversation } from './conversation.ts';
+import { agentAuthorName, authorAgent, authorName, threadEligible, useConversation } from './conversation.ts';
 import { ActivityLine, AgentText, PersonText } from './message-text.tsx';
 import { ReactionBar, ReactionPicker, reactToMessage } from './reactions.tsx';
 import { Recalled } from './recalled.tsx';
@@ -34,7 +34,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
   const { author, status, text, card, attachments, recalled, created } = message;
   const byAgent = author === 'agent';
   const agent = byAgent ? authorAgent(conversation, message) : undefined;
-  const name = byAgent ? (agent?.name ?? 'Agent') : authorName(conversation, message);
+  const name = byAgent ? agentAuthorName(conversation, message) : authorName(conversation, message);
   const streaming = status === 'streaming';
   return (
     <article
@@ -48,7 +48,13 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
           {formatClock(created)}
         </time>
       ) : byAgent ? (
-        <AuthorFigure message={message} agent={agent} live={live} hint={`Profil ${ofAgent(name)}`} />
+        <AuthorFigure
+          message={message}
+          agent={agent}
+          name={name}
+          live={live}
+          hint={`Profil ${ofAgent(name)}`}
+        />
       ) : (
         <InitialsAvatar name={name} className="rounded-full" />
       )}

@@ -38,6 +38,13 @@ test('the display name of each kind of chat', () => {
     [chatDisplayName(dm('Ben'), ME), 'Ben'],
     [chatDisplayName(dm(null), ME), 'Ohne Namen'],
     [chatDisplayName({ ...dm('Ben'), group: aRound({ people: people('Anna') }) }, ME), 'Ehemaliges Mitglied'],
+    [
+      chatDisplayName(
+        { ...dm('Ben'), group: aRound({ people: people('Anna'), former: { usr_1: 'Ben (weg)' } }) },
+        ME,
+      ),
+      'Ben (weg)',
+    ],
     [chatDisplayName(aChat({ title: 'Marta' }), ME), 'Marta'],
     [chatTitle(aChat()), 'Neuer Chat'],
     [chatTitle(aChat({ created: '2026-03-05T12:00:00.000Z', lastMessage: said('x') })), 'Chat vom 5.3.'],

@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
-import { isCeo, OWNER_ID } from '@norv/shared/team/people';
+import { formerName, isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { startOfDay } from '../format.ts';
 import { byId, groupBy, newestFirst } from '../lookup.ts';
@@ -53,13 +53,17 @@ export function chatTopic(chat: Chat): string {
 /** The name of a chat in lists and headers. */
 export function chatDisplayName(chat: Chat, myId: string): string {
   if (isMainChat(chat)) return RECEPTION_NAME;
-  if (isDirectMessage(chat)) return personLabel(dmPartner(chat, myId));
+  if (isDirectMessage(chat)) {
+    const partner = dmPartner(chat, myId);
+    const [, former] = Object.entries(chat.group?.former ?? {}).find(([id]) => id !== myId) ?? [];
+    return (!partner && former) || personLabel(partner);
+  }
   return chat.title;
 }
 
 /** The name that is shown for a person of a chat. `undefined` stands for somebody who has left it. */
 export function personLabel(person: { name: string | null } | undefined): string {
-  return person ? person.name || 'Ohne Namen' : 'Ehemaliges Mitglied';
+  return person ? person.name || 'Ohne Namen' : formerName(null);
 }
 
 /** The other person of a direct message, while they belong to the team. */

@@ -20,7 +20,13 @@ export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
 
 /** The name shown with a person's messages, even after they have left the round. */
 export function speakerLabel(chat: Chat, id: string): string {
-  return personLabel(personOf(chat, id));
+  const person = personOf(chat, id);
+  return (!person && formerInRound(chat, id)) || personLabel(person);
+}
+
+/** The name of a person or an agent who is no longer in the round. */
+export function formerInRound(chat: Chat, id: string | null): string | undefined {
+  return id === null ? undefined : chat.group?.former?.[id];
 }
 
 /** A person who takes part in a chat. */
@@ -46,7 +52,10 @@ const characters = new Intl.Segmenter('de');
 
 /** Returns the initials of a name, such as "AB" for "Anna Berg". */
 export function personInitials(name: string | null | undefined): string {
-  const words = (name ?? '').split(/\s+/).filter(Boolean).slice(0, 2);
+  const words = (name ?? '')
+    .split(/\s+/)
+    .filter((word) => word && !word.startsWith('('))
+    .slice(0, 2);
   const first = words.map((word) => characters.segment(word).containing(0)?.segment ?? '');
   return first.join('').toLocaleUpperCase('de') || '?';
 }

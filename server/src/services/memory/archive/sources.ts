@@ -7,7 +7,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { agentLabel, speakerLabel } from '../speaker.ts';
+import { agentLabel } from '#services/people/profile.ts';
+import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, htmlToText } from '../text.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
 import { heading } from './heading.ts';
@@ -48,7 +49,7 @@ export function turnSource(
   const shown = asked && store.mask(asked, maskFor);
   const lines = [
     question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,
-    answered && `${agentLabel(engine, answer.agentId)}: ${answered}`,
+    answered && `${agentLabel(engine.store, answer.agentId)}: ${answered}`,
   ].filter(Boolean);
   if (lines.length === 0) return null;
 

@@ -11,6 +11,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
 import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
+import { canRead, readersOf } from '@norv/shared/team/readers';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
@@ -92,8 +93,8 @@ export class Facts {
    * Whether a person may see the facts of this owner. People see shared facts, their own, and those of their rounds.
    */
   isVisible(owner: string | null, userId: string): boolean {
-    if (owner === null || owner === userId) return true;
-    return !isUserId(owner) && this.#engine.store.canSee(owner, userId);
+    if (owner !== null && !isUserId(owner)) return this.#engine.store.canSee(owner, userId);
+    return canRead(readersOf({ type: 'memory', person: owner }), userId);
   }
 
   chain(factId: string, userId?: string): MemoryEntry[] {

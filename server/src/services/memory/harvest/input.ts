@@ -5,7 +5,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import { agentLabel, speakerLabel } from '../speaker.ts';
+import { agentLabel } from '#services/people/profile.ts';
+import { speakerLabel } from '../speaker.ts';
 import { shorten } from '../text.ts';
 import type { MemoryEngine } from '../types.ts';
 import type { Pass } from './index.ts';
@@ -44,7 +45,7 @@ export function chatInput(
     const asked = shorten(plainMentions(store.mask(question.text, maskUser)), TEXT_MAX);
     return [
       `${speakerLabel(engine, question, chat)} (${messageTimeText(new Date(question.created))}): ${asked}`,
-      `${agentLabel(engine, agent.id)}: ${shorten(plainMentions(answer.text), TEXT_MAX)}`,
+      `${agentLabel(engine.store, agent.id)}: ${shorten(plainMentions(answer.text), TEXT_MAX)}`,
     ];
   });
   return {

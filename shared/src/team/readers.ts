@@ -1,0 +1,90 @@
+/**
+ * Who can read a thing: the one answer for the daemon's access rules and for the texts at the moment of a decision.
+ *
+ * `readersOf` says it of a kind of thing, `canRead` of one person, and `readersText` as a sentence.
+ */
+
+import { OWNER_ID } from './people.ts';
+
+/** The people of a chat. In rounds there can be others besides the person to whom it belongs. */
+export interface ChatPeople {
+  owner: string;
+  others?: ReadonlySet<string>;
+}
+
+export type Readable =
+  /** A project: its name, goal, briefing, memory and files. Chats and tasks in it are `chat`. */
+  | { type: 'project' }
+  /** A chat and all that belongs to it: messages, files sent there, tasks, results, pages, and a round's memory. */
+  | { type: 'chat'; chat: ChatPeople }
+  /** A remembered sentence of a person, or one that nobody in particular owns (`null`): of the team or a shared agent. */
+  | { type: 'memory'; person: string | null }
+  /** An agent: its job description, its memory file and its history. `privateTo` is the only person who sees it. */
+  | { type: 'agent'; privateTo: string | null }
+  /** A read-only link to a page, or to a file on the internet. */
+  | { type: 'link' };
+
+export type Readers =
+  { who: 'person'; person: string } | { who: 'round'; chat: ChatPeople } | { who: 'team' } | { who: 'link' };
+
+const TEAM: Readers = { who: 'team' };
+const LINK: Readers = { who: 'link' };
+
+export function readersOf(thing: Readable): Readers {
+  switch (thing.type) {
+    case 'project':
+      return TEAM;
+    case 'chat': {
+      const { chat } = thing;
+      return chat.others?.size ? { who: 'round', chat } : { who: 'person', person: chat.owner || OWNER_ID };
+    }
+    case 'memory':
+      return thing.person === null ? TEAM : { who: 'person', person: thing.person };
+    case 'agent':
+      return thing.privateTo === null ? TEAM : { who: 'person', person: thing.privateTo };
+    case 'link':
+      return LINK;
+  }
+}
+
+/** Whether a person of the team can read the thing. */
+export function canRead(readers: Readers, person: string): boolean {
+  switch (readers.who) {
+    case 'person':
+      return readers.person === person;
+    case 'round':
+      return readers.chat.owner === person || readers.chat.others?.has(person) === true;
+    case 'team':
+    case 'link':
+      return true;
+  }
+}
+
+/** Somebody of the team, as texts name them. */
+export interface NamedPerson {
+  id: string;
+  name: string | null;
+}
+
+/** The most people whom a text names. */
+const NAMED_MAX = 8;
+
+/**
+ * Says to a person who else can read a thing, such as "Alle im Team können das lesen: Renate, Jonas, Kevin." Null if there
+ * is nobody else in the team, where the question doesn't arise. `team` are all people, with or without the reader.
+ */
+export function readersText(readers: Readers, me: string, team: readonly NamedPerson[]): string | null {
+  if (readers.who === 'link') return 'Wer den Link hat, kann das lesen, auch ohne Anmeldung.';
+  const others = team.filter(({ id }) => id !== me);
+  if (others.length === 0) return null;
+  const reading = others.filter(({ id }) => canRead(readers, id));
+  if (reading.length === 0) return 'Nur du kannst das lesen.';
+  const who = readers.who === 'team' ? 'Alle im Team' : 'Alle in dieser Runde';
+  return `${who} können das lesen: ${peopleNames(reading)}.`;
+}
+
+function peopleNames(people: readonly NamedPerson[]): string {
+  const names = people.slice(0, NAMED_MAX).map(({ name }) => name || 'jemand ohne Namen');
+  const more = people.length - names.length;
+  return `${names.join(', ')}${more > 0 ? ` und ${more} weitere` : ''}`;
+}

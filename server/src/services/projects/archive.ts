@@ -9,7 +9,7 @@ import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Project } from '@norv/shared/records/project';
 import { firstFree } from '#base/files/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
-import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
+import { moveOutSafely, placeSafely, realPath } from '#base/safe-fs/index.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
@@ -61,14 +61,23 @@ function moveToArchive(
   assertNoBusyTask(projects, tree);
   const projectIds = tree.map(({ id }) => id);
   const target = freeArchivePath(projects, project.slug);
-  // The move comes last, so that its failure rolls the rows back. If the daemon dies after it, a sync archives them.
-  store.transaction(() => {
-    for (const id of projectIds) store.archiveProject(id);
-    store.audit(author, 'project.archived', project.id, { archive: target, projects: projectIds });
-    if (!moveOutSafely(realPath(projects.root), project.path.split('/'), target)) {
-      throw new HttpError(409, `Der Ordner von „${project.name}“ ließ sich nicht ins Archiv verschieben.`);
-    }
-  });
+  const [root, path] = [realPath(projects.root), project.path.split('/')];
+  let isMoved = false;
+  try {
+    // The move comes last, so that its failure rolls the rows back. If the daemon dies after it, a sync archives them.
+    store.transaction(() => {
+      for (const id of projectIds) store.archiveProject(id);
+      store.audit(author, 'project.archived', project.id, { archive: target, projects: projectIds });
+      isMoved = moveOutSafely(root, path, target);
+      if (!isMoved) {
+        throw new HttpError(409, `Der Ordner von „${project.name}“ ließ sich nicht ins Archiv verschieben.`);
+      }
+    });
+  } catch (error) {
+    // On a full disk, the rows can't be stored. Without its folder, the project would be gone after the next sync.
+    if (isMoved) placeSafely(target, root, path);
+    throw error;
+  }
 
   const { rootSlug, subPath } = repositoryPlace(project.path);
   if (subPath) {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { commits, git, testProjects } from './testing.ts';
@@ -170,6 +170,21 @@ describe('archiving', () => {
     symlinkSync(outside, path('a'));
     await expect(projects.archive(id)).rejects.toMatchObject({ status: 409 });
     expect([store.projectArchived(id), existsSync(join(outside, 'b'))]).toEqual([false, true]);
+  });
+
+  test('leaves the project in place if the disk is too full to store it', async () => {
+    const { projects, store, add, path } = testProjects();
+    const id = add('a');
+    const execute = store.db.exec.bind(store.db);
+    const exec = vi.spyOn(store.db, 'exec').mockImplementation((sql) => {
+      if (sql === 'COMMIT') throw Object.assign(new Error('full'), { code: 'SQLITE_FULL' });
+      return execute(sql);
+    });
+    await expect(projects.archive(id)).rejects.toThrow('Nicht gespeichert: Die Platte ist voll.');
+    exec.mockRestore();
+    expect(existsSync(path('a/PROJECT.md'))).toBe(true);
+    projects.sync({ commitAs: null });
+    expect(store.projectArchived(id)).toBe(false);
   });
 
   test('leaves an own folder in place', async () => {

@@ -192,7 +192,7 @@ test('a week after its push, a clone keeps only the files of the cards, until th
     store.db.prepare("UPDATE tasks SET project_id = ?, status = 'done' WHERE id = ?").run(ID, taskId);
     return { taskId, ...run };
   };
-  const [done, changed] = [await work(), await work()];
+  const [done, changed, branched, stashed] = [await work(), await work(), await work(), await work()];
   const card = { taskId: done.taskId, title: '', content: '', links: [] };
   const named = ['a.txt', 'out/report.pdf', '../../x'].map((path) => ({ name: path, path }));
   store.addMessage({
@@ -201,6 +201,14 @@ test('a week after its push, a clone keeps only the files of the cards, until th
     card: { ...card, type: 'result', status: 'new', files: named },
   });
   writeFiles(changed.folder, { 'late.txt': 'after the push' });
+  // The files of these clones are as they were pushed, but git has more in them.
+  writeFiles(branched.folder, { 'idea.txt': 'another way' });
+  git(branched.folder, 'switch', '-qc', 'idea');
+  git(branched.folder, 'add', 'idea.txt');
+  git(branched.folder, 'commit', '-qm', 'Idee');
+  git(branched.folder, 'switch', '-q', branched.branch);
+  writeFiles(stashed.folder, { 'a.txt': 'set aside' });
+  git(stashed.folder, 'stash', '-q');
   const filesOf = ({ folder }: { folder: string }) => Object.keys(filesIn(folder, ['.git']));
 
   await emptyOldClones(projectGit);
@@ -210,6 +218,8 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   expect(filesOf(done)).toEqual(['a.txt', 'out/report.pdf']);
   expect(existsSync(join(done.folder, '.git'))).toBe(false);
   expect(filesOf(changed)).toContain('late.txt');
+  expect(git(branched.folder, 'show', 'idea:idea.txt')).toBe('another way');
+  expect(git(stashed.folder, 'stash', 'show', '-p')).toContain('+set aside');
   expect(projectGit.resume(ID, done.taskId)?.folder).toBe(done.folder);
 
   const pushed = host.git(REPO, 'rev-parse', done.branch);

@@ -33,7 +33,7 @@ import * as events from './events/events.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import type { HostFolder } from './place/host-folders.ts';
 import * as login from './place/login.ts';
-import { type MachineState, machineState } from './place/machines.ts';
+import { lentMachine, type MachineState, machineState } from './place/machines.ts';
 import * as ownership from './place/ownership.ts';
 import { projectFolderMissing } from './place/project-folder.ts';
 import { runLocation } from './place/run-location.ts';
@@ -114,9 +114,12 @@ export class Engine extends Services {
     queue.enqueue(this, key, job);
   }
 
-  /** Cancels the chat's running or starting turn; queued turns still run. Returns false if there was none. */
-  stop(chatId: string): boolean {
-    return queue.stop(this, chatId);
+  /**
+   * Cancels the chat's running or starting turn, unless it has begun after `begunBefore`; queued turns still run. Returns
+   * false if there was none.
+   */
+  stop(chatId: string, begunBefore?: number): boolean {
+    return queue.stop(this, chatId, begunBefore);
   }
 
   // Turns
@@ -258,7 +261,12 @@ export class Engine extends Services {
     return machineState(this, deviceId);
   }
 
-  /** Whether the computer with this key may run on the node `deviceId`. */
+  /** The machine for which work on this computer can wait; null if the agent works on the server in any case. */
+  lentMachine(key: string): string | null {
+    return lentMachine(this, key);
+  }
+
+  /** Whether the computer with this key may run on the node `deviceId`. Those of shared rounds stay on the server. */
   nodeOwns(deviceId: string, key: string): boolean {
     return ownership.nodeOwns(this, deviceId, key);
   }

@@ -30,6 +30,8 @@ export interface SendOptions {
   userId?: string;
   /** The daemon wrote the text in the person's name. It closes no cards and never counts as the person's own words. */
   byNorvd?: boolean;
+  /** How long the message has waited for a connection, in milliseconds. */
+  ageMs?: number;
 }
 
 /** A turn whose harness is running. */
@@ -45,6 +47,8 @@ export interface StartingTurn {
   agentId: string | null;
   /** The person's message that the turn answers. */
   messageId?: string | undefined;
+  /** When the turn left the chat's queue, in epoch milliseconds. */
+  begun: number;
   /** Aborting it stops the turn at whichever step it has reached. */
   stop: AbortController;
 }

@@ -10,6 +10,7 @@ import type { Exchange, HttpContext } from './context.ts';
 import { answerError } from './failures.ts';
 import { LargeJson } from './large-json.ts';
 import { foreignOrigin, queryOf } from './request.ts';
+import { LateAttempt, Wishes } from './wishes.ts';
 
 /** The query of a request. Only the contract's names can be read, and their values are unchecked texts. */
 export interface Query<Name extends string> {
@@ -82,6 +83,7 @@ interface RouteEntry extends RegisteredRoute {
 export class Router {
   readonly #http: HttpContext;
   readonly #routes: RouteEntry[] = [];
+  readonly #wishes = new Wishes();
   readonly #beforeAnswer: () => void;
 
   /** `beforeAnswer` is called when a handler has ended, before its answer is sent. */
@@ -131,7 +133,9 @@ export class Router {
         this.#mustBeAllowed(method, path, params, user);
         this.#noteActivity(request, user);
       }
-      const result = await route.handler({ params, query: queryOf(request), body, req: request, user });
+      const result = await this.#wishes.answer(user, body, () =>
+        route.handler({ params, query: queryOf(request), body, req: request, user }),
+      );
       this.#beforeAnswer();
       if (result instanceof LargeJson) return result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);
@@ -144,6 +148,9 @@ export class Router {
       });
       response.end(result.body);
     } catch (error) {
+      if (error instanceof LateAttempt) {
+        return json(response, error.status, { error: error.message, now: Date.now() });
+      }
       answerError(exchange, error);
     }
   }

@@ -1,5 +1,6 @@
 import { listOf, parseJson } from '@norv/shared/json';
 import type { GroupStatus } from '@norv/shared/records/round';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
@@ -12,6 +13,7 @@ import { changeRow } from './rows.ts';
 export interface GroupCycle {
   id: string;
   chatId: string;
+  created: Timestamp;
   posts: number;
   costEur: number;
   /** Posts and costs at the moment when the pass was last continued after a pause. Limits count from there. */
@@ -24,7 +26,7 @@ export interface GroupCycle {
 }
 
 /** Missing fields keep their values; null clears a field. A new status without `waitsForTasks` ends that wait. */
-export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId'>>;
+export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId' | 'created'>>;
 
 /** The passes of rounds. */
 export const cycles = {
@@ -117,8 +119,8 @@ export const cycles = {
 function select(store: Store, rest: string, ...params: SqlParams): GroupCycle | null {
   const row = statement<Omit<GroupCycle, 'waitsForTasks'> & { waitsForTasks: number }>(
     store.db,
-    `SELECT id, chat_id AS chatId, posts, cost_eur AS costEur, post_base AS postBase, cost_base AS costBase, status,
-       end_reason AS endReason, waits_for_tasks AS waitsForTasks
+    `SELECT id, chat_id AS chatId, created, posts, cost_eur AS costEur, post_base AS postBase, cost_base AS costBase,
+       status, end_reason AS endReason, waits_for_tasks AS waitsForTasks
      FROM group_cycles ${rest}`,
   ).get(...params);
   return row ? { ...row, waitsForTasks: row.waitsForTasks === 1 } : null;

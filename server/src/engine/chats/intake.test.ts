@@ -165,7 +165,7 @@ describe('the stop command', () => {
 
   it('reaches a turn whose computer is still starting', () => {
     const { engine, chat, agent } = chatting();
-    const turn = { agentId: agent.id, stop: new AbortController() };
+    const turn = { agentId: agent.id, begun: 0, stop: new AbortController() };
     engine.starting.set(chat.id, turn);
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
     expect(turn.stop.signal.aborted).toBe(true);

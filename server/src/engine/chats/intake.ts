@@ -9,6 +9,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { tx } from '#db/tx.ts';
@@ -21,6 +22,7 @@ import type { SendOptions } from '../types.ts';
 import { addWaiting, nextWaitingText, queueWaiting, type WaitingOrder } from './waiting.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
+const TOO_OLD = 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
 const NOBODY_READS = 'Hier liest niemand mehr mit.';
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
 
@@ -36,6 +38,7 @@ export function sendMessage(
   const messageId = readMessageId(options.messageId);
   const earlier = messageId === undefined ? null : store.message(messageId);
   if (earlier) return repeatedMessage(engine, earlier, chatId, options.userId);
+  if ((options.ageMs ?? 0) > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
   const chat = requireOpenChat(engine, chatId);
   // The other person was removed from the team.
   if (chat.purpose === 'dm' && chat.group?.people.length === 1) throw new HttpError(409, NOBODY_READS);
@@ -44,7 +47,7 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chatId, isRound, text);
+    return handleStopCommand(engine, chatId, text, options.ageMs);
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
@@ -140,11 +143,15 @@ function isCeoConversation(chat: Chat): boolean {
 }
 
 /** Stops the chat's work and returns the system reply. The command itself is not stored. */
-function handleStopCommand(engine: Engine, chatId: string, isRound: boolean, command: string): Message {
+function handleStopCommand(engine: Engine, chatId: string, command: string, ageMs?: number): Message {
+  const isRound = engine.store.isRound(chatId);
   const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
   const next = isRound ? null : nextWaitingText(engine, chatId);
+  const [stopped, idle] = isRound
+    ? ['Runde gestoppt.', 'In der Runde läuft gerade nichts.']
+    : ['Gestoppt.', 'Es läuft gerade nichts.'];
   const text = sentences(
-    isRound ? stopRound(engine, chatId) : stopChat(engine, chatId),
+    stopChat(engine, chatId, ageMs) ? stopped : idle,
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
   );
@@ -153,12 +160,14 @@ function handleStopCommand(engine: Engine, chatId: string, isRound: boolean, com
   return reply;
 }
 
-function stopRound({ groups }: Engine, chatId: string): string {
-  return groups.stop(chatId) ? 'Runde gestoppt.' : 'In der Runde läuft gerade nichts.';
-}
-
-function stopChat(engine: Engine, chatId: string): string {
-  const stoppedTurn = engine.stop(chatId);
-  const stoppedRuns = engine.tasks.stopChat(chatId);
-  return stoppedTurn || stoppedRuns ? 'Gestoppt.' : 'Es läuft gerade nichts.';
+/**
+ * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
+ * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop.
+ */
+export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
+  const begunBefore = ageMs > 0 ? engine.now().getTime() - ageMs : undefined;
+  if (engine.store.isRound(chatId)) return engine.groups.stop(chatId, begunBefore);
+  const stoppedTurn = engine.stop(chatId, begunBefore);
+  const stoppedRuns = engine.tasks.stopChat(chatId, begunBefore);
+  return stoppedTurn || stoppedRuns > 0;
 }

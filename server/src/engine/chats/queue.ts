@@ -9,9 +9,14 @@ export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: ()
   queues.run(key, job).catch((error) => console.error('[norvd] Lauf fehlgeschlagen', error));
 }
 
-export function stop(engine: Pick<Engine, 'active' | 'starting' | 'store'>, chatId: string): boolean {
+export function stop(
+  engine: Pick<Engine, 'active' | 'starting' | 'store'>,
+  chatId: string,
+  begunBefore = Number.POSITIVE_INFINITY,
+): boolean {
   const { active, starting } = engine;
   const coming = starting.get(chatId);
+  if (coming && coming.begun > begunBefore) return false;
   coming?.stop.abort();
   // The harness may take seconds to end. If the daemon is stopped meanwhile, the next start must not repeat the turn.
   const messageId = coming?.messageId;

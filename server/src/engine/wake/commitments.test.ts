@@ -185,7 +185,7 @@ describe('an agent is busy', () => {
     [
       'with a turn that is about to start',
       ({ engine, agent }) => {
-        engine.starting.set('chat_round', { agentId: agent.id, stop: new AbortController() });
+        engine.starting.set('chat_round', { agentId: agent.id, begun: 0, stop: new AbortController() });
       },
     ],
     [

@@ -5,14 +5,15 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { stopChat } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitTyping } from '#services/rounds/members.ts';
-import { stopRound } from '#services/rounds/pass/controls.ts';
 import { roundFromDirect } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { field, text } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
 import type { Route } from '../router.ts';
+import { wishAge } from '../wishes.ts';
 
 /** The maximum number of messages in one answer. */
 const PAGE_MAX = 500;
@@ -31,6 +32,7 @@ export function register(route: Route, engine: Engine): void {
       threadId: field(body, 'threadId'),
       messageId: field(body, 'messageId'),
       userId: user,
+      ageMs: wishAge(body),
     }),
   );
 
@@ -42,12 +44,9 @@ export function register(route: Route, engine: Engine): void {
     roundFromDirect(engine, params.id, field(body, 'agentId'), user),
   );
 
-  route('POST', '/api/chats/:id/stop', ({ params }) => {
-    if (engine.store.isRound(params.id)) return { stopped: stopRound(engine, params.id) };
-    const turn = engine.stop(params.id);
-    const tasks = engine.tasks.stopChat(params.id);
-    return { stopped: turn || tasks > 0 };
-  });
+  route('POST', '/api/chats/:id/stop', ({ params, body }) => ({
+    stopped: stopChat(engine, params.id, wishAge(body)),
+  }));
 }
 
 /** Deleting and changing a chat, and the conversations with the CEO. */

@@ -5,6 +5,7 @@ import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
+import { stopWaiting } from './machine-waits.ts';
 import {
   dropPrompts,
   externalHoldKey,
@@ -61,7 +62,7 @@ export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED
 export function resumeTask(engine: TasksEngine, taskId: string): Task {
   const task = mustTask(engine, taskId);
   // A second run would start after the first has delivered the result, and would leave the finished task blocked.
-  if (!isResumed(engine, taskId)) engine.tasks.start(taskId, RESUME_PROMPT);
+  if (!isResumed(engine, taskId)) engine.tasks.start(taskId, stopWaiting(engine, taskId) ?? RESUME_PROMPT);
   return task;
 }
 
@@ -75,8 +76,10 @@ function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
 }
 
 /** Pauses the runs under way that match. Returns their number. */
-export function stopRuns(engine: TasksEngine, matches: (run: RunMark) => boolean): number {
-  const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) => (matches(run) ? [taskId] : []));
+export function stopRuns(engine: TasksEngine, matches: (run: RunMark, taskId: string) => boolean): number {
+  const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) =>
+    matches(run, taskId) ? [taskId] : [],
+  );
   for (const taskId of taskIds) attempt('Auftrag anhalten', () => pauseRun(engine, taskId));
   return taskIds.length;
 }

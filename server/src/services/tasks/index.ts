@@ -37,6 +37,7 @@ import * as control from './control.ts';
 import { create, delegatedIn } from './create.ts';
 import * as files from './files.ts';
 import * as folders from './folders.ts';
+import { resumeWaiting } from './machine-waits.ts';
 import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
 import { start } from './queue.ts';
@@ -92,6 +93,14 @@ export class Tasks {
     start(this.#engine, taskId, prompt, options);
   }
 
+  /**
+   * Starts the tasks that wait for a person's machine and no longer have to. Call it after a machine or an agent's
+   * workplace has changed.
+   */
+  resumeWaitingForMachines(): void {
+    resumeWaiting(this.#engine);
+  }
+
   /** Queues a run, unless the task is working or was resumed already. */
   resume(taskId: string): Task {
     return control.resumeTask(this.#engine, taskId);
@@ -112,9 +121,13 @@ export class Tasks {
     return control.stopRuns(this.#engine, (run) => run.agentId === agentId);
   }
 
-  /** Pauses the runs of this chat's tasks that are under way and returns their number. */
-  stopChat(chatId: string): number {
-    return control.stopRuns(this.#engine, (run) => run.chatId === chatId);
+  /** Pauses the runs under way of this chat's tasks that were created until then, and returns their number. */
+  stopChat(chatId: string, createdUntil = Number.POSITIVE_INFINITY): number {
+    const isMeant = ({ created }: Task) => Date.parse(created) <= createdUntil;
+    return control.stopRuns(
+      this.#engine,
+      (run, taskId) => run.chatId === chatId && isMeant(status.mustTask(this.#engine, taskId)),
+    );
   }
 
   /**

@@ -19,13 +19,18 @@ import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-export function stopRound(engine: RoundsEngine, chatId: string): boolean {
+export function stopRound(
+  engine: RoundsEngine,
+  chatId: string,
+  begunBefore = Number.POSITIVE_INFINITY,
+): boolean {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const { passes } = groups;
+  const last = store.lastCycle(chatId);
+  if (last && Date.parse(last.created) > begunBefore) return false;
   const wasRunning = engine.stop(chatId);
   const live = passes.live.get(chatId);
-  const last = store.lastCycle(chatId);
   const hadPlan = last?.status === 'paused' && passes.kept.has(chatId);
   passes.live.delete(chatId);
   passes.kept.delete(chatId);

@@ -1,0 +1,58 @@
+/**
+ * Wishes: what a person wants at once, such as a decision on a card or a stop. The page repeats such a request until it
+ * has an answer, also after hours without a connection.
+ *
+ * Each attempt carries the same id, and does something only once. An attempt that was held up on its way is refused, so
+ * that the page can rely on it: once the time of an attempt is over, the person may change their mind.
+ */
+
+import { fields } from '@norv/shared/json';
+import { LATE_ATTEMPT, type WishMark } from '@norv/shared/wishes';
+import { HttpError } from '#base/http-error.ts';
+import { field } from './body.ts';
+
+/** The number of answers that are kept for repeated attempts. */
+const KEPT = 500;
+const ID_MAX = 64;
+
+/** Refuses an attempt that has arrived too late. The page learns the daemon's time from the answer, and tries again. */
+export class LateAttempt extends HttpError {
+  constructor() {
+    super(LATE_ATTEMPT, 'Die Verbindung war unterbrochen.');
+  }
+}
+
+export class Wishes {
+  readonly #answers = new Map<string, Promise<unknown>>();
+
+  /**
+   * Calls `handle`, or returns its earlier answer if the request repeats a wish. A refused or failed attempt has changed
+   * nothing, so the next one is handled anew. Throws `LateAttempt`.
+   */
+  answer(sender: string, body: unknown, handle: () => unknown): unknown {
+    const wish = wishOf(body);
+    if (!wish) return handle();
+    const key = `${sender} ${wish.id}`;
+    const earlier = this.#answers.get(key);
+    if (earlier) return earlier;
+    if (Date.now() > wish.until) throw new LateAttempt();
+    // The handler starts before this function returns, because nothing may happen between its checks and its writes.
+    const answer = (async () => handle())();
+    this.#answers.set(key, answer);
+    answer.catch(() => this.#answers.delete(key));
+    const [oldest] = this.#answers.keys();
+    if (this.#answers.size > KEPT && oldest !== undefined) this.#answers.delete(oldest);
+    return answer;
+  }
+}
+
+/** How many milliseconds ago the person wanted this. Zero for requests that are no wishes. */
+export function wishAge(body: unknown): number {
+  return Math.max(0, wishOf(body)?.age ?? 0);
+}
+
+function wishOf(body: unknown): WishMark | null {
+  const { id, until, age } = fields(field(body, 'wish'));
+  if (typeof id !== 'string' || id.length > ID_MAX) return null;
+  return typeof until === 'number' && typeof age === 'number' ? { id, until, age } : null;
+}

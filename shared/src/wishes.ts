@@ -1,0 +1,15 @@
+/** The field `wish` in the body of a request that a page repeats until it is answered. */
+export interface WishMark {
+  /** The same for all attempts. */
+  id: string;
+  /** Until when this attempt is valid, in epoch milliseconds of the daemon's clock. */
+  until: number;
+  /** How many milliseconds ago the person wanted this. */
+  age: number;
+}
+
+/** The status with which the daemon refuses an attempt that has arrived too late. The answer contains its time as `now`. */
+export const LATE_ATTEMPT = 412;
+
+/** After this time without a connection, what a person wanted is no longer sent: they may have done it another way. */
+export const WISH_MAX_AGE_MS = 2 * 3_600_000;

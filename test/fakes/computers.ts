@@ -181,7 +181,8 @@ export class FakeComputers implements Computers {
 
   nextNode(key: string): Pick<NodeInfo, 'deviceId' | 'name'> | null {
     const name = this.onNode(key);
-    return name === null ? null : { deviceId: name, name };
+    const node = this.nodes.find(({ hello }) => hello?.name === name);
+    return name === null ? null : { deviceId: node?.deviceId ?? name, name };
   }
 
   /** The output of one-time commands on nodes. */

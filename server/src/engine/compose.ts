@@ -127,7 +127,10 @@ export function compose(engine: Engine): void {
       store.afterCommit(() => engine.emitProject(projectId));
     }
   };
-  engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
+  engine.devices.onRevoked = (deviceId) => {
+    engine.computer?.node(deviceId)?.close();
+    engine.tasks.resumeWaitingForMachines();
+  };
   engine.devices.onRequest = (request) => announceDevice(engine, request);
   writable.skills = new Skills(
     store.db,

@@ -143,6 +143,7 @@ export function updateAgent(
   } else {
     config.change(agentId, inFile, 'human', undefined, { byMember });
   }
+  if (change.location !== undefined) engine.tasks.resumeWaitingForMachines();
   if (byMember && Object.keys(computerUse).length > 0) {
     return engine.setComputerUse(agentId, userId, computerUse);
   }

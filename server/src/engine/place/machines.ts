@@ -1,6 +1,8 @@
 /** Answers whether a person's machine is there, for everything that needs it: runs, project folders and texts. */
 
+import { lentMachines } from '#services/node/lent-machines.ts';
 import type { Engine } from '../index.ts';
+import { nodeOwns } from './ownership.ts';
 
 /**
  * - `there`: connected now.
@@ -17,4 +19,12 @@ export function machineState(
   const node = computer?.node(deviceId);
   if (node && !node.closed) return 'there';
   return store.deviceUser(deviceId) === null ? 'gone' : 'away';
+}
+
+/**
+ * The machine of the key's person that runs agents' computers, connected or not. Null if there is none, or none any
+ * more: then nothing can wait for it, and the agents work on the server.
+ */
+export function lentMachine(engine: Pick<Engine, 'store'>, key: string): string | null {
+  return lentMachines(engine.store).find((id) => nodeOwns(engine, id, key)) ?? null;
 }

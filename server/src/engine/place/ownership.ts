@@ -39,7 +39,8 @@ export function ownsDevice({ store }: WithStore, deviceId: string, userId: strin
 }
 
 export function nodeOwns(engine: WithStore, deviceId: string, key: string): boolean {
-  return ownsDevice(engine, deviceId, keyHuman(engine, key));
+  // A shared round's work must not depend on one person's machine, nor lie there.
+  return keyRound(key) === null && ownsDevice(engine, deviceId, keyHuman(engine, key));
 }
 
 export function keyHuman({ store }: WithStore, key: string): string {

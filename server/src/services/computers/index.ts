@@ -74,6 +74,8 @@ export class ComputerDispatcher {
   readonly #nodes = new Map<string, NodeEntry>();
   /** By key, the device id of the node on which the computer was placed, or `LOCAL`. */
   readonly #assignments = new Map<string, string>();
+  /** By key, the device id of the node that had the computer last. Its files, logins and sessions are there. */
+  readonly #lastNodes = new Map<string, string>();
   /** By key, the number of runs that need the computer on this machine. */
   readonly #pins = new Map<string, number>();
 
@@ -416,6 +418,7 @@ export class ComputerDispatcher {
     for (const [key, deviceId] of this.#assignments) {
       if (deviceId !== connection.deviceId) continue;
       this.#assignments.delete(key);
+      this.#lastNodes.set(key, deviceId);
       this.#options.emit({ type: 'computer.updated', computer: this.info(key) });
     }
     this.#announceNodes();
@@ -472,7 +475,10 @@ export class ComputerDispatcher {
     const assigned = this.#assignedNode(key);
     if (this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker) return assigned;
     if (this.#options.locationOf(key) === 'server') return null;
-    return [...this.#nodes.values()].find((entry) => this.#canRun(entry, key)) ?? null;
+    const nodes = [...this.#nodes.values()].filter((entry) => this.#canRun(entry, key));
+    return (
+      nodes.find(({ connection }) => connection.deviceId === this.#lastNodes.get(key)) ?? nodes[0] ?? null
+    );
   }
 
   #canRun({ connection: { closed, deviceId, hello } }: NodeEntry, key: string): boolean {

@@ -93,11 +93,12 @@ export class Heartbeat {
   tick(now = this.#engine.now()): void {
     if (this.#active) return;
     this.#active = true;
-    const { routines, live, chatRun, requests } = this.#engine;
+    const { routines, live, chatRun, requests, tasks } = this.#engine;
     attempt('Herzschlag: neuer Monat', () => this.#newMonth(now));
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
     attempt('Herzschlag: freigegebene Apps', () => requests.resumeWakes());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
+    attempt('Herzschlag: Aufträge auf eigenen Rechnern', () => tasks.resumeWaitingForMachines());
     attempt('Herzschlag: Entscheidungen in Chats', () => chatRun.resumePostponed());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));

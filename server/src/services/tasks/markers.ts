@@ -19,7 +19,10 @@ const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
 /** Unlike the other markers, this one has a value: the ids of the agents that handed the request on. */
 const chainKey = (taskId: string): string => `task:chain:${taskId}`;
 
-/** Exists while the computer of the task's last run was on a node. */
+/**
+ * The device id of the node that had the computer of the task's last run; missing if that was on the server. Version
+ * 0.40 did not store which node it was.
+ */
 const nodeKey = (taskId: string): string => `task:node:${taskId}`;
 
 /**
@@ -88,14 +91,17 @@ export function foreignOrigin(store: Store, taskId: string): boolean {
   return externalOrigin(store, taskId) || callOrigin(store, taskId) || handBackCapped(store, taskId);
 }
 
-export function markNode(store: Store, taskId: string, isOnNode: boolean): void {
-  if (isOnNode === ranOnNode(store, taskId)) return;
-  if (isOnNode) store.writeSetting(nodeKey(taskId), '1');
-  else store.deleteSetting(nodeKey(taskId));
+export function markNode(store: Store, taskId: string, deviceId: string | null): void {
+  if (deviceId === lastNode(store, taskId)) return;
+  if (deviceId === null) store.deleteSetting(nodeKey(taskId));
+  else store.writeSetting(nodeKey(taskId), deviceId);
 }
 
-export function ranOnNode(store: Store, taskId: string): boolean {
-  return hasMarker(store, nodeKey(taskId));
+export const UNKNOWN_NODE = '1';
+
+/** The node on which the task worked last: its device id, `UNKNOWN_NODE`, or null for the server. */
+export function lastNode(store: Store, taskId: string): string | null {
+  return store.readSetting(nodeKey(taskId))?.value ?? null;
 }
 
 /** Unlike the other markers, this one counts only if its value is readable. */

@@ -5,6 +5,7 @@ import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { PauseReason } from './types.ts';
 
 export type TasksEngine = Pick<
@@ -29,7 +30,8 @@ export type TasksEngine = Pick<
   | 'emitProject'
   | 'externalBudget'
   | 'harnessOrder'
-  | 'keyHuman'
+  | 'lentMachine'
+  | 'machineState'
   | 'learning'
   | 'live'
   | 'localDevice'
@@ -40,6 +42,7 @@ export type TasksEngine = Pick<
   | 'memory'
   | 'mirror'
   | 'missions'
+  | 'nodeOwns'
   | 'norvLimitNote'
   | 'norvRemaining'
   | 'now'
@@ -63,6 +66,7 @@ export type TasksEngine = Pick<
   | 'taskEnded'
   | 'tasks'
   | 'trust'
+  | 'waiting'
   | 'updateAgentStatus'
   | 'webLogins'
   | 'workKey'
@@ -142,6 +146,8 @@ export interface RunContext {
   inContainer?: boolean;
   /** Set only for a container on this machine, because only there a PDF can be rendered. */
   execution: Execution | null;
+  /** The connection to the person's machine on which the run works. Once it is closed, the run has lost that machine. */
+  machine?: NodeConnection | null;
   /** Bash is allowed. */
   containerShell?: boolean;
   /** The run has the agent's browser. */

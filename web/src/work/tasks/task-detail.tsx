@@ -155,7 +155,9 @@ interface TaskActionsProps {
 function TaskActions({ task, action: { busy, decide }, isAgentGone }: TaskActionsProps) {
   const { id, status } = task;
   const wording = useTasksWording();
+  const location = useAppStore((state) => selectAgent(state, task.agentId)?.location);
   const canResume = !isAgentGone && (status === 'paused' || status === 'blocked' || status === 'done');
+  const canMoveToServer = status === 'waiting' && task.waitsFor === 'mac' && location === 'auto';
   return (
     <ClickGuard className="flex items-center gap-1">
       <TaskStatusBadge task={task} className="mr-1 max-lg:hidden" />
@@ -173,6 +175,16 @@ function TaskActions({ task, action: { busy, decide }, isAgentGone }: TaskAction
         >
           <PlayIcon aria-hidden />
           <span className="max-md:hidden">{status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}</span>
+        </Button>
+      )}
+      {canMoveToServer && (
+        <Button
+          busy={busy}
+          onClick={() => void decide(() => api.resume(id))}
+          aria-label="Auf dem Server weiter"
+        >
+          <PlayIcon aria-hidden />
+          <span className="max-md:hidden">Auf dem Server weiter</span>
         </Button>
       )}
       {status !== 'done' && status !== 'cancelled' && (

@@ -65,6 +65,9 @@ const LONG_ANSWERS: ReadonlySet<RequestType> = new Set<RequestType>([
 const CALLS_MAX = 256;
 const ERROR_MAX = 4_000;
 
+/** A laptop whose line comes and goes, or that wakes for a moment at night, must not start work each time. */
+export const SETTLED_MS = 30_000;
+
 const LOST = 'Mac-Verbindung getrennt';
 const NOT_CONNECTED = 'Mac nicht verbunden';
 const UNREADABLE = 'Die Antwort vom Mac ist unlesbar oder zu groß';
@@ -129,6 +132,7 @@ export class NodeConnection
   /** The node's description of itself. `docker` and `capabilities` are kept up to date. */
   readonly hello: NodeHello;
   readonly dataDir: string;
+  readonly #since = Date.now();
   readonly #socket: WebSocket;
   readonly #options: NodeConnectionOptions;
   readonly #pending = new Map<string, PendingRequest>();
@@ -176,6 +180,12 @@ export class NodeConnection
 
   get closed(): boolean {
     return this.#gone.signal.aborted;
+  }
+
+  /** Whether the machine has been there for long enough to start work that has waited for it. */
+  get isSettled(): boolean {
+    // The clock may have been set back since.
+    return !this.closed && Math.abs(Date.now() - this.#since) >= SETTLED_MS;
   }
 
   /** Closes the connection and ends everything that uses it. Can be called repeatedly. */

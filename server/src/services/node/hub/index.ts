@@ -27,8 +27,9 @@ import type { WebSocket } from 'ws';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { decodeFrame, SHORT_FRAME } from '../frames.ts';
+import { noteLentMachine } from '../lent-machines.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
-import { NodeConnection } from './connection.ts';
+import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
 
 const HELLO_MS = 10_000;
@@ -37,7 +38,7 @@ const AFTER_CARD_MS = 120_000;
 
 type HubEngine = Pick<
   Engine,
-  'daemonOptions' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'projects' | 'store' | 'tasks'
+  'daemonOptions' | 'computer' | 'devices' | 'mirror' | 'projects' | 'store' | 'tasks'
 >;
 
 /**
@@ -84,7 +85,7 @@ export function acceptNode(
 }
 
 function signIn(engine: HubEngine, node: NodeConnection): void {
-  const { computer, mirror, store } = engine;
+  const { computer, mirror, store, tasks } = engine;
   const { deviceId, hello } = node;
   const { name, platform, version } = hello;
   computer?.signInNode(node);
@@ -102,25 +103,11 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     mirror.nodeGone(deviceId);
   });
 
-  if (hello.docker) resumeWaiting(engine, deviceId, name);
+  if (hello.docker) noteLentMachine(store, deviceId);
   node.on('docker', (isAvailable) => {
-    if (isAvailable) resumeWaiting(engine, deviceId, name);
+    if (isAvailable) skipDuringOutage(() => noteLentMachine(store, deviceId));
+    tasks.resumeWaitingForMachines();
   });
-}
-
-/**
- * Starts the tasks that wait for this machine. Can be called repeatedly, because a task starts only if it is still
- * waiting.
- */
-function resumeWaiting(
-  engine: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
-  deviceId: string,
-  name: string,
-): void {
-  const { store, tasks } = engine;
-  for (const { id, agentId } of store.waitingTasks('mac')) {
-    if (!agentId || !engine.nodeOwns(deviceId, tasks.key(agentId, id))) continue;
-    const text = `Dein Mac (${name}) ist wieder da. Leg mit dem Auftrag los.`;
-    tasks.start(id, text, { onlyIfWaitingFor: 'mac' });
-  }
+  const timer = setTimeout(() => tasks.resumeWaitingForMachines(), SETTLED_MS).unref();
+  node.once('closed', () => clearTimeout(timer));
 }

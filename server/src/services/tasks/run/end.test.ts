@@ -56,6 +56,13 @@ const ENDS: End[] = [
     run: FINISHED,
   },
   {
+    name: 'a lost machine does not undo a delivered result',
+    flags: { result: true, machine: { closed: true } as RunContext['machine'] },
+    events: [fails('Mac-Verbindung getrennt')],
+    task: { status: 'done', waitsFor: null },
+    run: { status: 'error', error: 'Mac-Verbindung getrennt' },
+  },
+  {
     name: 'an unlocked app starts a new run',
     flags: { restart: 'Gmail ist frei.', paused: true },
     events: [DONE],

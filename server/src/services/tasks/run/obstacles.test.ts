@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileS
 import { dirname, join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { testProject } from '#db/store/testing.ts';
+import { testDevice, testProject } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { noteLentMachine } from '#services/node/lent-machines.ts';
 import { RUN_DIR_TAMPERED } from '../folders.ts';
 import { type SceneAgent, taskScene } from './testing.ts';
 
@@ -71,9 +72,12 @@ const OBSTACLES: Obstacle[] = [
   {
     name: 'a missing Mac comes before the limit',
     agent: { location: 'mac' },
-    arrange: exhaustLimit,
+    arrange(scene) {
+      exhaustLimit(scene);
+      noteLentMachine(scene.store, testDevice(scene.store, 'dev_mac'));
+    },
     task: { status: 'waiting', step: 'wartet auf deinen Mac' },
-    line: /^Ich lege mit „Hotels“ los, sobald dein Mac wach ist\. Noch kein Mac gekoppelt\?/,
+    line: /^Ich lege mit „Hotels“ los, sobald dein Mac wach ist\.$/,
   },
   {
     name: 'the limit',
@@ -184,27 +188,6 @@ test('a run waits until the running computers are adopted before it chooses wher
   const id = scene.create();
   await scene.harness(0);
   expect(scene.engine.tasks.state.active.get(id)?.context.browser).toBe(true);
-});
-
-test.each([
-  ['continues there when the node is back', 1, true],
-  ['continues elsewhere if the node does not return', 45, false],
-])('after a restart, a run whose computer is on a node %s', async (_, uptime, isBack) => {
-  const scene = taskScene();
-  const { agent, computers, store } = scene;
-  computers.onNodes.set(agent.id, 'MacBook');
-  const id = scene.create();
-  await scene.harness(0);
-
-  const running = vi.spyOn(process, 'uptime').mockReturnValue(1);
-  onTestFinished(() => running.mockRestore());
-  scene.restart();
-  await vi.waitUntil(() => store.task(id)?.step === 'wartet auf deinen Mac');
-  expect(scene.harnesses).toEqual([]);
-  if (isBack) computers.nodes.push({} as (typeof computers.nodes)[number]);
-  running.mockReturnValue(uptime);
-  await scene.harness(0);
-  expect(store.task(id)).toMatchObject({ status: 'running', step: null });
 });
 
 test('messages written at the cost limit reach the harness once and with their day, even after a restart', async () => {

@@ -1,6 +1,5 @@
 /** The conditions that can prevent a run from starting. They are checked for each run, before it gets a run record. */
 
-import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskWait } from '@norv/shared/records/task';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
@@ -8,7 +7,8 @@ import { retryUntilStored } from '#db/outage.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { isMirrored, projectOf, taskRunKey } from '../folders.ts';
-import { ranOnNode } from '../markers.ts';
+import { awaitedMachine } from '../machine-waits.ts';
+import { lastNode } from '../markers.ts';
 import {
   collectPrompts,
   externalHoldKey,
@@ -22,12 +22,6 @@ import type { PauseReason } from '../types.ts';
 import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
 
-const DESKTOP_PLATFORM = /^(mac|darwin|linux|windows|win32)$/;
-
-/** How long after the daemon's start to wait for nodes. A node tries to connect at least every 30 seconds. */
-const NODES_RETURN_S = 45;
-const NODE_POLL_MS = 250;
-
 /** The end of an external task's run that has to wait until other external runs release their share of the budget. */
 export const WAIT_FOR_SHARE: EarlyEnd = {
   kind: 'early',
@@ -39,7 +33,7 @@ export const WAIT_FOR_SHARE: EarlyEnd = {
 const OBSTACLES: ((engine: TasksEngine, run: ClearedRun) => EarlyEnd | null)[] = [
   noHarness,
   folderMissing,
-  macAway,
+  machineAway,
   harnessWithoutApprovals,
   (engine, run) => (run.budgetLeftEur <= 0 ? limitReached(engine, run) : null),
   ({ externalBudget }, { external, taskId }) =>
@@ -53,7 +47,6 @@ export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Pro
 
   // Until the running containers are adopted, computers count as unavailable, and the run would start without one.
   if (engine.computer) await nullOnAbort(engine.computer.ready, stop);
-  await untilNodeIsBack(engine, attempt);
   if (stop.aborted) return STOPPED;
 
   const run = chooseHarness(engine, attempt);
@@ -62,20 +55,6 @@ export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Pro
     if (end) return end;
   }
   return syncMirror(engine, run);
-}
-
-/**
- * Waits for the node that has the task's computer, because nodes need a moment to connect after a restart of the
- * daemon. Without the wait, the task would continue on another computer without its logins and open pages, or fail.
- */
-async function untilNodeIsBack(engine: TasksEngine, { taskId, agentId, stop }: Attempt): Promise<void> {
-  const { computer, store, tasks } = engine;
-  const isMissing = () =>
-    process.uptime() < NODES_RETURN_S && !stop.aborted && !computer?.nodeOnline(tasks.key(agentId, taskId));
-  if (!computer || !ranOnNode(store, taskId) || !isMissing()) return;
-  setCurrentStep(engine, taskId, WAIT_STEPS.mac, 'mac');
-  while (isMissing()) await setTimeout(NODE_POLL_MS, undefined, { ref: false });
-  setCurrentStep(engine, taskId, null);
 }
 
 export function limitReached(engine: TasksEngine, { task, chatId }: ClearedRun): EarlyEnd {
@@ -154,16 +133,17 @@ function folderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): Early
   return obstacle === null ? null : cannotStart(task, obstacle);
 }
 
-function macAway(engine: TasksEngine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {
-  if (agent.location !== 'mac' || serverOnly || external) return null;
-  const key = engine.tasks.key(agent.id, task.id);
-  if (engine.computer?.nodeOnline(key)) return null;
-  const hasDesktop = engine.devices
-    .list(engine.keyHuman(key))
-    .some(({ revoked, platform }) => !revoked && DESKTOP_PLATFORM.test(platform ?? ''));
-  const pairingHint = hasDesktop ? '' : ' Noch kein Mac gekoppelt? Mac unter Einstellungen › Geräte koppeln.';
-  const text = `Ich lege mit „${task.title}“ los, sobald dein Mac wach ist.${pairingHint}`;
-  return waiting(task, 'mac', text);
+function machineAway(
+  engine: TasksEngine,
+  { task, agent, external, serverOnly }: ClearedRun,
+): EarlyEnd | null {
+  const awaited = serverOnly || external ? null : awaitedMachine(engine, task.id, agent);
+  if (awaited === null) return null;
+  // People are told of an interruption only if it lasts.
+  if (lastNode(engine.store, task.id) !== null) return waiting(task, 'mac', null);
+  const isThere = engine.machineState(awaited) === 'there';
+  const condition = isThere ? 'Docker auf deinem Mac läuft' : 'dein Mac wach ist';
+  return waiting(task, 'mac', `Ich lege mit „${task.title}“ los, sobald ${condition}.`);
 }
 
 function harnessWithoutApprovals(
@@ -205,9 +185,9 @@ function blockedUntil(obstacle: string, systemLine: string): EarlyEnd {
 }
 
 /** Sets the task waiting. The agent announces the wait only once, even if the task is started repeatedly. */
-function waiting(task: Task, waitsFor: Exclude<TaskWait, 'mission'>, text: string): EarlyEnd {
+function waiting(task: Task, waitsFor: Exclude<TaskWait, 'mission'>, text: string | null): EarlyEnd {
   const isAnnounced = task.status === 'waiting' && task.waitsFor === waitsFor;
-  const line = isAnnounced ? undefined : ({ author: 'agent', text } as const);
+  const line = isAnnounced || text === null ? undefined : ({ author: 'agent', text } as const);
   const step = WAIT_STEPS[waitsFor];
   return { kind: 'early', outcome: { status: 'waiting', step, waitsFor, hint: null, line } };
 }

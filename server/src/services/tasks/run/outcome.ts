@@ -10,6 +10,7 @@ import {
   isCapReached,
 } from '#services/budget/texts.ts';
 import type { RunContext } from '../state.ts';
+import { WAIT_STEPS } from '../status.ts';
 import type { PauseReason } from '../types.ts';
 import type { EarlyEnd, Outcome } from './record.ts';
 
@@ -27,6 +28,14 @@ const NO_RESULT = {
  * unknown: the harness may have stopped right before it.
  */
 const GO_ON_AFTER_CAP = 'Mach genau da weiter, wo du aufgehört hast.';
+
+/**
+ * The reasons for which a run that was cut off waits, and goes on by itself later. The first one that holds counts.
+ * Whoever adds one also starts these tasks again, as `machine-waits.ts` does.
+ */
+const WAITS: readonly { waitsFor: keyof typeof WAIT_STEPS; holds(facts: EndFacts): boolean }[] = [
+  { waitsFor: 'mac', holds: ({ context }) => context.machine?.closed === true },
+];
 const WAITING_FOR_YOU: Outcome = { status: 'waiting', step: 'wartet auf dich' };
 
 /**
@@ -67,9 +76,16 @@ export function outcomeOf(facts: EndFacts): Outcome {
   if (facts.isCancelled) return { status: 'cancelled' };
   if (end?.type === 'done') return afterDone(facts);
   if (end?.aborted) return afterAbort(facts);
+  const wait = WAITS.find(({ holds }) => holds(facts));
+  if (wait) return withoutFurtherWork(facts) ?? waitingFor(wait.waitsFor);
   if (end && limitOf(end)) return afterQuota(facts);
   if (end?.fault) return withoutLineTwice(facts, errorOutcome(facts.title, end.message, end.message));
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
+}
+
+/** The outcome of a run that goes on by itself once its obstacle is gone. */
+export function waitingFor(waitsFor: keyof typeof WAIT_STEPS): Outcome {
+  return { status: 'waiting', step: WAIT_STEPS[waitsFor], waitsFor, hint: null };
 }
 
 export function errorOutcome(title: string, reason: string, hint = `Fehler: ${reason}`): Outcome {

@@ -12,14 +12,16 @@ import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
+import { forgetLongWait } from '../machine-waits.ts';
 import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
-import { STOPPED } from './outcome.ts';
+import { STOPPED, waitingFor } from './outcome.ts';
 import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
 
 const COMPUTER_STARTS = 'Computer startet…';
@@ -62,15 +64,17 @@ export async function takePlace(
     result: false,
   };
 
+  const machine = run.serverOnly || external ? null : nextMachine(engine, key);
   const location = await getComputer(engine, run, context);
   holdings.location = location;
   if (!location || stop.aborted) return STOPPED;
+  if (machine?.closed) return machineLost(machine.hello.name);
   if (location.refused) {
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
   }
   noteLocation(engine, run, context, location);
-  const isOnNode = Boolean(engine.computer?.onNode(context.computerKey));
-  skipDuringOutage(() => markNode(engine.store, taskId, isOnNode));
+  context.machine = engine.computer?.onNode(context.computerKey) ? nextMachine(engine, key) : null;
+  skipDuringOutage(() => markNode(engine.store, taskId, context.machine?.deviceId ?? null));
   // Another task on the same computer may have replaced the folder while this run waited for the computer.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
 
@@ -93,6 +97,17 @@ export async function takePlace(
     cdpUrl: (browser && engine.computer?.cdpUrl(context.computerKey)) || null,
     onRelease: holdings.onRelease,
   };
+}
+
+/** The person's machine on which the task's computer runs or would start; null on this one. */
+function nextMachine({ computer }: TasksEngine, key: string): NodeConnection | null {
+  const next = computer?.nextNode(key);
+  return (next && computer?.node(next.deviceId)) ?? null;
+}
+
+function machineLost(name: string): EarlyEnd {
+  const message = `Die Verbindung zu ${name} ist abgebrochen.`;
+  return { kind: 'early', outcome: waitingFor('mac'), runEnd: { type: 'error', message, aborted: true } };
 }
 
 function failed(reason: string, systemLine?: string): EarlyEnd {
@@ -134,6 +149,7 @@ function beginRun(
     tasks.setStatus(taskId, 'running', { hint: null, ...(hasWaited && { step: null }) });
     unmarkPreparing(store, taskId);
     unmarkStopped(store, taskId);
+    forgetLongWait(engine, taskId);
     return id;
   });
   engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });

@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import { testDevice } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
+import { noteLentMachine } from '#services/node/lent-machines.ts';
+import { type SceneAgent, taskScene } from './run/testing.ts';
+
+const LOST = {
+  type: 'error',
+  message: 'CLI konnte nicht gestartet werden: Mac-Verbindung getrennt',
+} as const;
+const WAITS = { status: 'waiting', step: 'wartet auf deinen Mac', waitsFor: 'mac', hint: null };
+
+/** An agent whose computer is on the owner's laptop while that is connected. */
+function laptopScene(values?: SceneAgent) {
+  const scene = taskScene(values);
+  const { agent, clock, computers, engine, store } = scene;
+  store.db.prepare("UPDATE agents SET location = 'auto' WHERE location = 'server'").run();
+  noteLentMachine(store, testDevice(store, 'dev_mac'));
+  type Node = { closed: boolean; isSettled: boolean };
+  let node: Node | null = null;
+  return {
+    ...scene,
+    opens(isSettled = true) {
+      node = { closed: false, isSettled };
+      const hello = { name: 'MacBook', docker: true };
+      computers.nodes.push(Object.assign(node, { deviceId: 'dev_mac', hello }) as never);
+      computers.onNodes.set(agent.id, 'MacBook');
+    },
+    closes() {
+      if (node) node.closed = true;
+      computers.nodes.pop();
+      computers.onNodes.clear();
+    },
+    settles() {
+      if (node) node.isSettled = true;
+    },
+    tick(minutes: number) {
+      clock.now = new Date(clock.now.getTime() + minutes * 60_000);
+      engine.heartbeat.tick();
+    },
+    /** The text with which a run that goes on begins. */
+    async goesOn(run: number) {
+      return (await scene.harness(run)).input.prompt.split('\n\n').at(-1);
+    },
+  };
+}
+
+test('a run that loses its laptop again and again goes on by itself, without a line in the chat', async () => {
+  const { store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  for (let run = 0; run < 3; run++) {
+    const harness = await scene.harness(run);
+    scene.closes();
+    harness.end({ type: 'text', delta: '' }, LOST);
+    await engine.tasks.idle();
+    expect(store.task(id)).toMatchObject(WAITS);
+    scene.opens(false);
+    scene.tick(1);
+    await engine.tasks.idle();
+    expect(scene.harnesses).toHaveLength(run + 1);
+    scene.settles();
+    scene.tick(1);
+    expect(await scene.goesOn(run + 1)).toMatch(/^Die Verbindung zu MacBook war unterbrochen/);
+  }
+  expect([scene.lines(), scene.ended]).toEqual([[], []]);
+  expect(store.task(id)).toMatchObject({ status: 'running', step: null, waitsFor: null });
+});
+
+test('a night with a closed lid and a restart of the daemon is told once, and ends by itself', async () => {
+  const scene = laptopScene();
+  const { store, engine } = scene;
+  store.db.prepare("UPDATE agents SET location = 'auto'").run();
+  scene.opens();
+  const id = scene.create();
+  await scene.harness(0);
+  scene.closes();
+  scene.restart();
+  await scene.engine.tasks.idle();
+  expect(store.task(id)).toMatchObject(WAITS);
+  store.db.prepare("UPDATE tasks SET updated = '2026-09-23T10:00:00Z'").run();
+  for (let hour = 0; hour < 3; hour++) scene.tick(60);
+  expect(scene.lines()).toEqual([
+    'agent: Ich mache mit „Hotels“ weiter, sobald MacBook wieder verbunden ist. Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.',
+  ]);
+  scene.opens();
+  engine.tasks.resumeWaitingForMachines();
+  (await scene.harness(0)).end(DONE);
+  await engine.tasks.idle();
+  expect(scene.lines()).toHaveLength(1);
+});
+
+type Scene = ReturnType<typeof laptopScene>;
+test.each([
+  ['its laptop is revoked', ({ engine }: Scene) => engine.devices.revoked('dev_mac')],
+  [
+    'its person does not want to wait',
+    ({ engine, store }: Scene) => engine.tasks.resume(store.tasks(null)[0]!.id),
+  ],
+  [
+    'its agent works on the server from now on',
+    ({ engine, store }: Scene) => {
+      store.db.prepare("UPDATE agents SET location = 'server'").run();
+      engine.heartbeat.tick();
+    },
+  ],
+] as const)('a waiting task goes on on the server when %s', async (_, change) => {
+  const scene = laptopScene();
+  scene.opens();
+  scene.create();
+  const harness = await scene.harness(0);
+  scene.closes();
+  harness.end(LOST);
+  await scene.engine.tasks.idle();
+  change(scene);
+  expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
+  expect(scene.lines()).toEqual([]);
+});
+
+test('“only Mac” holds only for people who have such a machine', async () => {
+  const scene = laptopScene({ location: 'mac' });
+  const { agent, engine, store } = scene;
+  const mia = store.addUser('Mia');
+  const own = scene.create();
+  await engine.tasks.idle();
+  expect(store.task(own)).toMatchObject(WAITS);
+  expect(scene.lines()).toEqual(['agent: Ich lege mit „Hotels“ los, sobald dein Mac wach ist.']);
+  const theirs = scene.create({}, store.newChat(agent.id, null, mia).id);
+  await scene.harness(0);
+  expect(store.task(theirs)).toMatchObject({ status: 'running' });
+});

@@ -1,0 +1,108 @@
+/**
+ * Tasks that work on a person's own machine, while that machine is away.
+ *
+ * Such a task waits (`waitsFor: 'mac'`), whether the machine was missing at its start or was lost in the middle of a
+ * run, and `resumeWaiting` starts it again. A task whose machine is gone for ever goes on on the server.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import { skipDuringOutage } from '#db/outage.ts';
+import { lastNode, markNode, UNKNOWN_NODE } from './markers.ts';
+import type { TasksEngine } from './state.ts';
+import { type AssignedTask, isAssigned, postLine } from './status.ts';
+
+/** People are told of an interruption that lasts longer than this. */
+const LONG_MS = 5 * 60_000;
+const TOLD = 'task:machine-told:';
+const CONTINUE_ON_SERVER =
+  'Du arbeitest jetzt auf dem Server weiter, nicht mehr auf dem Rechner von eben. Was du dort zuletzt geschrieben hast, kann hier fehlen: Sieh nach, und mach da weiter, wo du aufgehört hast.';
+
+/**
+ * The id of the machine for which the task's next run has to wait. Null if the run can start, on a machine or on the
+ * server.
+ */
+export function awaitedMachine(
+  engine: TasksEngine,
+  taskId: string,
+  { id: agentId, location }: Pick<Agent, 'id' | 'location'>,
+): string | null {
+  const { computer, store } = engine;
+  if (!computer || location === 'server') return null;
+  const key = engine.tasks.key(agentId, taskId);
+  const last = lastNode(store, taskId);
+  // The task's newest files, its session and its logins are on that machine, so no other will do.
+  if (last !== null && engine.nodeOwns(last, key)) {
+    if (engine.machineState(last) !== 'there') return last;
+    return location === 'mac' && !computer.node(last)?.hello.docker ? last : null;
+  }
+  if (location !== 'mac' && last !== UNKNOWN_NODE) return null;
+  return computer.nodeOnline(key) ? null : engine.lentMachine(key);
+}
+
+/**
+ * Starts the tasks that no longer have to wait, and tells people of those that wait for long. Call it each minute, and
+ * whenever a machine or an agent's workplace has changed. A task starts only if it is still waiting.
+ */
+export function resumeWaiting(engine: TasksEngine): void {
+  const { computer, store, tasks } = engine;
+  for (const task of store.waitingTasks('mac')) {
+    const agent = task.agentId && store.agent(task.agentId);
+    if (!agent || !isAssigned(task) || tasks.busy(task.id)) continue;
+    const awaited = awaitedMachine(engine, task.id, agent);
+    if (awaited !== null) {
+      tellOfLongWait(engine, task, agent, awaited);
+      continue;
+    }
+    const next = agent.location === 'server' ? null : computer?.nextNode(tasks.key(agent.id, task.id));
+    if (next && !computer?.node(next.deviceId)?.isSettled) continue;
+    tasks.start(task.id, promptFor(engine, task.id, next?.name ?? null), { onlyIfWaitingFor: 'mac' });
+  }
+}
+
+/**
+ * Lets a task that waits for a machine go on on the server, because its person doesn't want to wait. Returns the prompt
+ * for its next run; null if it waits for no machine.
+ */
+export function stopWaiting({ store }: Pick<TasksEngine, 'store'>, taskId: string): string | null {
+  if (store.task(taskId)?.waitsFor !== 'mac' || lastNode(store, taskId) === null) return null;
+  markNode(store, taskId, null);
+  return CONTINUE_ON_SERVER;
+}
+
+/** Call when a run of the task begins. */
+export function forgetLongWait({ store }: Pick<TasksEngine, 'store'>, taskId: string): void {
+  store.deleteSetting(TOLD + taskId);
+}
+
+function promptFor({ store }: TasksEngine, taskId: string, machine: string | null): string {
+  if (lastNode(store, taskId) === null) {
+    return machine === null
+      ? 'Leg mit dem Auftrag los.'
+      : `Dein Mac (${machine}) ist wieder da. Leg mit dem Auftrag los.`;
+  }
+  return machine === null
+    ? CONTINUE_ON_SERVER
+    : `Die Verbindung zu ${machine} war unterbrochen und ist wieder da. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.`;
+}
+
+function tellOfLongWait(
+  engine: TasksEngine,
+  task: AssignedTask,
+  { location }: Agent,
+  deviceId: string,
+): void {
+  const { now, store } = engine;
+  const { id: taskId, chatId, agentId, title, updated } = task;
+  if (lastNode(store, taskId) === null || now().getTime() - Date.parse(updated) < LONG_MS) return;
+  if (store.readSetting(TOLD + taskId) !== null) return;
+  const machine = engine.projects.deviceName(deviceId);
+  const advice =
+    location === 'auto' ? ' Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.' : '';
+  const text = `Ich mache mit „${title}“ weiter, sobald ${machine} wieder verbunden ist.${advice}`;
+  skipDuringOutage(() =>
+    store.transaction(() => {
+      store.writeSetting(TOLD + taskId);
+      postLine(engine, { taskId, chatId, agentId }, { author: 'agent', text });
+    }),
+  );
+}

@@ -5,11 +5,13 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { NodeInfo } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { MemoryDocker } from '../../server/src/services/computers/manager/testing.ts';
 import { FakeNode } from '../fakes/node.ts';
 import { delegateStep } from '../fakes/steps.ts';
+import { Installation } from './installation.ts';
 import { hire } from './requests.ts';
 import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -29,11 +31,22 @@ function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null,
 const nodeNames = async ({ api }: Caller) =>
   (await api<NodeInfo[]>('GET', '/api/nodes')).body.map(({ name }) => name);
 
+/** Lets the nodes that are connected now count as having been there for a minute. */
+function letSettle(installation: Installation, clock: ReturnType<Installation['clock']>): void {
+  clock.set(installation.now(60_000));
+}
+
 test("a task for a person's own machine waits for that machine and starts once", async () => {
-  const env = { ...WITH_COMMAND_LINE, NORV_COMPUTER: 'on' };
-  const daemon = await startDaemon({ env });
+  const installation = new Installation();
+  const clock = installation.clock(new Date());
+  const daemon = await installation.start({ env: { ...clock.options.env, NORV_COMPUTER: 'on' } });
   const invited = await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name: 'Mia' });
   const mia = await daemon.pair(invited.body.code);
+  const laptop = await daemon.pair((await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body);
+  const before = connectNode(daemon, { name: 'Mein Mac' }, laptop.token);
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Mein Mac']);
+  before.socket.terminate();
+  await expect.poll(() => nodeNames(daemon)).toEqual([]);
 
   const { chat } = await hire(daemon, 'Ben');
   const { agent } = await hire(daemon, 'Ada');
@@ -47,13 +60,16 @@ test("a task for a person's own machine waits for that machine and starts once",
   const foreign = connectNode(daemon, { name: 'Mias Mac' }, mia.token);
   await expect.poll(() => nodeNames(mia)).toEqual(['Mias Mac']);
   expect(await nodeNames(daemon)).toEqual([]);
+  letSettle(installation, clock);
+  const own = connectNode(daemon, { name: 'Mein Mac' }, laptop.token);
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Mein Mac']);
   expect(await task()).toMatchObject({ status: 'waiting' });
 
-  const own = connectNode(daemon, { name: 'Mein Mac' });
+  letSettle(installation, clock);
   await expect.poll(task).toMatchObject({ status: 'done' });
   own.send({ t: 'status', docker: false });
   own.send({ t: 'status', docker: true });
-  connectNode(daemon, { name: 'Mein Mac' });
+  connectNode(daemon, { name: 'Mein Mac' }, laptop.token);
   await expect.poll(() => nodeNames(daemon)).toEqual(['Mein Mac']);
   expect(await nodeNames(mia)).toEqual(['Mias Mac']);
   // The tokens are those of a single run, so the task was not started twice.

@@ -89,11 +89,19 @@ export interface MirrorStatus {
   online: boolean;
   syncing: boolean;
   error: string | null;
-  /** Set if the person has to confirm the sync. */
+  /** `too_many_deletes` means that the person has to confirm the sync. */
   errorCode: 'too_many_deletes' | null;
   /** Some of the files that the device refused. `rejectedCount` is their total number. */
   rejected: string[];
   rejectedCount: number;
+  /** Some parts of the mirror that never reach the device: what git ignores, and submodules. */
+  stays: string[];
+  /** Why the agents' changes had to wait at the last sync: another task was working, or git was busy on the device. */
+  held: 'task' | 'git' | null;
+  /** Whether the device has reported a change that isn't here yet. */
+  changing: boolean;
+  /** Whether the device will never connect again, because it was revoked. */
+  gone: boolean;
   /** Whether the device runs an old version that can't mirror. */
   outdated: boolean;
   /** The state of git on the device at the last sync. */
@@ -105,6 +113,8 @@ export interface MirrorStatus {
     behind: number;
     dirty: boolean;
     remote?: string | null;
+    /** Whether a rebase, a merge or another git command is open. Aborting it also undoes what was written meanwhile. */
+    busy?: boolean;
   } | null;
 }
 
@@ -232,6 +242,8 @@ export interface SyncResult {
   deleted: number;
   /** Paths that both sides had changed. */
   conflicts: string[];
+  /** Where the device keeps earlier versions of replaced and deleted files that existed nowhere else. */
+  kept: { folder: string; paths: string[] } | null;
   /** The number of commits by which the device's folder was fast-forwarded. */
   forwarded: number;
   error: string | null;

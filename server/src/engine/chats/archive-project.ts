@@ -10,8 +10,12 @@ export async function archiveProject(
 ): Promise<ArchivedProject> {
   const { store, projects, mirror, tasks } = engine;
   const deviceId = store.project(projectId)?.deviceId;
+  if (deviceId) await mirror.beforeArchive(projectId);
   const archived = await projects.archive(projectId);
-  if (deviceId) mirror.refreshWatch(deviceId);
+  if (deviceId) {
+    mirror.projectArchived(projectId);
+    mirror.refreshWatch(deviceId);
+  }
   for (const chat of store.chatsInProject(archived.projectIds, null)) {
     engine.emit({ type: 'chat.updated', chat });
   }

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, NorvBranch } from '@norv/shared/records/project';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
@@ -83,10 +84,13 @@ Unten
 
     const syncedAt = '2026-09-03T07:05:00+02:00';
     const state = { branch: null, dirty: true, ahead: 0, behind: 2 };
-    engine.mirror.status = () => ({ syncedAt, online: false, git: state }) as MirrorStatus;
+    const status = { syncedAt, online: false, git: state, error: null, pending: 0, rejected: [], stays: [] };
+    engine.mirror.status = () => status as unknown as MirrorStatus;
+    engine.mirror.answer = () =>
+      mirrorAnswer(engine.mirror.status(far.id), 'MacBook', () => '03.09.26, 07:05');
     engine.projectGit.openBranches = () => [{ name: 'norv/x', title: 'Test', agent: 'Ada' } as NorvBranch];
     expect(location(far.id)).toMatch(
-      /Stand vom 03\.09\.26, 07:05; .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
+      /MacBook ist offline — das ist der Stand vom 03\.09\.26, 07:05\. .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
     );
 
     const run = { folder: '/klon', branch: 'norv/y', base: 'main', note: 'Hinweis' };

@@ -1,10 +1,10 @@
 /** Builds the project block of a system prompt: the briefings of the project and its parents, and its memory. */
 
+import type { MirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
-import { shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
@@ -95,20 +95,23 @@ function locationText(projects: Projects, project: Project, run: GitRun | null |
   const status = mirror.status(project.id);
   return sentences(
     `${place}, gespiegelt nach ${projects.folder(project)}.`,
-    mirrorText(status, device),
+    mirrorText(status, mirror.answer(project.id)),
     status?.git && gitText(status.git),
     branchesText(projectGit.openBranches(project.id)),
   );
 }
 
-function mirrorText(status: MirrorStatus | null, device: string): string {
-  if (!status?.syncedAt) {
+function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): string {
+  if (!status?.syncedAt || !answer) {
     return 'Der Ordner wurde noch nie gespiegelt — du siehst seine Dateien nicht; sag das, statt sie zu erraten.';
   }
-  const time = shortTimeText(new Date(status.syncedAt));
-  return status.online
-    ? `Spiegel aktuell (${time}); deine Änderungen gehen nach dem Lauf zurück in den Ordner auf ${device}.`
-    : `${device} ist offline — du arbeitest auf dem Stand vom ${time}; deine Änderungen warten und gehen beim nächsten Verbinden zurück.`;
+  return sentences(
+    answer.state,
+    !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
+    `Deine Änderungen ${answer.delivery}.`,
+    status.git && 'Was Git ignoriert und was in Submodulen liegt, kommt dort nicht an.',
+    answer.refused && `${answer.refused}.`,
+  );
 }
 
 function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git']>): string {

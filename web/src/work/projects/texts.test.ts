@@ -53,6 +53,7 @@ test('the result of a sync is summarised', () => {
     pushed: 0,
     deleted: 0,
     conflicts: [],
+    kept: null,
     forwarded: 0,
     error: null,
   };

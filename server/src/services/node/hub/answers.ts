@@ -74,7 +74,8 @@ export function mirrorManifestFrom(given: Record<string, unknown>): Omit<DeviceM
     files[path] = [number(size), number(mtimeMs), hash, executable === true];
   }
   const identity = textOrNull(given.identity, NAME_MAX);
-  return { files, git: safeGit(given.git), ...(identity && { identity }) };
+  const listsAll = given.listsAll === true;
+  return { files, git: safeGit(given.git), ...(identity && { identity }), ...(listsAll && { listsAll }) };
 }
 
 export function writeResultFrom(given: Record<string, unknown>): WriteResult {
@@ -83,7 +84,13 @@ export function writeResultFrom(given: Record<string, unknown>): WriteResult {
     deleted: textsOf(given.deleted),
     conflicts: textsOf(given.conflicts),
     skipped: textsOf(given.skipped),
+    ...keptFrom(given.kept),
   };
+}
+
+function keptFrom(value: unknown): Pick<WriteResult, 'kept'> {
+  const { folder, paths } = fields(value);
+  return typeof folder === 'string' ? { kept: { folder: cut(folder, PATH_MAX), paths: textsOf(paths) } } : {};
 }
 
 export function fastForwardFrom({ forwarded, state, reason }: Record<string, unknown>): FastForward {
@@ -126,7 +133,7 @@ export function macFilesFrom(given: Record<string, unknown>, content?: Buffer): 
 
 function safeGit(value: unknown): GitState | null {
   if (typeof value !== 'object' || value === null) return null;
-  const { branch, head, upstream, ahead, behind, dirty, remote } = fields(value);
+  const { branch, head, upstream, ahead, behind, dirty, remote, busy } = fields(value);
   return {
     branch: textOrNull(branch, NAME_MAX),
     head: textOrNull(head, NAME_MAX),
@@ -135,6 +142,7 @@ function safeGit(value: unknown): GitState | null {
     behind: number(behind),
     dirty: dirty === true,
     remote: address(remote),
+    busy: busy === true,
   };
 }
 

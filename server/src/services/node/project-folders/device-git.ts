@@ -7,8 +7,10 @@
  */
 
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { isGitBusy } from '#base/git/unfinished.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
 import { withoutCredentials } from './remote.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
 import type { Checkout, FastForward, GitState } from './types.ts';
@@ -19,8 +21,6 @@ const FETCH_FAILED = 'fetch fehlgeschlagen';
 
 /** The names of branches that the daemon creates. A device checks out no other branch for it. */
 export const NORV_BRANCH = /^norv\/[\w.-]{1,80}$/;
-/** Files and folders in `.git` that exist during another git command or an unfinished operation. */
-const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'index.lock', 'CHERRY_PICK_HEAD'];
 
 /**
  * Keeps ignored files, such as the person's `.env`. Otherwise git would replace them when a commit contains a file of
@@ -57,7 +57,38 @@ export async function gitState(folder: string): Promise<GitState | null> {
     // Treat an unknown state as dirty, because a clean working copy may be replaced.
     dirty: status !== '',
     remote: withoutCredentials(url ?? ''),
+    busy: isBusy(folder),
   };
+}
+
+/** Whether a git command or an unfinished operation, such as a rebase, is open in the folder's repository. */
+export function isBusy(folder: string): boolean {
+  const gitDir = gitDirOf(folder);
+  return (
+    gitDir !== null &&
+    isGitBusy((name) => {
+      const status = statusOf(join(gitDir, name));
+      return status ? Number(status.mtimeMs) : null;
+    })
+  );
+}
+
+/**
+ * Returns the files that are the same in the newest commit. Empty if there is none, or if git does not answer. Files
+ * whose changes git was told to overlook are left out.
+ */
+export async function committedFiles(folder: string): Promise<ReadonlySet<string>> {
+  if (!existsSync(join(folder, '.git'))) return new Set();
+  const [tracked, changed] = await Promise.all([
+    run(folder, ['ls-files', '-v', '-z']),
+    run(folder, ['status', '--porcelain', '-z', '--untracked-files=no', '--no-renames'], { raw: true }),
+  ]);
+  if (tracked === null || changed === null) return new Set();
+  const committed = new Set(
+    tracked.split('\0').flatMap((line) => (line.startsWith('H ') ? line.slice(2) : [])),
+  );
+  for (const line of changed.split('\0')) committed.delete(line.slice(3));
+  return committed;
 }
 
 /** Moves a clean working copy forward to its upstream. Throws `FolderError`. */
@@ -74,9 +105,7 @@ export async function deviceFastForward(rootsFile: string, path: string): Promis
   if (fetched === null) return stays(state, FETCH_FAILED);
   if (state.behind === 0) return stays(state, null);
   if (state.dirty) return stays(state, 'offene Änderungen');
-  if (UNFINISHED.some((name) => existsSync(join(folder, '.git', name)))) {
-    return stays(state, 'Git ist beschäftigt');
-  }
+  if (state.busy) return stays(state, 'Git ist beschäftigt');
   if (state.ahead > 0) return stays(state, 'eigene Commits');
 
   const merged = await run(folder, ['merge', '--ff-only', '--quiet', KEEP_IGNORED, '@{upstream}']);
@@ -93,6 +122,7 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
   if (isHomeFolder(folder)) return refuse(HOME_GIT);
   const state = await gitState(folder);
   if (!state) return refuse(NO_REPOSITORY);
+  if (state.busy) return refuse('Git ist beschäftigt');
   if (state.dirty) return refuse('offene Änderungen — erst committen oder stashen');
 
   const tracking = `refs/remotes/origin/${branch}`;
@@ -129,8 +159,23 @@ async function hasVisibleFiles(folder: string): Promise<boolean> {
   return status === null || /^\?\?/m.test(status);
 }
 
-/** Runs a git command in exactly this folder's repository. Returns its trimmed output, or null if it failed. */
-function run(folder: string, args: string[], { network = false } = {}): Promise<string | null> {
+/** Returns the folder with the repository's own state. A linked working tree has a file that names it. */
+function gitDirOf(folder: string): string | null {
+  const path = join(folder, '.git');
+  try {
+    if (!statusOf(path)?.isFile()) return path;
+    const target = /^gitdir: (.+)$/m.exec(readFileSync(path, 'utf8'))?.[1];
+    return target === undefined ? null : resolve(folder, target);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Runs a git command in exactly this folder's repository. Returns its output, without surrounding white space unless
+ * `raw` is set, or null if it failed.
+ */
+function run(folder: string, args: string[], { network = false, raw = false } = {}): Promise<string | null> {
   const { PATH, HOME } = process.env;
   const env = {
     PATH,
@@ -148,9 +193,9 @@ function run(folder: string, args: string[], { network = false } = {}): Promise<
     maxBuffer: MAX_OUTPUT,
     timeout: network ? NETWORK_TIMEOUT_MS : TIMEOUT_MS,
   };
-  return new Promise((resolve) => {
+  return new Promise((done) => {
     execFile('git', [...OPTIONS.flatMap((option) => ['-c', option]), ...args], options, (error, stdout) =>
-      resolve(error ? null : stdout.trim()),
+      done(error ? null : raw ? stdout : stdout.trim()),
     );
   });
 }

@@ -23,10 +23,17 @@ const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
 /** The suffix of an agent's version of a file that the person has changed as well. */
 export const CONFLICT_SUFFIX = '.conflict-norv';
 
-/** Folders that are skipped if no repository defines which files are ignored. */
+/**
+ * Folders that are skipped if no repository defines which files are ignored. They have names that only programs give: a
+ * landlord's letters may lie in "out".
+ */
 const SKIPPED_DIRS: ReadonlySet<string> = new Set([
-  ...['node_modules', '.git', 'dist', 'build', 'out', 'target', 'vendor', 'coverage'],
-  ...['__pycache__', 'venv', '.venv', '.next', '.turbo', '.expo'],
+  ...['node_modules', '.git', '__pycache__', 'venv', '.venv', '.next', '.turbo', '.expo'],
+]);
+
+/** The further folders that a device of an earlier release skips. */
+const SKIPPED_EARLIER: ReadonlySet<string> = new Set([
+  ...['dist', 'build', 'out', 'target', 'vendor', 'coverage'],
 ]);
 
 const NEVER_MIRRORED = /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*)(\/|$)|[\r\n]/;
@@ -47,6 +54,8 @@ export interface MirrorListOptions {
   useGit?: boolean;
   /** The repository that determines the files, if it is not the folder's own `.git`. */
   gitDir?: string;
+  /** Whether to skip the same folders as a device of an earlier release. */
+  likeEarlier?: boolean;
   max?: number;
 }
 
@@ -54,6 +63,13 @@ export interface MirrorListOptions {
 export class ListingTimeout extends Error {
   constructor() {
     super('Git hat die Dateien des Ordners nicht rechtzeitig aufgelistet.');
+  }
+}
+
+/** Thrown if git does not start or cannot read the repository. Nobody can tell then which files are ignored. */
+export class GitUnusable extends FolderError {
+  constructor() {
+    super('git_failed', 'Git startet nicht oder kann den Ordner nicht lesen.');
   }
 }
 
@@ -81,13 +97,15 @@ export function mirrorSkipped(path: string): boolean {
 /** Lists the mirrored paths, sorted. Without a repository, stops at one path above the limit. */
 export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
   const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
-  const { gitDir = join(folder, '.git') } = options;
+  const { gitDir = join(folder, '.git'), likeEarlier = false } = options;
   const isMirrored = (path: string) => safeRel(path) && !mirrorSkipped(path) && allowed(join(folder, path));
-  const listed = useGit && statusOf(gitDir) ? await listWithGit(folder, gitDir) : null;
-  if (!listed) return (await walk(folder, isMirrored, allowed, max)).sort();
+  if (!useGit || !statusOf(gitDir)) {
+    const isEntered = (path: string, name: string) => !isSkippedDir(name, likeEarlier) && allowed(path);
+    return (await walk(folder, isMirrored, isEntered, max)).sort();
+  }
   const slices = new Slices();
   const paths: string[] = [];
-  for (const path of new Set(listed)) {
+  for (const path of new Set(await listWithGit(folder, gitDir))) {
     if (isMirrored(path)) paths.push(path);
     await slices.pause();
   }
@@ -272,10 +290,10 @@ async function hashContent(folder: string, path: string): Promise<string | null>
 }
 
 /**
- * Lists the tracked files, and the untracked ones that are not ignored. Returns null if git is missing or the
- * repository is damaged. Throws if git takes too long, because a listing without git would include the ignored files.
+ * Lists the tracked files, and the untracked ones that are not ignored. Throws if git fails or takes too long, because a
+ * listing without git would include the ignored files.
  */
-async function listWithGit(folder: string, gitDir: string): Promise<string[] | null> {
+async function listWithGit(folder: string, gitDir: string): Promise<string[]> {
   try {
     const output = await git(
       { folder, gitDir },
@@ -284,15 +302,14 @@ async function listWithGit(folder: string, gitDir: string): Promise<string[] | n
     return output.split('\0');
   } catch (error) {
     const wasStopped = error instanceof GitFailed && error.status === null && gitInstalled();
-    if (!wasStopped) return null;
-    throw new ListingTimeout();
+    throw wasStopped ? new ListingTimeout() : new GitUnusable();
   }
 }
 
 async function walk(
   folder: string,
   isMirrored: (path: string) => boolean,
-  allowed: (path: string) => boolean,
+  isEntered: (path: string, name: string) => boolean,
   max: number,
 ): Promise<string[]> {
   const found: string[] = [];
@@ -303,13 +320,16 @@ async function walk(
       const path = parent === '' ? entry.name : `${parent}/${entry.name}`;
       if (entry.isFile() && isMirrored(path)) found.push(path);
       if (found.length > max) return found;
-      if (entry.isDirectory() && !isSkippedDir(entry.name) && allowed(join(folder, path))) folders.push(path);
+      if (entry.isDirectory() && isEntered(join(folder, path), entry.name)) folders.push(path);
     }
   }
   return found;
 }
 
-function isSkippedDir(name: string): boolean {
+/** Whether a folder of this name is skipped if no repository defines which files are ignored. */
+export function isSkippedDir(name: string, likeEarlier: boolean): boolean {
   const folded = foldName(name);
-  return SKIPPED_DIRS.has(folded) || folded.startsWith('.norv');
+  return (
+    SKIPPED_DIRS.has(folded) || folded.startsWith('.norv') || (likeEarlier && SKIPPED_EARLIER.has(folded))
+  );
 }

@@ -23,7 +23,7 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
     isHome ? null : gitState(folder),
   ]);
-  return { path: folder, files, git, identity: folderIdentity(folder) };
+  return { path: folder, files, git, identity: folderIdentity(folder), listsAll: true };
 }
 
 /** Packs the listed files. Skips those that may not be mirrored. */

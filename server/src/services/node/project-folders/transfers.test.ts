@@ -116,6 +116,7 @@ test('a file that the person has changed meanwhile is kept', async () => {
     deleted: [],
     conflicts: ['a.txt', 'b.txt', 'gone.txt'],
     skipped: [],
+    kept: { folder: expect.any(String), paths: ['c.txt'] },
   });
   expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('person');
   expect(readdirSync(app).sort()).toEqual(['a.txt', 'a.txt.conflict-norv', 'b.txt', 'c.txt']);
@@ -141,7 +142,7 @@ test('a mirrored home folder contains neither keys nor the repository', async ()
 
 test('a folder that is too large is refused, but a single huge file is only skipped', async () => {
   const { rootsFile } = device;
-  writeFiles(app, { 'a.txt': 'x', 'b.txt': 'x', 'Build/out.txt': 'x', 'vendor/lib.js': 'x' });
+  writeFiles(app, { 'a.txt': 'x', 'b.txt': 'x', 'Venv/lib.py': 'x', 'node_modules/lib.js': 'x' });
   await expect(mirrorManifest(app, { max: 1 })).rejects.toThrow(
     'Zu viele Dateien für den Spiegel (über 1) — wähl einen kleineren Ordner.',
   );

@@ -3,7 +3,8 @@
 import type { MirrorStatus } from '@norv/shared/records/project';
 import type { Manifest } from '../folders/index.ts';
 
-export type FolderErrorCode = 'outside_roots' | 'not_found' | 'not_a_folder' | 'invalid' | 'too_large';
+export type FolderErrorCode =
+  'outside_roots' | 'not_found' | 'not_a_folder' | 'invalid' | 'too_large' | 'git_failed' | 'git_busy';
 
 /** A refused request. Its code and its German message are sent to the hub. */
 export class FolderError extends Error {
@@ -75,6 +76,8 @@ export interface DeviceManifest {
   git: GitState | null;
   /** See `folderIdentity`. Missing if the device runs an earlier release. */
   identity?: string;
+  /** Whether folders such as `out` are listed without a repository, too. Earlier releases skip them. */
+  listsAll?: boolean;
 }
 
 /** A change that a device should make in its folder. */
@@ -86,6 +89,8 @@ export interface WriteEntry {
   x?: boolean;
   /** The hash that the device's file must still have. Null: the file must not exist. Missing: no condition. */
   expect?: string | null;
+  /** Whether the hub has the device's version under another name, so that the device need not keep it. */
+  moved?: boolean;
 }
 
 /** The paths of the changes, by their outcome. */
@@ -99,6 +104,11 @@ export interface WriteResult {
   conflicts: string[];
   /** Refused or failed changes. The files are unchanged. */
   skipped: string[];
+  /**
+   * Where the person's earlier versions of replaced and deleted files lie, unless git has them. Missing if there are
+   * none.
+   */
+  kept?: { folder: string; paths: string[] };
 }
 
 /**

@@ -1,6 +1,7 @@
 /**
  * Writes an agent's changes into the person's folder. If the person has changed a file meanwhile, it is kept, and the
- * agent's version is saved beside it. Nothing is written through a link, into a repository or outside the folder.
+ * agent's version is saved beside it. A version that exists nowhere else outlives its replacement (`kept-versions.ts`).
+ * Nothing is written through a link, into a repository or outside the folder, and nothing at all while git is busy.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -9,7 +10,9 @@ import { open } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
+import { isBusy } from './device-git.ts';
 import { homeProtection } from './home.ts';
+import { KeptVersions } from './kept-versions.ts';
 import {
   CONFLICT_SUFFIX,
   fileHash,
@@ -19,12 +22,25 @@ import {
   safeRel,
 } from './mirror-files.ts';
 import { isWithin, resolveInside } from './roots.ts';
-import type { WriteEntry, WriteResult } from './types.ts';
+import { FolderError, type WriteEntry, type WriteResult } from './types.ts';
 
 const NAME_MAX_BYTES = 250;
 const COPIES_MAX = 100;
 const PART_PREFIX = '.norv-tmp-';
 const LEFTOVER = /^\.norv-tmp-[0-9a-f]{8}-/;
+
+type Outcome = 'written' | 'deleted' | 'conflicts' | 'skipped';
+
+/** The data of one write-back. */
+interface WriteBack {
+  folder: string;
+  isProtected: (path: string) => boolean;
+  /** The folders in which leftovers were already removed. */
+  cleaned: Set<string>;
+  versions: KeptVersions;
+  /** The paths whose earlier versions were kept. */
+  kept: string[];
+}
 
 /** The temporary files that this process is currently writing. */
 const parts = new Set<string>();
@@ -32,27 +48,29 @@ const parts = new Set<string>();
 /** Applies the hub's changes in order. Throws `FolderError`. If a single change fails, it is reported as `skipped`. */
 export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
   const folder = resolveInside(rootsFile, path);
-  const isProtected = homeProtection();
+  if (isBusy(folder)) {
+    throw new FolderError('git_busy', 'Git ist im Ordner gerade beschäftigt (etwa mit einem Rebase).');
+  }
+  const versions = new KeptVersions(rootsFile, folder);
+  const work: WriteBack = {
+    folder,
+    isProtected: homeProtection(),
+    cleaned: new Set(),
+    versions,
+    kept: [],
+  };
   const result: WriteResult = { written: [], deleted: [], conflicts: [], skipped: [] };
-  const cleaned = new Set<string>();
   for (const entry of Array.isArray(entries) ? entries : []) {
     if (typeof entry?.path !== 'string') continue;
-    const outcome = await apply(folder, entry, isProtected, cleaned).catch(() => 'skipped' as const);
+    const outcome = await apply(work, entry).catch(() => 'skipped' as const);
     if (outcome) result[outcome].push(entry.path);
   }
-  return result;
+  return work.kept.length > 0 ? { ...result, kept: { folder: versions.place, paths: work.kept } } : result;
 }
 
-/**
- * Applies one change. Returns null if there was nothing to do. `cleaned` contains the folders in which leftovers were
- * already removed.
- */
-async function apply(
-  folder: string,
-  entry: WriteEntry,
-  isProtected: (path: string) => boolean,
-  cleaned: Set<string>,
-): Promise<keyof WriteResult | null> {
+/** Applies one change. Returns null if there was nothing to do. */
+async function apply(work: WriteBack, entry: WriteEntry): Promise<Outcome | null> {
+  const { folder, isProtected, cleaned } = work;
   const { path } = entry;
   if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
   const target = join(folder, path);
@@ -65,17 +83,21 @@ async function apply(
   }
 
   const hasRules = foldName(basename(path)) === '.gitignore' && statusOf(join(folder, '.git'));
-  if (!hasRules) return await carryOut(folder, entry);
+  if (!hasRules) return await carryOut(work, entry);
   const list = () => listMirrorFiles(folder, { allowed: (at) => !isProtected(at) });
-  return await changeRules(folder, entry, list);
+  return await changeRules(work, entry, list);
 }
 
-async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteResult | null> {
+async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | null> {
+  const { folder } = work;
   const { path, b64, expect } = entry;
   const target = join(folder, path);
   if (typeof b64 !== 'string') {
-    if (expect !== undefined && !(await hasHash(folder, path, expect))) return 'conflicts';
-    if (!statusOf(target)) return null;
+    const current = await fileHash(folder, path);
+    if (expect !== undefined && current !== expect) return 'conflicts';
+    if (current === null) return null;
+    const isKept = await keepVersion(work, entry, current);
+    if (!isKept || !(await hasHash(folder, path, current))) return 'conflicts';
     unlinkSync(target);
     removeEmptyFolders(folder, dirname(target));
     return 'deleted';
@@ -87,10 +109,27 @@ async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteR
     await writeCopy(folder, path.slice(0, -CONFLICT_SUFFIX.length), data, entry.x === true);
     return 'written';
   }
-  const isExpected = () => (expect === undefined ? true : hasHash(folder, path, expect));
-  if (await replaceFile(target, data, modeFor(target, entry.x === true), isExpected)) return 'written';
+  const current = await fileHash(folder, path);
+  const isReplaceable =
+    (expect === undefined || current === expect) &&
+    (current === null || current === sha256Hex(data) || (await keepVersion(work, entry, current)));
+  const isCurrent = () => hasHash(folder, path, current);
+  if (isReplaceable && (await replaceFile(target, data, modeFor(target, entry.x === true), isCurrent))) {
+    return 'written';
+  }
   await writeCopy(folder, path, data, entry.x === true);
   return 'conflicts';
+}
+
+/** Makes sure that the person's version still exists after its replacement. Returns false if that is impossible. */
+async function keepVersion(work: WriteBack, { path, moved }: WriteEntry, hash: string): Promise<boolean> {
+  if (moved) return true;
+  try {
+    if ((await work.versions.keep(path, hash)) !== null) work.kept.push(path);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /**
@@ -98,15 +137,16 @@ async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteR
  * git can evaluate its rules, so the change is made, checked with git, and undone if necessary.
  */
 async function changeRules(
-  folder: string,
+  work: WriteBack,
   entry: WriteEntry,
   list: () => Promise<string[]>,
-): Promise<keyof WriteResult | null> {
+): Promise<Outcome | null> {
+  const { folder } = work;
   const { path, b64 } = entry;
   const target = join(folder, path);
   const listed = new Set([...(await list()), path]);
   const before = statusOf(target) && { data: readFileSync(target), mode: modeFor(target, false) };
-  const outcome = await carryOut(folder, entry);
+  const outcome = await carryOut(work, entry);
   if (outcome !== 'written' && outcome !== 'deleted') return outcome;
   const reveals = await list().then(
     (now) => now.some((file) => !listed.has(file)),

@@ -26,6 +26,7 @@ import { clearStaging } from '../folders/index.ts';
 import { decodeFrame } from '../frames.ts';
 import { readHubMessage } from '../messages.ts';
 import { FolderWatcher } from '../project-folders/index.ts';
+import { removeKeptVersions } from '../project-folders/kept-versions.ts';
 import { STAGING_DIR } from '../project-folders/packs.ts';
 import { NodeDocker } from './docker.ts';
 import { HubFolder } from './hub-folder.ts';
@@ -127,6 +128,7 @@ class NodeProcess implements RunningNode {
     for (const folder of new Set([stagingRoot, join(dirname(rootsFile), STAGING_DIR)])) {
       void clearStaging(folder);
     }
+    removeKeptVersions(rootsFile);
     const docker = new NodeDocker(options.dockerBin);
     const isStopped = () => this.#stopping !== null;
     this.#link = new HubLink({

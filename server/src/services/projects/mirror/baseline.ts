@@ -1,37 +1,22 @@
-/** Decides what is left of the last sync's baseline. All syncs ask this function, so there is only one answer. */
+/** Decides what is left of the last sync's baseline. All syncs ask these functions, so there is only one answer. */
 
 import { Slices } from '#base/async/slices.ts';
 import type { MirrorState } from './state.ts';
 import { isGone } from './transfer.ts';
 
-/** The identities of both folders now; see `folderIdentity`. */
-export interface Folders {
-  mirror: string | undefined;
-  /** Missing if the device did not name it. */
-  device: string | null | undefined;
-}
-
 /**
- * Returns the entries of the baseline that still say who changed a file. `hasMoved` is true until the first sync with a
- * newly paired device.
+ * Returns the entries of the baseline that still say who changed a file in the mirror. `identity` is that of the
+ * mirror's folder now; see `folderIdentity`.
  *
- * | since the last sync | entries that count |
- * |---|---|
- * | both folders are the same | all |
- * | the mirror was restored, moved or deleted | those of files that still exist in the mirror |
- * | the project has moved, and the device's folder is another one or unknown | none, as in a first sync |
- *
- * A restored mirror may lack files that no backup can contain. With their entries, an agent would seem to have deleted
- * them. The folder on another computer may be older than the mirror, which then has the only copy of newer work.
+ * A mirror that was restored, moved or deleted may lack files that no backup can contain. With their entries, an agent
+ * would seem to have deleted them. So only those of existing files count.
  */
 export async function countingBaseline(
-  { base, inode, deviceFolder }: MirrorState,
+  { base, inode }: MirrorState,
   mirror: string,
-  now: Folders,
-  hasMoved: boolean,
+  identity: string | undefined,
 ): Promise<Map<string, string>> {
-  if (hasMoved && (deviceFolder === null || deviceFolder !== now.device)) return new Map();
-  if (inode === null || inode === now.mirror) return base;
+  if (inode === null || inode === identity) return base;
   const slices = new Slices();
   const existing = new Map<string, string>();
   for (const [path, version] of base) {
@@ -39,4 +24,19 @@ export async function countingBaseline(
     await slices.pause();
   }
   return existing;
+}
+
+/**
+ * Returns the baseline for a sync with the device's folder of this identity. It is empty, as in a first sync, if the
+ * folder is not the one of the last sync: it was restored from a backup, lies on another computer, or `hasMoved` is set
+ * and the folder is unknown. Its files may be older than the mirror, which then has the only copy of newer work.
+ */
+export function baselineFor(
+  { base, deviceFolder }: Pick<MirrorState, 'base' | 'deviceFolder'>,
+  identity: string | undefined,
+  hasMoved: boolean,
+): Map<string, string> {
+  const isUnknown = deviceFolder === null || identity === undefined;
+  const isOther = isUnknown ? hasMoved : deviceFolder !== identity;
+  return isOther ? new Map() : base;
 }

@@ -5,11 +5,14 @@
  * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed a
  * file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, when the device
  * connects or reports a change, and on request; one at a time for each project. A failed sync changes nothing but the
- * stored error, and the next one starts again from the same baseline.
+ * stored error, and the next one starts again from the same baseline. While another task works in the mirror, or git is
+ * busy on the device, files only travel towards the mirror.
  *
  * Keep in mind:
+ * - Only `mirrorAnswer` (`@norv/shared/mirror-answer`) says whether a mirror is up to date and what waits. A task whose
+ *   changes have to wait reads the outcome in its chat (`waitingTasks`), also if they will never arrive.
  * - `decide.ts` has the table of all cases, and `baseline.ts` says what counts after a restore or a move. The device's
- *   side is in `services/node/project-folders/`.
+ *   side, which keeps a version that exists nowhere else before it replaces it, is in `services/node/project-folders/`.
  * - Both sides list files with the same `mirror-files.ts`, because a file that only one of them lists looks deleted to
  *   the other.
  * - A path that a sync made equal on both sides belongs in `transferred`, or the next sync takes the person's next edit
@@ -23,12 +26,14 @@
 
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { errorText } from '@norv/shared/errors';
+import { dirname, join } from 'node:path';
+import { errorCode, errorText } from '@norv/shared/errors';
+import { type MirrorAnswer, mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
@@ -39,14 +44,18 @@ import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
-import { type FileList, pendingCount, type SyncMode } from './decide.ts';
+import { pendingCount, type SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
+import { changedSince, stayingEntries } from './stays.ts';
 import { listMirror, syncWithDevice, TooManyDeletes } from './sync.ts';
 import { giveToAgents } from './transfer.ts';
 
 const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
+/** How long to wait before asking a device again whether its git is still busy. It reports no changes in `.git`. */
+const BUSY_RETRY_MS = 60_000;
+const WAITING_TASKS_MAX = 50;
 /** The entries of moved projects in the key-value table. */
 const MOVED_KEY = 'mirror-moved:';
 
@@ -57,6 +66,8 @@ export interface SyncOptions {
   forward?: boolean;
   /** The id of a task that does not count as working in the mirror. */
   except?: string;
+  /** Whether that task's run has ended. If its changes have to wait, its chat is told when they arrive. */
+  hasEnded?: boolean;
 }
 
 export interface MirrorBeforeRun {
@@ -70,7 +81,10 @@ export interface MirrorBeforeRun {
   git?: GitRun | null;
 }
 
-type MirrorEngine = Pick<Engine, 'computer' | 'emit' | 'projectGit' | 'projects' | 'store' | 'tasks'>;
+type MirrorEngine = Pick<
+  Engine,
+  'computer' | 'emit' | 'emitMessage' | 'machineState' | 'projectGit' | 'projects' | 'store' | 'tasks'
+>;
 type DeviceProject = ProjectPlace & { deviceId: string };
 
 export class Mirror {
@@ -81,6 +95,8 @@ export class Mirror {
   readonly #queues = new KeyedQueue();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
+  /** The projects whose device has reported a change that was not synced yet. */
+  readonly #changed = new Set<string>();
   /** The projects that were synced since the start. */
   readonly #prepared = new Set<string>();
 
@@ -92,14 +108,13 @@ export class Mirror {
   status(projectId: string): MirrorStatus | null {
     const project = this.#project(projectId);
     if (!project) return null;
-    const { base: _base, inode: _inode, deviceFolder: _deviceFolder, ...state } = this.#state(projectId);
-    const node = this.#engine.computer?.node(project.deviceId);
-    return {
-      ...state,
-      online: this.#connection(project) !== null,
-      syncing: this.#syncing.has(projectId),
-      outdated: Boolean(node && !node.hello.mirror),
-    };
+    return this.#statusOf(project);
+  }
+
+  /** Says whether the mirror is up to date and what waits. Null for a project whose folder is not on another device. */
+  answer(projectId: string): MirrorAnswer | null {
+    const project = this.#project(projectId);
+    return project && this.#answer(project);
   }
 
   /** Whether a task of the project is running or queued. */
@@ -134,10 +149,13 @@ export class Mirror {
       except: taskId,
     });
     const { syncedAt } = this.#state(projectId);
+    const { isCurrent, state } = this.#answer(project);
     if (!offline) {
       if (error !== null && !syncedAt) return { block: sentences.firstSyncFailed(device, error) };
-      return { text: sentences.commitsFetched(device, forwarded) };
+      return { text: error === null || isCurrent ? sentences.commitsFetched(device, forwarded) : state };
     }
+    const isGone = this.#engine.machineState(project.deviceId) === 'gone';
+    if (isGone) return syncedAt ? { text: state } : { block: sentences.deviceGone(device) };
 
     const run = taskId ? await prepareRun(projectGit, projectId, taskId) : null;
     if (run && 'folder' in run) {
@@ -149,13 +167,19 @@ export class Mirror {
     return { text: sentences.worksOnLastState(device, syncedAt, run?.error ?? null) };
   }
 
-  /** Brings a run's changes to the device. Returns a sentence for the task's chat, or null. */
-  async afterRun(projectId: string, taskId?: string): Promise<string | null> {
+  /**
+   * Brings the changes of a run that began at `since` to the device. Returns a text for the task's chat that says where
+   * they are now, or null if there were none.
+   */
+  async afterRun(projectId: string, taskId?: string, since?: string): Promise<string | null> {
     const project = this.#project(projectId);
     if (!project) return null;
-    const result = await this.sync(projectId, 'full', { except: taskId });
-    const device = this.#engine.projects.deviceName(project.deviceId);
-    return sentences.writtenBack(device, result, this.#state(projectId).pending);
+    const result = await this.sync(projectId, 'full', { except: taskId, hasEnded: true });
+    const { projects } = this.#engine;
+    const mirror = projects.folder(project);
+    const staying = since ? await changedSince(mirror, await stayingEntries(mirror), since) : [];
+    const device = projects.deviceName(project.deviceId);
+    return sentences.writtenBack(device, result, this.#answer(project), staying);
   }
 
   /** Tells the device which project folders to watch now. */
@@ -174,6 +198,44 @@ export class Mirror {
     for (const { id } of this.#projectsOn(deviceId)) this.#announce(id);
   }
 
+  /** Tells the chats whose files wait for a revoked device that they will not arrive. */
+  deviceRevoked(deviceId: string): void {
+    const { projects, store, tasks } = this.#engine;
+    const device = projects.deviceName(deviceId);
+    for (const project of this.#projectsOn(deviceId)) {
+      this.#announce(project.id);
+      this.#tellSoon(project.id, () => {
+        const { waiting } = this.#answer(project);
+        return waiting && `${device} ist nicht mehr gekoppelt: ${waiting}`;
+      });
+      for (const task of store.waitingTasks('folder')) {
+        if (task.projectId !== project.id) continue;
+        tasks.start(task.id, sentences.deviceGone(device), { onlyIfWaitingFor: 'folder' });
+      }
+    }
+  }
+
+  /** Brings waiting changes to the device, if it is there, because the project is about to be archived. */
+  async beforeArchive(projectId: string): Promise<void> {
+    const project = this.#project(projectId);
+    if (project && this.#connection(project) && this.#state(projectId).pending > 0)
+      await this.sync(projectId);
+  }
+
+  /** Tells the chats whose files wait that their project was archived. */
+  projectArchived(projectId: string): void {
+    this.#tellSoon(projectId, () => {
+      const { pending, rejectedCount } = this.#state(projectId);
+      return pending > rejectedCount ? sentences.archivedWithChanges(pending - rejectedCount) : null;
+    });
+  }
+
+  #tellSoon(projectId: string, text: () => string | null): void {
+    this.#queues
+      .run(projectId, () => this.#tellWaitingTasks(projectId, text()))
+      .catch((error) => console.warn('[norvd] Wartende Dateien nicht gemeldet:', errorText(error)));
+  }
+
   /** Syncs the projects of a device that has signed in, and starts the tasks that waited for their folder. */
   async nodeConnected(node: NodeConnection): Promise<void> {
     const projects = this.#projectsOn(node.deviceId);
@@ -186,13 +248,18 @@ export class Mirror {
   macChanged(deviceId: string, path: string): void {
     for (const project of this.#projectsOn(deviceId)) {
       if (project.path !== path) continue;
-      clearTimeout(this.#changeTimers.get(project.id));
-      const timer = setTimeout(() => {
-        this.#changeTimers.delete(project.id);
-        void this.sync(project.id);
-      }, CHANGE_DELAY_MS);
-      this.#changeTimers.set(project.id, timer);
+      this.#changed.add(project.id);
+      this.#syncSoon(project.id, CHANGE_DELAY_MS);
     }
+  }
+
+  #syncSoon(projectId: string, delayMs: number): void {
+    clearTimeout(this.#changeTimers.get(projectId));
+    const timer = setTimeout(() => {
+      this.#changeTimers.delete(projectId);
+      void this.sync(projectId);
+    }, delayMs);
+    this.#changeTimers.set(projectId, timer.unref());
   }
 
   /**
@@ -235,6 +302,7 @@ export class Mirror {
       pushed: 0,
       deleted: 0,
       conflicts: [],
+      kept: null,
       forwarded: 0,
       error: null,
     };
@@ -248,55 +316,106 @@ export class Mirror {
     let before = this.#state(projectId);
     const node = this.#connection(project);
     if (node) this.#syncing.add(projectId);
+    const hadChanged = this.#changed.delete(projectId);
+    const save = (state: MirrorState) => this.#save(projectId, this.#withWaitingTask(state, options));
     try {
-      before = await this.#prepare(project, mirror, staging, node, hasMoved);
+      before = await this.#prepare(project, mirror, staging);
       if (!node) {
         result.offline = true;
-        const files: FileList = await listMirror({ mirror, home }, before.git, before.base).catch(
-          () => new Map(),
-        );
-        await this.#save(projectId, { ...before, pending: pendingCount(files, before.base) });
+        await save(await this.#withPending(before, mirror));
         return result;
       }
       this.#announce(projectId);
       const { forward = false, allowDeletes = false } = options;
-      const job = { node, folder: project.path, home, mirror, staging, mode, forward, allowDeletes };
-      await this.#save(projectId, await syncWithDevice(job, before, result));
-      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
-    } catch (error) {
-      result.error = errorText(error);
-      const errorCode = error instanceof TooManyDeletes ? 'too_many_deletes' : null;
-      await this.#save(projectId, { ...before, error: result.error, errorCode }).catch((cause) =>
-        console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause),
+      const places = { folder: project.path, home, mirror, staging };
+      const after = await syncWithDevice(
+        { node, ...places, mode, forward, allowDeletes, hasMoved },
+        before,
+        result,
       );
+      await save(after);
+      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
+      if (after.held === null && after.waitingTasks.length > 0) await this.#endWait(project, result, options);
+      if (after.held === 'git' && !this.#changeTimers.has(projectId))
+        this.#syncSoon(projectId, BUSY_RETRY_MS);
+    } catch (error) {
+      if (hadChanged) this.#changed.add(projectId);
+      const code = errorCode(error);
+      if (code === 'git_busy') this.#syncSoon(projectId, BUSY_RETRY_MS);
+      result.error =
+        code === 'git_failed'
+          ? sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId))
+          : errorText(error);
+      const isUnconfirmed = error instanceof TooManyDeletes;
+      const state = {
+        ...before,
+        error: result.error,
+        errorCode: isUnconfirmed ? 'too_many_deletes' : null,
+      } as const;
+      await this.#withPending(state, mirror)
+        .then(save)
+        .catch((cause) => console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause));
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
     return result;
   }
 
+  /** Counts the agents' changes again. Keeps the last count if the mirror cannot be listed. */
+  async #withPending(state: MirrorState, mirror: string): Promise<MirrorState> {
+    const files = await listMirror({ mirror, home: dirname(mirror) }, state, state.base).catch(() => null);
+    return files ? { ...state, pending: pendingCount(files, state.base) } : state;
+  }
+
+  /** Remembers the task of a run that has just ended if its changes have to wait. */
+  #withWaitingTask(state: MirrorState, { except, hasEnded }: SyncOptions): MirrorState {
+    if (!except || !hasEnded || state.pending <= state.rejectedCount) return state;
+    return {
+      ...state,
+      waitingTasks: [...new Set([...state.waitingTasks, except])].slice(-WAITING_TASKS_MAX),
+    };
+  }
+
+  /** Tells the chats whose changes had to wait what has become of them, except the one that reads it anyway. */
+  async #endWait(
+    project: DeviceProject,
+    result: SyncResult,
+    { except, hasEnded }: SyncOptions,
+  ): Promise<void> {
+    const device = this.#engine.projects.deviceName(project.deviceId);
+    const text = sentences.writtenBack(device, result, this.#answer(project), []);
+    await this.#tellWaitingTasks(project.id, text && `Nachgetragen: ${text}`, hasEnded ? except : undefined);
+  }
+
+  /** Posts a line in the chats of the tasks whose changes wait, and ends their wait. Call it in the project's queue. */
+  async #tellWaitingTasks(projectId: string, text: string | null, except?: string): Promise<void> {
+    const state = this.#state(projectId);
+    if (state.waitingTasks.length === 0) return;
+    const { store } = this.#engine;
+    skipDuringOutage(() => {
+      for (const taskId of state.waitingTasks) {
+        const chatId = store.taskChat(taskId);
+        if (text === null || taskId === except || !chatId) continue;
+        const message = store.addMessage({ chatId, taskId, author: 'system', text });
+        store.afterCommit(() => this.#engine.emitMessage(message, true));
+      }
+    });
+    await this.#save(projectId, { ...state, waitingTasks: [] });
+  }
+
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */
-  async #prepare(
-    { id, path }: DeviceProject,
-    mirror: string,
-    staging: string,
-    node: NodeConnection | null,
-    hasMoved: boolean,
-  ): Promise<MirrorState> {
+  async #prepare({ id }: DeviceProject, mirror: string, staging: string): Promise<MirrorState> {
     const isFirst = !this.#prepared.has(id);
     this.#prepared.add(id);
     if (isFirst) await rm(staging, { recursive: true, force: true });
     if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
     if (!statusOf(join(this.#home(id), STATE_FILE))) this.#states.delete(id);
     const state = this.#state(id);
-    // While the device is away, its folder cannot be compared. A later sync does that.
-    const mustCompare = hasMoved && node !== null && state.deviceFolder !== null;
-    const device = mustCompare ? (await node.mirrorManifest(path)).identity : state.deviceFolder;
-    const now = { mirror: folderIdentity(mirror), device };
-    const base = await countingBaseline(state, mirror, now, hasMoved);
+    const identity = folderIdentity(mirror);
+    const base = await countingBaseline(state, mirror, identity);
     // After a restore, and in mirrors that an earlier release has filled, all files belong to root.
     if (isFirst) await giveToAgents(mirror, base.keys());
-    return { ...state, inode: now.mirror ?? null, base };
+    return { ...state, inode: identity ?? null, base };
   }
 
   /** The result of the last sync. */
@@ -319,6 +438,32 @@ export class Mirror {
     }
   }
 
+  #statusOf({ id, deviceId }: DeviceProject): MirrorStatus {
+    const { computer } = this.#engine;
+    const {
+      base: _base,
+      inode: _inode,
+      deviceFolder: _deviceFolder,
+      listsAll: _listsAll,
+      waitingTasks: _waitingTasks,
+      ...state
+    } = this.#state(id);
+    const node = computer?.node(deviceId);
+    return {
+      ...state,
+      online: this.#connection({ deviceId }) !== null,
+      syncing: this.#syncing.has(id),
+      changing: this.#changed.has(id),
+      gone: this.#engine.machineState(deviceId) === 'gone',
+      outdated: Boolean(node && !node.hello.mirror),
+    };
+  }
+
+  #answer(project: DeviceProject): MirrorAnswer {
+    const device = this.#engine.projects.deviceName(project.deviceId);
+    return mirrorAnswer(this.#statusOf(project), device, (time) => shortTimeText(new Date(time)));
+  }
+
   #announce(projectId: string): void {
     const mirror = this.status(projectId);
     if (mirror) this.#engine.emit({ type: 'project.mirror', projectId, mirror });
@@ -330,7 +475,7 @@ export class Mirror {
   }
 
   /** The connection over which the project can be mirrored now. */
-  #connection({ deviceId }: DeviceProject): NodeConnection | null {
+  #connection({ deviceId }: Pick<DeviceProject, 'deviceId'>): NodeConnection | null {
     const node = this.#engine.computer?.node(deviceId);
     return node?.hello.mirror && !node.closed ? node : null;
   }

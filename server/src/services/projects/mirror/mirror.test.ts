@@ -16,16 +16,11 @@ import {
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { shortTimeText } from '#base/time/berlin-time.ts';
-import { testProject } from '#db/store/testing.ts';
-import { testEngine } from '#engine/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
-import { FakeComputers } from '../../../../../test/fakes/computers.ts';
-import { FakeDevice } from '../../../../../test/fakes/device.ts';
 import { git } from '../testing.ts';
 import { Mirror } from './index.ts';
-
-const ID = 'prj_app';
+import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
 
 let folders: DeviceFolders;
 beforeEach(() => {
@@ -37,49 +32,7 @@ afterEach(() => {
   folders.remove();
 });
 
-/** Creates a project on a connected device. `busy` holds the tasks that are running or queued in it. */
-function mirrored(files: Record<string, string> = {}) {
-  const app = join(folders.code, 'app');
-  mkdirSync(app);
-  writeFiles(app, files);
-  const device = new FakeDevice(folders.rootsFile);
-  const computer = new FakeComputers();
-  computer.nodes.push(device as unknown as NodeConnection);
-  const test = testEngine({ with: { computer } });
-  const { engine } = test;
-  testProject(engine.store, ID, { location: 'external', deviceId: device.deviceId, path: app });
-  const project = engine.projects.mustProject(ID);
-  const inMirror = engine.projects.folder(project);
-  const busy = new Set<string>();
-  engine.store.taskIdsInProject = () => [...busy];
-  engine.tasks.busy = (id) => busy.has(id);
-  const read = (folder: string, path: string) => readFileSync(join(folder, path), 'utf8');
-  return {
-    ...test,
-    app,
-    device,
-    busy,
-    inMirror,
-    stateFile: join(engine.projects.deviceRoot, ID, 'mirror.json'),
-    mirror: engine.mirror,
-    onDevice: (path: string) => read(app, path),
-    mirrorHas: (path: string) => read(inMirror, path),
-    /** Syncs, and expects success. */
-    async sync(options = {}) {
-      const result = await engine.mirror.sync(ID, 'full', options);
-      expect(result.error).toBeNull();
-      return result;
-    },
-    /** Returns the differences that `diff` finds between both folders. */
-    differences(): string {
-      try {
-        return execFileSync('diff', ['-r', '--exclude=.git', app, inMirror], { encoding: 'utf8' });
-      } catch (error) {
-        return String((error as { stdout?: unknown }).stdout);
-      }
-    },
-  };
-}
+const mirrored = (files?: Record<string, string>) => mirroredProject(folders, files);
 
 test('a repository is mirrored with its history, but without ignored files and credentials', async () => {
   const { app, sync, inMirror, mirrorHas, differences, mirror } = mirrored({
@@ -465,7 +418,7 @@ test('the next sync completes one that a lost connection or a restart interrupte
   device.closed = false;
   mkdirSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'), { recursive: true });
   const afterRestart = new Mirror(engine);
-  expect(await afterRestart.afterRun(ID)).toBe('2 Dateien in MacBook zurückgeschrieben.');
+  expect(await afterRestart.afterRun(ID)).toContain('2 Dateien in MacBook zurückgeschrieben · ');
   expect(differences()).toBe('');
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });

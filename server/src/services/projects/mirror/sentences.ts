@@ -1,10 +1,9 @@
 /** The sentences about a mirror that people read in a task's chat. */
 
+import { listed, type MirrorAnswer, staysText } from '@norv/shared/mirror-answer';
 import type { SyncResult } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
 import { shortTimeText } from '#base/time/berlin-time.ts';
-
-const PATHS_MAX = 5;
 
 export function tooManyDeletes(count: number): string {
   const files = count === 1 ? '1 Datei würde' : `${count} Dateien würden`;
@@ -39,25 +38,50 @@ export function worksOnLastState(device: string, syncedAt: string, gitError: str
   return `${device} ist offline — gearbeitet wird auf dem Stand vom ${time}${reason}`;
 }
 
-/** Returns a sentence that says where a run's changes are now. Null when there were none. */
-export function writtenBack(device: string, result: SyncResult, pending: number): string | null {
-  const { offline, error, pushed, conflicts } = result;
-  if (offline) {
-    if (pending === 0) return null;
-    const files = pending === 1 ? '1 Datei wartet und geht' : `${pending} Dateien warten und gehen`;
-    return `${device} ist offline — ${files} beim nächsten Verbinden zurück.`;
-  }
+export function gitBroken(device: string): string {
+  return `Git auf ${device} startet nicht. Ohne Git lässt sich nicht sagen, welche Dateien geheim bleiben sollen, deshalb wird nichts abgeglichen.`;
+}
+
+export function deviceGone(device: string): string {
+  return `${device} ist nicht mehr gekoppelt, und der Ordner wurde nie gespiegelt. Wähl ihn auf einem gekoppelten Gerät neu.`;
+}
+
+export function archivedWithChanges(count: number): string {
+  const files = count === 1 ? '1 Datei ist' : `${count} Dateien sind`;
+  return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. Wähl den Ordner wieder als Projekt, dann kommen sie an.`;
+}
+
+/** Returns a text that says where a run's changes are now. Null when there were none. */
+export function writtenBack(
+  device: string,
+  { offline, error, pushed, conflicts, kept }: SyncResult,
+  { waiting, refused }: MirrorAnswer,
+  staying: readonly string[],
+): string | null {
+  const stays = staying.length > 0 && `${staysText(staying)}.`;
+  if (offline) return joined(waiting && `${device} ist offline — ${waiting}`, stays);
   if (error !== null) {
-    return `Zurückschreiben nach ${device} fehlgeschlagen: ${error} — die Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`;
+    const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error}`;
+    return joined(
+      waiting && `${reason} — die Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`,
+      stays,
+    );
   }
   const parts: string[] = [];
   if (pushed > 0) parts.push(`${counted(pushed, 'Datei', 'Dateien')} in ${device} zurückgeschrieben`);
   if (conflicts.length > 0) {
-    const paths = conflicts.slice(0, PATHS_MAX).join(', ') + (conflicts.length > PATHS_MAX ? ' …' : '');
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(
-      `${count} (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): ${paths}`,
+      `${count} (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): ${listed(conflicts)}`,
     );
   }
-  return parts.length > 0 ? `${parts.join(' · ')}.` : null;
+  if (kept) {
+    const versions = counted(kept.paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
+    parts.push(`${versions} noch 30 Tage auf ${device} in ${kept.folder}: ${listed(kept.paths)}`);
+  }
+  return joined(parts.length > 0 && `${parts.join(' · ')}.`, waiting, refused && `${refused}.`, stays);
+}
+
+function joined(...texts: (string | false | null)[]): string | null {
+  return texts.filter(Boolean).join(' ') || null;
 }

@@ -9,7 +9,8 @@ import type { GitState } from '#services/node/project-folders/types.ts';
 
 export const STATE_FILE = 'mirror.json';
 
-export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated'> {
+export interface MirrorState
+  extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated' | 'changing' | 'gone'> {
   git: GitState | null;
   /** See `Baseline`. `countingBaseline` says which entries still count. */
   base: Map<string, string>;
@@ -17,6 +18,10 @@ export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'sync
   inode: string | null;
   /** The identity of the device's folder. Null if the device, or the release that stored the state, did not know it. */
   deviceFolder: string | null;
+  /** See `DeviceManifest`. */
+  listsAll: boolean;
+  /** The tasks whose chats were told that their changes wait. The sync that ends the wait tells them the outcome. */
+  waitingTasks: string[];
 }
 
 /** Reads the stored state. With a missing or damaged file, the project counts as never mirrored. */
@@ -26,6 +31,10 @@ export function readState(path: string): MirrorState {
     base: new Map(),
     inode: null,
     deviceFolder: null,
+    listsAll: false,
+    waitingTasks: [],
+    stays: [],
+    held: null,
     conflicts: [],
     pending: 0,
     git: null,

@@ -9,16 +9,28 @@ import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import {
   describeMirrorFiles,
+  GitUnusable,
   ListingTimeout,
   mirrorSkipped,
   safeRel,
 } from '#services/node/project-folders/mirror-files.ts';
-import type { FolderRequests, GitState, MirrorEntry } from '#services/node/project-folders/types.ts';
-import { agreedFiles, decide, type FileList, nextBaseline, pendingCount, type SyncMode } from './decide.ts';
+import type { DeviceManifest, FolderRequests, MirrorEntry } from '#services/node/project-folders/types.ts';
+import { baselineFor } from './baseline.ts';
+import {
+  agreedFiles,
+  decide,
+  type FileList,
+  hashOfVersion,
+  nextBaseline,
+  pendingCount,
+  type SyncMode,
+  type SyncPlan,
+} from './decide.ts';
 import { pullRepository, removeBlockedRules, rulesRepository } from './repository.ts';
 import { tooManyDeletes } from './sentences.ts';
 import type { MirrorState } from './state.ts';
-import { fetchFiles, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
+import { stayingEntries } from './stays.ts';
+import { countInGit, fetchFiles, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
 
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
@@ -43,7 +55,11 @@ export interface SyncJob {
   forward: boolean;
   /** Whether the person has confirmed many deletions. */
   allowDeletes: boolean;
+  /** Whether the project has moved to another folder or device since the last successful sync. */
+  hasMoved: boolean;
 }
+
+type DeviceAnswer = Pick<DeviceManifest, 'git' | 'identity' | 'listsAll'> & { files: FileList };
 
 /** Returns the state after the sync, and counts what it does in `result`. */
 export async function syncWithDevice(
@@ -51,32 +67,31 @@ export async function syncWithDevice(
   state: MirrorState,
   result: SyncResult,
 ): Promise<MirrorState> {
-  const { node, folder, mirror, mode } = job;
+  const { node, folder, mirror } = job;
   const rejected = new Set<string>();
   // Each comparison of a large folder takes some milliseconds.
   const slices = new Slices();
-  if (mode === 'full') {
+  if (job.mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
     if (!(await pullRepository(job))) rejected.add('.git');
   }
 
-  const { files, git } = await readDevice(job);
-  const local = await listMirror(job, git, state.base);
+  const device = await readDevice(job);
+  const { files, git } = device;
+  // Aborting a rebase would undo whatever is written into the folder meanwhile.
+  const mode = git?.busy ? 'pull' : job.mode;
+  const baseline = baselineFor(state, device.identity, job.hasMoved);
+  const local = await listMirror(job, device, baseline);
   await slices.pause();
-  const plan = decide(state.base, files, local, mode);
+  const plan = decide(baseline, files, local, mode);
   await slices.pause();
   plan.delete = await withPauses(plan.delete, (path) => isGone(mirror, path));
   // A link or an ignored file occupies this path in the mirror, so the device's version cannot be stored.
   const blocked = await withPauses(plan.conflicts, (path) => !local.has(path) && !isGone(mirror, path));
   for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
-  if (!job.allowDeletes) {
-    const count = plan.delete.length + plan.remove.length;
-    // If no known file is left in the mirror, it was probably lost. That is more likely than an agent deleting every
-    // file on purpose.
-    const isEmptied = plan.delete.length > 0 && !some(local.keys(), (path) => state.base.has(path));
-    if (count > DELETE_LIMIT || isEmptied) throw new TooManyDeletes(count);
-  }
+  const contents = new Set([...local.values()].map(([, , hash]) => hash));
+  if (!job.allowDeletes) await refuseManyDeletes(job, plan, device, { baseline, local, contents });
 
   const transferred = agreedFiles(files, local);
   await slices.pause();
@@ -85,9 +100,10 @@ export async function syncWithDevice(
     folder,
     mirror,
     staging: job.staging,
-    baseline: state.base,
+    baseline,
     device: files,
     local,
+    contents,
     transferred,
     conflicts: new Set(),
     rejected,
@@ -98,18 +114,28 @@ export async function syncWithDevice(
   await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
+  if (mode === 'full') {
+    // The device lists these no longer, because they are ignored now, or because an earlier release listed them while
+    // its git did not start.
+    const isUnlisted = (path: string) => !files.has(path) && !local.has(path) && !isGone(mirror, path);
+    await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
+  }
+
   const after = await readDevice(job);
-  const listed = await listMirror(job, after.git, state.base);
+  const listed = await listMirror(job, after, baseline);
   await slices.pause();
-  const base = nextBaseline(state.base, after.files, listed, transferred);
+  const base = nextBaseline(baseline, after.files, listed, transferred);
   await slices.pause();
   result.conflicts = [...transfer.conflicts];
   return {
     ...state,
     syncedAt: new Date().toISOString(),
     base,
-    deviceFolder: after.identity ?? null,
+    deviceFolder: device.identity ?? null,
+    listsAll: after.listsAll === true,
     git: after.git,
+    held: mode === 'full' ? null : git?.busy ? 'git' : 'task',
+    stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),
     error: null,
     errorCode: null,
     rejected: [...rejected].slice(0, LISTED_PATHS_MAX),
@@ -120,34 +146,67 @@ export async function syncWithDevice(
 }
 
 /**
+ * Throws `TooManyDeletes` if a person has to confirm the deletions. A file whose content arrives under another name does
+ * not count, nor does one that git has, as after a switch to another branch on the device.
+ */
+async function refuseManyDeletes(
+  { mirror }: SyncJob,
+  plan: SyncPlan,
+  { files, git }: DeviceAnswer,
+  { baseline, local, contents }: Pick<Transfer, 'baseline' | 'local' | 'contents'>,
+): Promise<void> {
+  // If no known file is left in the mirror, it was probably lost. That is more likely than an agent deleting every file
+  // on purpose.
+  const isEmptied = plan.delete.length > 0 && !some(local.keys(), (path) => baseline.has(path));
+  if (isEmptied) throw new TooManyDeletes(plan.delete.length + plan.remove.length);
+  if (plan.delete.length + plan.remove.length <= DELETE_LIMIT) return;
+
+  const onDevice = new Set([...files.values()].map(([, , hash]) => hash));
+  const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
+  const removed = plan.remove.filter((path) => !onDevice.has(local.get(path)?.[2] ?? ''));
+  let count = deleted.length + removed.length;
+  if (count > DELETE_LIMIT && git) count -= await countInGit(mirror, removed);
+  if (count > DELETE_LIMIT) throw new TooManyDeletes(count);
+}
+
+/**
  * Lists the mirror's files with the same ignore rules as the device. They depend on whether the folder has a
  * repository. An agent can block git with a pipe in place of a `.gitignore`. It is then removed, also from the baseline:
  * otherwise the device's `.gitignore` would look deleted by the agent.
  */
 export async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
-  git: GitState | null,
+  { git, listsAll }: Pick<DeviceAnswer, 'git' | 'listsAll'>,
   baseline: Map<string, string>,
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
-  const gitDir = git === null || hasOwnRepository ? undefined : rulesRepository(home);
-  const list = () => describeMirrorFiles(mirror, { useGit: git !== null, gitDir });
+  const list = (gitDir?: string) =>
+    describeMirrorFiles(mirror, { useGit: git !== null, gitDir, likeEarlier: !listsAll });
+  const listWithRules = () =>
+    list(git === null || hasOwnRepository ? undefined : rulesRepository(home)).catch((error) => {
+      // While the mirror's own repository is damaged, the rules in its files are enough to leave out ignored ones.
+      if (error instanceof GitUnusable && hasOwnRepository) return list(rulesRepository(home));
+      throw error;
+    });
   try {
-    return await list();
+    return await listWithRules();
   } catch (error) {
+    if (error instanceof GitUnusable) throw new Error('Git startet auf dem Server nicht.', { cause: error });
     const removed = error instanceof ListingTimeout ? await removeBlockedRules(mirror) : [];
     if (removed.length === 0) throw error;
     for (const path of removed) baseline.delete(path);
-    return await list();
+    return await listWithRules();
   }
 }
 
-/** Returns the device's files that may be mirrored. The daemon checks the device's list itself. */
-async function readDevice({
-  node,
-  folder,
-}: SyncJob): Promise<{ files: FileList; git: GitState | null; identity?: string }> {
-  const { files, git, identity } = await node.mirrorManifest(folder);
+/**
+ * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Throws `GitUnusable` if
+ * the device's git does not work: a device of an earlier release then lists the ignored files, too.
+ */
+async function readDevice({ node, folder }: SyncJob): Promise<DeviceAnswer> {
+  const { files, git, identity, listsAll } = await node.mirrorManifest(folder);
+  // Every repository has a branch or a commit.
+  if (git && git.branch === null && git.head === null) throw new GitUnusable();
   const allowed = new Map<string, MirrorEntry>();
   const slices = new Slices();
   for (const path in files) {
@@ -155,7 +214,7 @@ async function readDevice({
     if (entry && safeRel(path) && !mirrorSkipped(path)) allowed.set(path, entry);
     await slices.pause();
   }
-  return { files: allowed, git, identity };
+  return { files: allowed, git, identity, listsAll };
 }
 
 /**
@@ -164,7 +223,7 @@ async function readDevice({
  */
 async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
   try {
-    if (pendingCount(await listMirror(job, state.git, state.base), state.base) > 0) return 0;
+    if (pendingCount(await listMirror(job, state, state.base), state.base) > 0) return 0;
     const { forwarded } = await job.node.gitFastForward(job.folder);
     return Math.max(0, forwarded);
   } catch {

@@ -3,6 +3,7 @@
  * removed only while it is still the one that was listed, and nothing is reached through a link.
  */
 
+import { createHash } from 'node:crypto';
 import { chmodSync, closeSync, fchownSync, fstatSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -10,6 +11,7 @@ import { promisify } from 'node:util';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { CONTAINER_UID, grantTree, needsContainerAccess } from '#base/files/container-access.ts';
+import { git } from '#base/git/run.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
@@ -48,6 +50,8 @@ export interface Transfer {
   device: FileList;
   /** The mirror's files when it was decided what to do. */
   local: FileList;
+  /** The hashes of their contents. */
+  contents: ReadonlySet<string>;
   /** See `nextBaseline`. */
   transferred: Map<string, string | null>;
   conflicts: Set<string>;
@@ -113,14 +117,17 @@ export async function fetchFiles(transfer: Transfer, paths: readonly string[]): 
   }
 }
 
-/** Removes files from the mirror that the device no longer has, with the folders that this leaves empty. */
+/**
+ * Removes files from the mirror that the device no longer has or lists, with the folders that this leaves empty. A file
+ * that an agent has changed stays.
+ */
 export async function removeFiles(transfer: Transfer, paths: readonly string[]): Promise<void> {
-  const { mirror, local, transferred, rejected, result } = transfer;
+  const { mirror, baseline, local, transferred, rejected, result } = transfer;
   const slices = new Slices();
   for (const path of paths) {
     await slices.pause();
-    const hash = local.get(path)?.[2];
-    if (hash === undefined || !(await hasHash(mirror, path, hash))) continue;
+    const hash = local.get(path)?.[2] ?? hashOfVersion(baseline.get(path) ?? '');
+    if (hash === '' || !(await hasHash(mirror, path, hash))) continue;
     const names = path.split('/');
     if (!unlinkSafely(mirror, names)) {
       rejected.add(path);
@@ -144,6 +151,25 @@ export async function giveToAgents(folder: string, paths: Iterable<string>): Pro
     tryTo(() => giveFile(folder, path));
     await slices.pause();
   }
+}
+
+/** Returns how many of these files have a content that the mirror's repository contains, in whichever commit. */
+export async function countInGit(mirror: string, paths: readonly string[]): Promise<number> {
+  const gitDir = join(mirror, '.git');
+  if (!statusOf(gitDir)) return 0;
+  const ids: string[] = [];
+  for (const path of paths) {
+    const content = await readMirrorFile(mirror, path);
+    if (content)
+      ids.push(createHash('sha1').update(`blob ${content.length}\0`).update(content).digest('hex'));
+  }
+  const command = {
+    args: ['cat-file', '--batch-check=%(objecttype)'],
+    input: `${ids.join('\n')}\n`,
+    bulk: true,
+  };
+  const found = await git({ folder: mirror, gitDir }, command).catch(() => '');
+  return found.split('\n').filter((type) => type === 'blob').length;
 }
 
 /** Whether the file no longer exists. A file behind an unreadable folder or a link counts as existing. */
@@ -213,6 +239,10 @@ async function send(
       const change = sent.get(requested);
       if (change) rejected.add(change.path);
     }
+    if (answer.kept) {
+      const { folder, paths } = answer.kept;
+      result.kept = { folder, paths: [...(result.kept?.paths ?? []), ...paths] };
+    }
   }
   return all;
 }
@@ -221,12 +251,13 @@ async function send(
  * Creates the entry of a request for one change. Null when the file no longer exists in the mirror, or cannot be read.
  */
 async function entryOf(
-  { mirror, baseline, device, local, rejected }: Transfer,
+  { mirror, baseline, device, local, contents, rejected }: Transfer,
   { path, kind }: Change,
 ): Promise<{ entry: WriteEntry; version: string | null } | null> {
   const agreed = baseline.get(path);
   const expect = agreed === undefined ? null : hashOfVersion(agreed);
-  if (kind === 'delete') return { entry: { path, expect }, version: null };
+  const moved = expect !== null && contents.has(expect);
+  if (kind === 'delete') return { entry: { path, expect, moved }, version: null };
   const content = await readMirrorFile(mirror, path);
   if (!content) {
     if (!isGone(mirror, path)) rejected.add(path);
@@ -237,7 +268,7 @@ async function entryOf(
   const entry =
     kind === 'copy'
       ? { path: path + CONFLICT_SUFFIX, b64, x }
-      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), expect };
+      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), expect, moved };
   return { entry, version: versionOf(sha256Hex(content), x) };
 }
 

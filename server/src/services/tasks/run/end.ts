@@ -244,7 +244,7 @@ async function writeBack(engine: TasksEngine, run: WorkRun): Promise<void> {
   if (!projectId) return;
   const text = run.gitRun
     ? await engine.projectGit.finishRun(projectId, taskId)
-    : await engine.mirror.afterRun(projectId, taskId);
+    : await engine.mirror.afterRun(projectId, taskId, run.startedAt);
   if (text) await retryUntilStored(() => postLine(engine, run, { author: 'system', text }));
 }
 

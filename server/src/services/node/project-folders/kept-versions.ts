@@ -1,0 +1,105 @@
+/**
+ * Keeps the person's version of a file before an agent's change replaces or deletes it, if it exists nowhere else. The
+ * kept versions lie beside the roots file and never in a project's folder, so no agent can reach them.
+ */
+
+import { constants, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { tryTo } from '#base/safe-fs/handles.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
+import { committedFiles } from './device-git.ts';
+import { fileHash } from './mirror-files.ts';
+
+/** The folder with the kept versions. People read its name in chats. */
+const KEPT_DIR = 'ersetzte-dateien';
+const KEPT_DAYS = 30;
+const DAY_MS = 24 * 3_600_000;
+const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
+
+/** The most bytes of all kept versions. Beyond it, the person's file stays where it is; see `keep`. */
+const KEPT_MAX_BYTES = 4 * 1024 ** 3;
+/** The free space that has to remain on the disk. */
+const FREE_MIN_BYTES = 1024 ** 3;
+const VERSIONS_MAX = 1_000;
+
+/** The versions that one write-back keeps. */
+export class KeptVersions {
+  /** The folder for today's versions of this project. */
+  readonly place: string;
+  readonly #root: string;
+  readonly #folder: string;
+  #committed: Promise<ReadonlySet<string>> | null = null;
+  #bytesLeft: number | null = null;
+
+  constructor(rootsFile: string, folder: string, now = new Date()) {
+    this.#root = keptRoot(rootsFile);
+    this.#folder = folder;
+    this.place = join(this.#root, now.toISOString().slice(0, 10), basename(folder));
+  }
+
+  /**
+   * Call before a file with this hash is replaced or deleted. Returns the path of the kept version, or null if none is
+   * needed because git has the file. Throws if it cannot be kept: then the file must stay.
+   */
+  async keep(path: string, hash: string): Promise<string | null> {
+    this.#committed ??= committedFiles(this.#folder);
+    if ((await this.#committed).has(path)) return null;
+    const source = join(this.#folder, path);
+    for (let number = 1; number <= VERSIONS_MAX; number++) {
+      const copy = number === 1 ? path : `${path}.${number}`;
+      const existing = await fileHash(this.place, copy);
+      if (existing === hash) return join(this.place, copy);
+      if (existing !== null) continue;
+      const target = join(this.place, copy);
+      this.#reserve(Number(statusOf(source)?.size ?? 0));
+      mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
+      try {
+        await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+        if ((await fileHash(this.place, copy)) === hash) return target;
+        throw new Error('Die Datei hat sich beim Aufheben geändert.');
+      } catch (error) {
+        rmSync(target, { force: true });
+        throw error;
+      }
+    }
+    throw new Error('Zu viele aufgehobene Fassungen');
+  }
+
+  #reserve(size: number): void {
+    if (this.#bytesLeft === null) {
+      removeOldVersions(this.#root);
+      mkdirSync(this.place, { recursive: true, mode: 0o700 });
+      const { bavail, bsize } = statfsSync(this.place);
+      this.#bytesLeft = Math.min(KEPT_MAX_BYTES - sizeOf(this.#root), bavail * bsize - FREE_MIN_BYTES);
+    }
+    if (size > this.#bytesLeft) throw new Error('Kein Platz für die ersetzte Fassung');
+    this.#bytesLeft -= size;
+  }
+}
+
+/** Removes the versions that were kept for long enough. Never throws. */
+export function removeKeptVersions(rootsFile: string): void {
+  removeOldVersions(keptRoot(rootsFile));
+}
+
+function keptRoot(rootsFile: string): string {
+  return join(dirname(rootsFile), KEPT_DIR);
+}
+
+function removeOldVersions(root: string): void {
+  const oldest = new Date(Date.now() - KEPT_DAYS * DAY_MS).toISOString().slice(0, 10);
+  tryTo(() => {
+    for (const name of readdirSync(root)) {
+      if (DAY_NAME.test(name) && name < oldest) rmSync(join(root, name), { recursive: true, force: true });
+    }
+  });
+}
+
+function sizeOf(folder: string): number {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
+  return files.reduce(
+    (sum, { parentPath, name }) => sum + Number(statusOf(join(parentPath, name))?.size ?? 0),
+    0,
+  );
+}

@@ -1,0 +1,183 @@
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
+import { git } from '../testing.ts';
+import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
+
+let folders: DeviceFolders;
+beforeEach(() => {
+  folders = deviceFolders();
+  vi.stubEnv('HOME', folders.home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  folders.remove();
+});
+const mirrored = (files?: Record<string, string>) => mirroredProject(folders, files);
+
+test('work that exists only on the laptop outlives what an agent does with git, and the chat names its place', async () => {
+  const { app, sync, mirror, inMirror, onDevice, device } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
+  git(app, 'init', '-q');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  writeFiles(app, { 'b.js': 'uncommitted', 'notizen.md': 'only here', 'alt.md': 'moved' });
+  await sync();
+  git(inMirror, 'stash', '-u');
+  writeFiles(inMirror, { 'a.js': 'by agent', 'neu/alt.md': 'moved' });
+  const text = await mirror.afterRun(ID);
+  const place = /in (\/\S+): b\.js, notizen\.md\.$|in (\/\S+): notizen\.md, b\.js\.$/.exec(text ?? '');
+  const kept = place?.[1] ?? place?.[2] ?? '';
+  expect([onDevice('a.js'), onDevice('b.js'), readdirSync(app).sort()]).toEqual([
+    'by agent',
+    'v0',
+    ['.git', 'a.js', 'b.js', 'neu'],
+  ]);
+  expect(readFileSync(join(kept, 'b.js'), 'utf8')).toBe('uncommitted');
+  expect(readdirSync(kept).sort()).toEqual(['b.js', 'notizen.md']);
+
+  // Without room for the person's version, it stays where it is.
+  writeFiles(app, { 'b.js': 'again' });
+  await sync();
+  writeFiles(inMirror, { 'b.js': 'agent' });
+  chmodSync(kept, 0o500);
+  rmSync(kept, { recursive: true });
+  writeFileSync(kept, 'in the way');
+  expect((await sync()).conflicts).toEqual(['b.js']);
+  expect([onDevice('b.js'), onDevice('b.js.conflict-norv')]).toEqual(['again', 'agent']);
+  expect(device.closed).toBe(false);
+});
+
+test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {
+  const { app, sync, mirror, inMirror, device } = mirrored({
+    '.gitignore': '.env\n',
+    'a.txt': 'v0',
+    '.env': 'SECRET',
+  });
+  git(app, 'init', '-q');
+  const bin = join(folders.top, 'bin');
+  const { PATH } = process.env;
+  // After an upgrade of macOS, git only prints that developer tools are missing.
+  writeFiles(bin, { git: '#!/bin/sh\nexit 1\n' });
+  chmodSync(join(bin, 'git'), 0o755);
+  device.beforeRequest = () => vi.stubEnv('PATH', `${bin}:${PATH}`);
+  expect((await mirror.sync(ID)).error).toContain('Git auf MacBook startet nicht');
+  expect(existsSync(join(inMirror, 'a.txt'))).toBe(false);
+
+  // A device of an earlier release lists all files instead.
+  const { mirrorManifest } = device;
+  const everything = { files: Object.create(null), git: { branch: null, head: null } as never };
+  for (const name of ['a.txt', '.env']) everything.files[name] = [6, 1, 'a'.repeat(64), false];
+  device.mirrorManifest = async () => everything;
+  expect((await mirror.sync(ID)).error).toContain('startet nicht');
+
+  vi.stubEnv('PATH', PATH);
+  device.beforeRequest = null;
+  device.mirrorManifest = mirrorManifest;
+  writeFileSync(join(app, '.gitignore'), '');
+  await sync();
+  expect(existsSync(join(inMirror, '.env'))).toBe(true);
+  writeFileSync(join(app, '.gitignore'), '.env\n');
+  rmSync(join(inMirror, '.gitignore'));
+  writeFileSync(join(inMirror, '.gitignore'), '.env\n');
+  await sync();
+  expect([existsSync(join(inMirror, '.env')), existsSync(join(app, '.env'))]).toEqual([false, true]);
+});
+
+test('an agent’s work waits until a rebase on the laptop is over, and its chat reads that it has arrived', async () => {
+  const { app, sync, mirror, inMirror, onDevice, mirrorHas, engine } = mirrored({ 'a.txt': '0' });
+  const { chat, agent } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  git(app, 'init', '-q', '-b', 'main');
+  const commit = (text: string) => {
+    writeFiles(app, { 'a.txt': text });
+    git(app, 'add', '.');
+    git(app, 'commit', '-qm', text);
+  };
+  commit('0');
+  git(app, 'switch', '-qc', 'side');
+  commit('side');
+  git(app, 'switch', '-q', 'main');
+  commit('main');
+  await sync();
+  expect(() => git(app, 'rebase', 'side')).toThrow();
+  writeFiles(inMirror, { 'angebot.md': 'by agent' });
+  expect(await mirror.afterRun(ID, taskId)).toMatch(/^1 Datei wartet, bis in Git auf MacBook kein Rebase/);
+  expect(mirrorHas('a.txt')).toContain('<<<<<<<');
+  expect(existsSync(join(app, 'angebot.md'))).toBe(false);
+  git(app, 'rebase', '--abort');
+  await sync();
+  expect([onDevice('angebot.md'), mirrorHas('a.txt')]).toEqual(['by agent', 'main']);
+  expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
+    'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
+  ]);
+});
+
+test('a laptop that was restored from its backup does not take newer work away from the server', async () => {
+  const { app, sync, inMirror, onDevice } = mirrored({ 'angebot.txt': 'v0' });
+  await sync();
+  cpSync(app, `${app}-backup`, { recursive: true });
+  writeFiles(app, { 'angebot.txt': 'v1', 'neu.txt': 'newer' });
+  await sync();
+  rmSync(app, { recursive: true });
+  renameSync(`${app}-backup`, app);
+  expect(await sync()).toMatchObject({ deleted: 0, conflicts: ['angebot.txt'] });
+  expect([onDevice('neu.txt'), onDevice('angebot.txt.conflict-norv')]).toEqual(['newer', 'v1']);
+  expect(existsSync(join(inMirror, 'neu.txt'))).toBe(true);
+});
+
+test('moving many files or switching to a smaller branch needs no confirmation', async () => {
+  const offers = Object.fromEntries(
+    Array.from({ length: 60 }, (_, i) => [`angebote/${i}.txt`, `offer ${i}`]),
+  );
+  const { app, sync, mirror, inMirror } = mirrored({ ...offers, 'a.txt': 'a' });
+  await sync();
+  renameSync(join(app, 'angebote'), join(app, '2025'));
+  expect(await sync()).toMatchObject({ pulled: 60, deleted: 60 });
+  renameSync(join(inMirror, '2025'), join(inMirror, 'archiv'));
+  expect(await sync()).toMatchObject({ pushed: 120, kept: null });
+
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', 'a.txt');
+  git(app, 'commit', '-qm', 'small');
+  git(app, 'switch', '-qc', 'large');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'large');
+  await sync();
+  git(app, 'switch', '-q', 'main');
+  expect(await sync()).toMatchObject({ deleted: 60 });
+  git(app, 'switch', '-q', 'large');
+  await sync();
+  rmSync(join(app, '.git'), { recursive: true });
+  rmSync(join(app, 'archiv'), { recursive: true });
+  expect((await mirror.sync(ID)).error).toContain('60 Dateien würden gelöscht');
+  const { isCurrent, state } = mirror.answer(ID) ?? {};
+  expect([isCurrent, state]).toEqual([false, expect.stringContaining('Der Abgleich mit MacBook steht')]);
+  expect((await mirror.beforeRun(ID)).text).toBe(state);
+});
+
+test('a chat names what the laptop does not take, what waits for another task and what never travels', async () => {
+  const { app, sync, mirror, busy, inMirror } = mirrored({ '.gitignore': 'dist/\n', 'a.txt': 'v0' });
+  git(app, 'init', '-q');
+  await sync();
+  const since = new Date(Date.now() - 1000).toISOString();
+  mkdirSync(join(app, 'foto.jpg'));
+  writeFiles(inMirror, { 'foto.jpg': 'x', 'dist/app.js': 'x', 'node_modules/x.js': 'x' });
+  busy.add('tsk_other');
+  expect(await mirror.afterRun(ID, 'tsk_1', since)).toBe(
+    '1 Datei wartet, bis im Ordner kein anderer Auftrag mehr arbeitet, und geht dann zurück. Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: dist/app.js.',
+  );
+  busy.clear();
+  expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);
+});

@@ -1,0 +1,135 @@
+/**
+ * The one answer to "is this mirror up to date, and what waits?". The agents' prompts, the chats before and after a run,
+ * and the project's page all show these texts.
+ */
+
+import type { MirrorStatus } from './records/project.ts';
+import { counted } from './text.ts';
+
+const PATHS_MAX = 5;
+
+export interface MirrorAnswer {
+  /** Whether the last sync succeeded and nothing is known that has changed on the device since. */
+  isCurrent: boolean;
+  /** On which state the mirror is, and why it is not newer. */
+  state: string;
+  /** What happens to the changes that an agent makes now. */
+  delivery: string;
+  /** How many changes wait, and for what. Null if none does. */
+  waiting: string | null;
+  /** The files that could not be copied. Null if there are none. */
+  refused: string | null;
+  /** The parts of the mirror that never travel. Null if there are none. */
+  stays: string | null;
+}
+
+/** `timeText` writes a time for the reader: the daemon in Berlin's time, and a page in the browser's. */
+export function mirrorAnswer(
+  mirror: MirrorStatus | null,
+  device: string,
+  timeText: (time: string) => string,
+): MirrorAnswer {
+  const obstacle = mirror ? obstacleOf(mirror) : 'never';
+  const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
+  // Files that the device refuses count as pending, too.
+  const waiting = Math.max(0, (mirror?.pending ?? 0) - (mirror?.rejectedCount ?? 0));
+  return {
+    isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
+    state: stateText(obstacle, device, time, mirror?.error ?? ''),
+    delivery: deliveryText(obstacle, device),
+    waiting: waiting > 0 ? waitingText(obstacle, device, waiting) : null,
+    refused: mirror?.rejected.length
+      ? `Nicht übernommen (zu groß, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
+      : null,
+    stays: mirror?.stays.length ? staysText(mirror.stays) : null,
+  };
+}
+
+/** Names files and folders that never leave the mirror. */
+export function staysText(paths: readonly string[]): string {
+  return `Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: ${listed(paths)}`;
+}
+
+/** Names the first paths of a list that has `count` paths in all. */
+export function listed(paths: readonly string[], count = paths.length): string {
+  const more = count - Math.min(paths.length, PATHS_MAX);
+  return paths.slice(0, PATHS_MAX).join(', ') + (more > 0 ? ` und ${more} weitere` : '');
+}
+
+type Obstacle = 'gone' | 'never' | 'outdated' | 'offline' | 'error' | 'changing' | 'git' | 'task';
+
+/** The first obstacle counts. With `git` and `task`, only the agents' changes wait. */
+function obstacleOf(mirror: MirrorStatus): Obstacle | null {
+  if (mirror.gone) return 'gone';
+  if (!mirror.syncedAt) return 'never';
+  if (mirror.outdated) return 'outdated';
+  if (!mirror.online) return 'offline';
+  if (mirror.error !== null) return 'error';
+  if (mirror.changing) return 'changing';
+  return mirror.held;
+}
+
+function stateText(obstacle: Obstacle | null, device: string, time: string, error: string): string {
+  switch (obstacle) {
+    case 'gone':
+      return `${device} ist nicht mehr gekoppelt — ${time ? `das ist der Stand vom ${time}` : 'der Ordner wurde nie gespiegelt'}.`;
+    case 'never':
+      return 'Der Ordner wurde noch nie gespiegelt.';
+    case 'outdated':
+      return `Norvd auf ${device} ist zu alt für den Spiegel — das ist der Stand vom ${time}.`;
+    case 'offline':
+      return `${device} ist offline — das ist der Stand vom ${time}.`;
+    case 'error':
+      return `Der Abgleich mit ${device} steht — das ist der Stand vom ${time}, und dort kann Neueres liegen. Grund: ${sentence(error)}`;
+    case 'changing':
+      return `Auf ${device} hat sich gerade etwas geändert — das ist noch der Stand vom ${time}.`;
+    case 'git':
+    case 'task':
+    case null:
+      return `Abgeglichen am ${time}.`;
+  }
+}
+
+function deliveryText(obstacle: Obstacle | null, device: string): string {
+  switch (obstacle) {
+    case 'gone':
+      return `kommen auf ${device} nicht mehr an`;
+    case 'never':
+    case 'outdated':
+    case 'offline':
+      return 'warten und gehen beim nächsten Verbinden zurück';
+    case 'error':
+      return 'warten auf den nächsten gelungenen Abgleich';
+    case 'git':
+      return `warten, bis in Git auf ${device} kein Rebase, Merge oder anderer Befehl mehr offen ist`;
+    case 'task':
+      return 'warten, bis im Ordner kein anderer Auftrag mehr arbeitet';
+    case 'changing':
+    case null:
+      return `gehen nach dem Lauf zurück in den Ordner auf ${device}`;
+  }
+}
+
+function waitingText(obstacle: Obstacle | null, device: string, count: number): string {
+  const files = counted(count, 'Datei', 'Dateien');
+  const [wait, go, come] = count === 1 ? ['wartet', 'geht', 'kommt'] : ['warten', 'gehen', 'kommen'];
+  switch (obstacle) {
+    case 'gone':
+      return `${files} ${come} auf ${device} nicht mehr an; du findest sie auf der Projektseite unter „Dateien“.`;
+    case 'never':
+    case 'outdated':
+    case 'offline':
+      return `${files} ${wait} und ${go} beim nächsten Verbinden zurück.`;
+    case 'git':
+    case 'task':
+      return `${files} ${deliveryText(obstacle, device).replace('warten', wait)}, und ${go} dann zurück.`;
+    case 'error':
+    case 'changing':
+    case null:
+      return `${files} ${wait} auf den nächsten Abgleich.`;
+  }
+}
+
+function sentence(text: string): string {
+  return /[.!?…]$/.test(text) ? text : `${text}.`;
+}

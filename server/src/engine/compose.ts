@@ -129,6 +129,7 @@ export function compose(engine: Engine): void {
   };
   engine.devices.onRevoked = (deviceId) => {
     engine.computer?.node(deviceId)?.close();
+    engine.mirror.deviceRevoked(deviceId);
     engine.tasks.resumeWaitingForMachines();
   };
   engine.devices.onRequest = (request) => announceDevice(engine, request);

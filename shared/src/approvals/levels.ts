@@ -32,7 +32,8 @@ export const LEVEL_INFO: readonly LevelInfo[] = [
     id: 'L3',
     name: 'Autopilot',
     text: 'Handelt auch nach außen selbst. Löschen, Geld, Rechte, Live-Systeme und Recht fragen immer.',
-    extra: 'Fragt trotzdem bei Mein Rechner, bei „immer fragen“ und im Anruf (dort gilt höchstens L2).',
+    extra:
+      'Fragt trotzdem bei Mein Rechner, bei „immer fragen“, bei Werkzeugen, die Norvd nicht kennt, und im Anruf (dort gilt höchstens L2).',
   },
 ];
 

@@ -40,6 +40,7 @@ export function classify(tool: string, input: unknown, ctx: ClassificationContex
     title: `${tool} ausführen`,
     preview: fieldsPreview(input),
     uncertain: true,
+    unknownTool: true,
   };
 }
 

@@ -1,6 +1,6 @@
 import type { Effect } from '@norv/shared/records/approval';
 import { expect, test } from 'vitest';
-import { classifyConnector, connectorPrefixes, connectorUncertain, mailPreview } from './connector.ts';
+import { classifyConnector, connectorDoubt, connectorPrefixes, mailPreview } from './connector.ts';
 import { riskLine } from './risk-line.ts';
 
 test("a tool's name determines its effect and whether it is certain", () => {
@@ -55,8 +55,30 @@ test("a tool's name determines its effect and whether it is certain", () => {
     const k = classifyConnector('Acme', name, {});
     expect([k.effect, k.uncertain ?? false], name).toEqual([effect, uncertain]);
   }
-  expect(connectorUncertain('Acme', 'update_issue', 'read')).toBe(true);
-  expect(connectorUncertain('Acme', 'update_issue', 'modify-external')).toBe(false);
+  expect(connectorDoubt('Acme', 'update_issue', 'read')).toEqual({ uncertain: true });
+  expect(connectorDoubt('Acme', 'update_issue', 'modify-external')).toEqual({});
+});
+
+test.each<[Effect, string]>([
+  [
+    'read',
+    `list_bestellungen bestellstatus_abfragen kunden_suchen zeige_rechnungen kontostand_abrufen getBuchungen
+     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten`,
+  ],
+  [
+    'money',
+    `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
+     send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen`,
+  ],
+  [
+    'delete',
+    `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
+     suche_und_loesche_kunde`,
+  ],
+  ['modify-external', 'anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen'],
+])('these names mean %s', (effect, names) => {
+  for (const name of names.split(/\s+/))
+    expect([name, classifyConnector('Kasse', name, {}).effect]).toEqual([name, effect]);
 });
 
 test("mails are recognised by the server's name or by their fields", () => {

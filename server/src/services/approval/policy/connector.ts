@@ -31,6 +31,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
     title: `${call.app}: ${name}`,
     preview: fieldsPreview(input),
     ...(rule.sure && !rule.sure(call.name) ? { uncertain: true } : {}),
+    ...(rule === ANY_CHANGE && !ANY_CHANGE.sure(call.name) ? { unknownTool: true } : {}),
   };
 }
 
@@ -39,10 +40,17 @@ export function connectorEffect(server: string, name: string): Effect {
   return classifyConnector(server, name, {}).effect;
 }
 
-/** Whether the effect that is stored for an app's tool is unreliable. */
-export function connectorUncertain(server: string, name: string, stored: Effect): boolean {
-  const classification = classifyConnector(server, name, {});
-  return Boolean(classification.uncertain) || classification.effect !== stored;
+/** Whether the effect that is stored for an app's tool is unreliable, and whether no rule knows its name. */
+export function connectorDoubt(
+  server: string,
+  name: string,
+  stored: Effect,
+): Pick<Classification, 'uncertain' | 'unknownTool'> {
+  const { effect, uncertain, unknownTool } = classifyConnector(server, name, {});
+  return {
+    ...((uncertain || effect !== stored) && { uncertain: true }),
+    ...(unknownTool && stored === 'modify-external' && { unknownTool }),
+  };
 }
 
 /** The classification of a call that sends a mail, with the whole text. Null for all other calls. */
@@ -132,6 +140,9 @@ const READING_VERBS = [
   'show',
   'view',
 ];
+/** German reading verbs, with which a name begins or ends, as in "zeige_kunden" and "kunden_anzeigen". */
+const GERMAN_READING_VERBS =
+  /^(?:(?:zeig|such|find|hol|pruef|zaehl|list)en?|lies|lesen|ansehen|anschauen|(?:abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
 const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
 const READS_INSIDE = /_(?:get|list|search|read|scrape|balance)|_(?:info|transactions)$/;
 
@@ -173,14 +184,35 @@ const MODIFY_KNOWN = new RegExp(`^(?:${[...WRITING_VERBS, 'label', 'tag', 'mark'
 const MODIFY_RISKY =
   /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/;
 
+/**
+ * Words that mean deleting or money, in German and in English. They are compared with the start of a word, because
+ * "anzahl", "entfernung" (distance) and "buchstaben" mean something else. German verbs can have a prefix, as in
+ * "bezahlen".
+ */
+const DELETING_WORD = /^(?:loesch|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)/;
+const MONEY_WORD = new RegExp(
+  [
+    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis',
+    '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^spende',
+    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|booking)',
+  ].join('|'),
+);
+
 /** Effects that also apply to drafts, as in "publish_draft". */
 const WEIGHTY_RULES: readonly NameRule[] = [
   {
-    holds: (name) =>
-      /delete|trash|purge|archive/.test(name) || (name.includes('remove') && !REMOVE_BACKGROUND.test(name)),
+    holds: (name, words) =>
+      /delete|trash|purge|archive/.test(name) ||
+      (name.includes('remove') && !REMOVE_BACKGROUND.test(name)) ||
+      acts(words, (word) => DELETING_WORD.test(word)),
     effect: 'delete',
   },
-  { holds: (name) => /pay|charge|invoice_send|purchase|order|refund|transfer/.test(name), effect: 'money' },
+  {
+    holds: (name, words) =>
+      /pay|charge|invoice_send|purchase|order|refund|transfer/.test(name) ||
+      acts(words, (word, before) => MONEY_WORD.test(word) || (word === 'book' && !before.some(isWriting))),
+    effect: 'money',
+  },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
   { holds: (name) => /deploy|merge|release|push/.test(name), effect: 'production' },
   // Names such as "postgres_execute" or "post_status" also match, although such tools publish nothing.
@@ -198,28 +230,56 @@ const NAME_RULES: readonly NameRule[] = [
   { holds: reads, effect: 'read' },
 ];
 
-const ANY_CHANGE: NameRule = {
+const ANY_CHANGE = {
   holds: () => true,
   effect: 'modify-external',
   sure: (name) => MODIFY_KNOWN.test(name) && !MODIFY_RISKY.test(name),
-};
+} satisfies NameRule;
 
 function isGenerator(name: string): boolean {
   // A chat tool may talk to a model or to people.
   return GENERATIVE.test(name) || (CHAT.test(name) && !TO_PEOPLE.test(name));
 }
 
+/** Splits a name into its words, with umlauts as "ae", "oe" and "ue". */
 function wordsOf(name: string): string[] {
   return name
-    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .normalize('NFC')
+    .replace(/([\p{Ll}\d])(\p{Lu})/gu, '$1_$2')
     .toLowerCase()
-    .split(/[^a-z]+/);
+    .replace(/[äöüß]/g, (letter) => UMLAUTS[letter] ?? letter)
+    .split(/[^\p{L}]+/u)
+    .filter((word) => word !== '');
+}
+
+const UMLAUTS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
+
+function isWriting(word: string): boolean {
+  return WRITING_VERBS.includes(word);
+}
+
+/**
+ * Whether a word of the name means an action, and is not just what a reading verb reads: "list_bestellungen" and
+ * "bestellstatus_abfragen" change nothing, but "buche_show" and "suchen_und_loeschen" do.
+ */
+function acts(
+  words: readonly string[],
+  means: (word: string, before: readonly string[]) => boolean,
+): boolean {
+  const at = words.findIndex((word, index) => means(word, words.slice(0, index)));
+  if (at < 0) return false;
+  if (words.includes('und') || words.includes('and')) return true;
+  return !words.slice(0, at).some((word) => READING_VERBS.includes(word)) && !readsInGerman(words);
+}
+
+function readsInGerman(words: readonly string[]): boolean {
+  return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_READING_VERBS.test(word));
 }
 
 function reads(name: string, words: readonly string[]): boolean {
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
   if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
-  if (READS.test(name)) return true;
+  if (READS.test(name) || readsInGerman(words)) return true;
   const inside = READS_INSIDE.exec(name);
   if (!inside) return false;
   const before = name.slice(0, inside.index).split('_');

@@ -44,6 +44,10 @@ test('the decision for each effect at each level', () => {
   }
 });
 
+test('a tool that no rule knows asks at every level', () => {
+  expect(decide('L3', call('modify-external', { uncertain: true, unknownTool: true })).kind).toBe('ask');
+});
+
 test('blocked calls are refused first, and then the calls that always ask', () => {
   expect(decide('L3', call('read', { blocked: 'Nein.', alwaysAsk: true }))).toEqual({
     kind: 'block',

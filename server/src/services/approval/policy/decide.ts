@@ -29,6 +29,9 @@ export function decide(
   }
   const sureChange =
     classification.effect === 'modify-external' && !classification.uncertain && !options.capped;
+  if (level === 'L3' && classification.unknownTool) {
+    return ask('Norvd kennt dieses Werkzeug nicht. Es könnte auch etwas löschen oder Geld kosten.');
+  }
   if (level === 'L3' || (level === 'L2' && sureChange)) return ALLOW;
   return ask(`Stufe ${level}: Wirkungen nach außen brauchen deine Freigabe.`);
 }

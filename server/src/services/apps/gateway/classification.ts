@@ -1,5 +1,5 @@
 import { cut } from '@norv/shared/text';
-import { connectorUncertain, mailPreview } from '#services/approval/policy/connector.ts';
+import { connectorDoubt, mailPreview } from '#services/approval/policy/connector.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { catalogApp, logoForConnection } from '../catalog/index.ts';
@@ -30,12 +30,14 @@ export function classifyCall(tool: VisibleTool, input: unknown): Classification 
   // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
   const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
   const isCertain = effect !== tool.effect || (catalogEffect(definition, name) !== null && !isOpenChange);
-  const uncertain = !isCertain && connectorUncertain(connectionName, name, effect);
+  const doubt = isCertain ? {} : connectorDoubt(connectionName, name, effect);
   return {
     effect,
     app,
     title: `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`,
     preview: fieldsPreview(input),
-    ...(uncertain && { uncertain }),
+    ...doubt,
+    // The catalogue knows a local app's tool, and a person knows one whose effect they have set.
+    ...((isOpenChange || tool.effectManual === 1) && { unknownTool: undefined }),
   };
 }

@@ -224,3 +224,16 @@ test("a start classifies the stored tools of catalogue apps by this version's ru
   // The tool is known, but it can change many kinds of things.
   expect(change).toMatchObject({ effect: 'modify-external', uncertain: true });
 });
+
+test('a new rule also applies to the stored tools of own servers', async () => {
+  const { apps, engine, connectionId } = await appScene([]);
+  syncCatalog(apps, connectionId, [{ name: 'ueberweisen' }, { name: 'list_bestellungen' }]);
+  engine.store.db.prepare("UPDATE tools SET risk = 'write', effect = 'modify-external'").run();
+  const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);
+  onTestFinished(() => restarted.close());
+  const found = listConnectionTools(apps, connectionId).map(({ name, risk, effect }) => [name, risk, effect]);
+  expect(found.sort()).toEqual([
+    ['list_bestellungen', 'read', 'read'],
+    ['ueberweisen', 'write', 'money'],
+  ]);
+});

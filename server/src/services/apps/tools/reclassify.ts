@@ -1,4 +1,4 @@
-/** Brings the stored risks and effects of catalogue apps' tools in line with this version's rules, without a request. */
+/** Brings the stored risks and effects of all tools in line with this version's rules, without a request. */
 import { fields, parseJson } from '@norv/shared/json';
 import { statement } from '#db/statements.ts';
 import { type CatalogAppDef, catalogApp } from '../catalog/index.ts';
@@ -18,12 +18,12 @@ type Classified = Pick<
   | 'status'
   | 'quarantineReason'
   | 'destructiveLock'
-> & { appId: string };
+> & { appId: string | null };
 
 /**
- * Classifies all stored tools of catalogue apps anew. Agents and cards use the stored values, so without this a new rule
- * would apply only after the connection's next check. An effect that a person has set stays. A tool that was locked as
- * destructive and no longer is becomes active; one whose risk grows is not locked.
+ * Classifies all stored tools anew. Agents and cards use the stored values, so without this a new rule would apply only
+ * after the connection's next check. An effect that a person has set stays. A tool that was locked as destructive and no
+ * longer is becomes active; one whose risk grows is not locked.
  */
 export function reclassifyTools({ store, workspaceId }: Apps): void {
   const { db } = store;
@@ -32,14 +32,15 @@ export function reclassifyTools({ store, workspaceId }: Apps): void {
     `SELECT t.id, t.name, t.annotations, t.risk, t.effect, t.effect_manual AS effectManual, t.status,
        t.quarantine_reason AS quarantineReason, t.destructive_lock AS destructiveLock, c.app_id AS appId
      FROM tools t JOIN connections c ON c.id = t.connection_id
-     WHERE c.workspace_id = ? AND c.app_id IS NOT NULL`,
+     WHERE c.workspace_id = ?`,
   ).all(workspaceId);
   store.transaction(() => {
     for (const tool of tools) {
       const app = catalogApp(tool.appId);
-      const now = app && classifiedAnew(app, tool);
-      if (!now || (now.risk === tool.risk && now.effect === tool.effect && now.status === tool.status))
-        continue;
+      // The catalogue of this version may lack the app.
+      if (tool.appId !== null && !app) continue;
+      const now = classifiedAnew(app, tool);
+      if (now.risk === tool.risk && now.effect === tool.effect && now.status === tool.status) continue;
       statement(
         db,
         `UPDATE tools SET risk = @risk, effect = @effect, status = @status, quarantine_reason = @quarantineReason
@@ -49,7 +50,7 @@ export function reclassifyTools({ store, workspaceId }: Apps): void {
   });
 }
 
-function classifiedAnew(app: CatalogAppDef, tool: Classified) {
+function classifiedAnew(app: CatalogAppDef | null, tool: Classified) {
   const { id, name, effectManual, status, quarantineReason, destructiveLock } = tool;
   const risk = riskFor(app, { name, annotations: readAnnotations(fields(parseJson(tool.annotations))) });
   const effect = effectManual ? tool.effect : effectFor(app, name, risk);

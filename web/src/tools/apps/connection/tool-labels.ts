@@ -8,7 +8,7 @@ export const EFFECT_HINTS: Record<Effect, string> = {
   communicate: 'Schreibt Menschen an, z. B. Mail oder Nachricht. Ohne Rückfrage nur auf L3.',
   publish: 'Macht etwas öffentlich, z. B. Post oder Website. Ohne Rückfrage nur auf L3.',
   'modify-external':
-    'Ändert Daten in einem fremden Dienst, z. B. CRM oder Kalender. Ohne Rückfrage ab L2, wenn sicher erkannt, sonst auf L3.',
+    'Ändert Daten in einem fremden Dienst, z. B. CRM oder Kalender. Ohne Rückfrage ab L2, wenn sicher erkannt.',
   delete: 'Löscht etwas. Fragt immer, auf jeder Stufe.',
   money: 'Kostet oder bewegt Geld. Fragt immer, auf jeder Stufe.',
   permissions: 'Ändert Zugänge oder Berechtigungen. Fragt immer, auf jeder Stufe.',

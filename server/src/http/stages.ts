@@ -135,15 +135,12 @@ function refuseAsContainer({ response }: Exchange): true {
   return true;
 }
 
-const NO_WRITES =
-  'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App, am Handy oder per CLI — nicht in einem lokalen Browser.';
-
 function refuseWrites({ request, response, path }: Exchange, http: HttpContext): boolean {
   const method = request.method ?? 'GET';
-  const reason = isGuarded(method, path) && writeGuard(http, request);
-  if (!reason) return false;
-  console.warn(`[norvd] 403 Schreibsperre — ${reason} ${method} ${path}`);
-  json(response, 403, { error: NO_WRITES });
+  const refusal = isGuarded(method, path) ? writeGuard(http, request) : null;
+  if (!refusal) return false;
+  console.warn(`[norvd] 403 Schreibsperre — ${refusal.reason} ${method} ${path}`);
+  json(response, 403, { error: refusal.text });
   return true;
 }
 

@@ -10,6 +10,8 @@ export interface AgentRoutes {
   'POST /api/onboarding': { body: { text: string }; answer: AgentWithChat };
   'GET /api/agents/:id': { answer: Agent };
   'PATCH /api/agents/:id': { body: AgentChanges; answer: Agent };
+  /** Takes away the agent's access to the person's own computer. Also works in browsers that may only read meanwhile. */
+  'DELETE /api/agents/:id/computer-use': { answer: Agent };
   /** Archives the agent. Its chats, tasks and costs are kept. */
   'DELETE /api/agents/:id': { answer: ArchivedAgent };
 }

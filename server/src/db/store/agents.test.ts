@@ -243,18 +243,18 @@ describe('computer use', () => {
     expect(store.computerUseFor(full, tom).level).toBe('off');
   });
 
-  test('is armed while a current member allows it to an agent that is not archived', () => {
+  test('is armed for those who allow it to an agent that is not archived', () => {
     const { agent } = testAgent(store);
+    const armed = () => [OWNER_ID, mia, tom].map((person) => store.computerUseArmed(person));
     store.setComputerUse(agent.id, OWNER_ID, { level: 'full' });
     store.setComputerUse('agt_none', mia, { level: 'full' });
-    expect(store.memberComputerUseArmed()).toBe(false);
+    expect(armed()).toEqual([false, false, false]);
     store.setComputerUse(agent.id, mia, { level: 'see' });
-    expect(store.memberComputerUseArmed()).toBe(true);
+    expect(armed()).toEqual([false, true, false]);
+    store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
+    expect(armed()).toEqual([true, true, false]);
     store.archiveAgent(agent.id);
-    expect(store.memberComputerUseArmed()).toBe(false);
-    store.reactivateAgent(agent.id, 'ada');
-    store.removeUser(mia);
-    expect(store.memberComputerUseArmed()).toBe(false);
+    expect(armed()).toEqual([false, false, false]);
   });
 
   test('is deleted with the person, and other grants stay', () => {

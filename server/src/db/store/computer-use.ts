@@ -45,10 +45,17 @@ export const computerUse = {
     });
   },
 
-  /** Whether any agent may act on the owner's computer. */
-  ownerComputerUseArmed(this: Store): boolean {
-    const sql = "SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND computer_use <> 'off')";
-    return valueStatement<number>(this.db, sql).get() === 1;
+  /** Whether any agent may act on this person's computer. */
+  computerUseArmed(this: Store, person: string): boolean {
+    if (isOwner(person)) {
+      const own = "SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND computer_use <> 'off')";
+      return valueStatement<number>(this.db, own).get() === 1;
+    }
+    const sql = `SELECT EXISTS (
+      SELECT 1 FROM agent_computer_use u JOIN agents a ON a.id = u.agent_id AND a.archived IS NULL
+      WHERE u.user_id = ? AND u.level <> 'off'
+    )`;
+    return valueStatement<number>(this.db, sql).get(person) === 1;
   },
 
   /** A member's settings by agent. Agents for which the member has allowed nothing are missing. */
@@ -58,21 +65,6 @@ export const computerUse = {
       'SELECT agent_id AS agentId, level, apps, dirs, autonomy FROM agent_computer_use WHERE user_id = ?',
     ).all(person);
     return new Map(rows.map((row) => [row.agentId, toComputerUse(row)]));
-  },
-
-  /** Whether any agent may act on the computer of some member. */
-  memberComputerUseArmed(this: Store): boolean {
-    return (
-      valueStatement<number>(
-        this.db,
-        `SELECT EXISTS (
-           SELECT 1 FROM agent_computer_use u
-           JOIN users p ON p.id = u.user_id AND p.removed IS NULL
-           JOIN agents a ON a.id = u.agent_id AND a.archived IS NULL
-           WHERE u.level <> 'off'
-         )`,
-      ).get() === 1
-    );
   },
 };
 

@@ -4,7 +4,7 @@ import { testAgent, testDevice, testRound, testTask } from '#db/store/testing.ts
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
-import { computerUseArmed, containerShellArmed, ownsDevice } from './ownership.ts';
+import { containerShellArmed, ownsDevice } from './ownership.ts';
 
 /** Creates the owner's and a member's chat with one agent, a round of the owner alone and a round with the member. */
 function team() {
@@ -83,21 +83,8 @@ describe('a person’s own computer', () => {
   });
 });
 
-describe('the checks for agents that could write through a browser or a shell', () => {
-  it('find every agent that may operate a computer, no matter whose', () => {
-    const { engine, store, member, agent } = team();
-    expect(computerUseArmed(engine)).toBe(false);
-    store.setComputerUse(agent, member, { level: 'operate' });
-    expect(computerUseArmed(engine)).toBe(true);
-    store.removeUser(member);
-    expect(computerUseArmed(engine)).toBe(false);
-    store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
-    expect(computerUseArmed(engine)).toBe(true);
-    store.archiveAgent(agent);
-    expect(computerUseArmed(engine)).toBe(false);
-  });
-
-  it('find a shell in a container', () => {
+describe('the check for agents that could write through a shell', () => {
+  it('finds a shell in a container', () => {
     const { engine, store } = team();
     expect(containerShellArmed(engine)).toBe(false);
     const computer = new FakeComputers();

@@ -9,11 +9,6 @@ import type { Engine } from '../index.ts';
 /** The part of the engine that most functions of this file need. */
 type WithStore = Pick<Engine, 'store'>;
 
-/** Whether any agent may operate a person's own computer. */
-export function computerUseArmed({ store }: WithStore): boolean {
-  return store.ownerComputerUseArmed() || store.memberComputerUseArmed();
-}
-
 /** Whether any agent has a shell in a container. */
 export function containerShellArmed(engine: Pick<Engine, 'store' | 'computer' | 'claudeLocation'>): boolean {
   if (process.env.NORV_BROWSER_WRITES === 'on' || !engine.computer?.available) return false;

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { testAgent } from '#db/store/testing.ts';
@@ -24,8 +25,11 @@ async function guarded(
   uiSecret: string | undefined = UI,
 ): Promise<PeopleServer> {
   const server = await startWithPeople({ server: { cliToken: CLI }, with: { uiSecret } });
-  const { engine, mia } = server;
-  if (armed.operated) engine.store.setComputerUse(testAgent(engine.store).agent.id, mia.id, { level: 'see' });
+  const { engine } = server;
+  if (armed.operated) {
+    const { agent } = testAgent(engine.store);
+    engine.store.db.prepare("UPDATE agents SET computer_use = 'see' WHERE id = ?").run(agent.id);
+  }
   if (armed.shell) {
     engine.computer = new FakeComputers();
     testAgent(engine.store, { harness: 'codex' });
@@ -36,9 +40,8 @@ async function guarded(
 /** Whether the guard lets a request through to the router, which then answers 404. */
 async function passes(server: PeopleServer, headers: Record<string, string>, path = '/api/none') {
   const { status, body } = await raw(server, path, { method: 'POST', ...headers });
-  if (status === 403) {
-    expect(body).toEqual({ error: expect.stringContaining('nicht in einem lokalen Browser.') });
-  }
+  if (status === 403)
+    expect(body).toEqual({ error: expect.stringMatching(/^Solange ein Agent deinen Rechner/) });
   return status !== 403;
 }
 
@@ -71,15 +74,29 @@ test("while an agent may operate a computer, only clients that it can't control 
     '[norvd] 403 Schreibsperre — lokal ohne Geheimnis der Norvd-App POST /api/none',
   );
 
-  const paired = (platform: string) => {
-    const { token } = server.devices.add({ name: platform, platform, userId: server.mia.id });
-    return { authorization: `Bearer ${token}`, 'x-forwarded-for': '1.2.3.4' };
-  };
-  expect(await passes(server, paired('ios'))).toBe(true);
-  expect(await passes(server, paired('web'))).toBe(false);
   expect(await raw(server, '/api/none', { method: 'POST', 'x-forwarded-for': '1.2.3.4' })).toMatchObject({
     status: 401,
   });
+});
+
+test('only the browsers of the person whose computer is operated are guarded, and can end it', async () => {
+  const server = await guarded({});
+  const { engine, mia } = server;
+  const { agent } = testAgent(engine.store);
+  const paired = (platform: string, userId: string = mia.id) => {
+    const { token } = server.devices.add({ name: platform, platform, userId });
+    return { authorization: `Bearer ${token}`, 'x-forwarded-for': '1.2.3.4' };
+  };
+  const browser = paired('web');
+  engine.store.setComputerUse(agent.id, mia.id, { level: 'see' });
+
+  expect(await passes(server, browser)).toBe(false);
+  expect(await passes(server, paired('ios'))).toBe(true);
+  expect(await passes(server, paired('web', OWNER_ID))).toBe(true);
+  expect(await passes(server, {})).toBe(true);
+  const ended = await raw(server, `/api/agents/${agent.id}/computer-use`, { method: 'DELETE', ...browser });
+  expect(ended).toMatchObject({ status: 200, body: { computerUse: 'off' } });
+  expect(await passes(server, browser)).toBe(true);
 });
 
 test('reading is allowed, except for secret addresses', async () => {

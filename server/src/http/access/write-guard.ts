@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { safeEqual } from '#base/safe-equal.ts';
-import { computerUseArmed, containerShellArmed } from '#engine/place/ownership.ts';
+import { containerShellArmed } from '#engine/place/ownership.ts';
 import type { HttpContext } from '../context.ts';
 import { header } from '../request.ts';
 
@@ -10,35 +10,54 @@ import { header } from '../request.ts';
  */
 export const SECRET_ADDRESSES = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
 
+/** Takes away an agent's access to the sender's own computer. People must be able to do that wherever they are. */
+const DISARM = /^\/api\/agents\/[^/]+\/computer-use\/?$/;
+
 /** Whether the write guard applies to a request. */
 export function isGuarded(method: string, path: string): boolean {
+  if (method === 'DELETE' && DISARM.test(path)) return false;
   const reads = method === 'GET' || method === 'HEAD' || method === 'OPTIONS';
   return reads ? SECRET_ADDRESSES.test(path) : path.startsWith('/api/');
 }
 
+/** Why a request may not write: for the log, and for the person. */
+export interface WriteRefusal {
+  reason: string;
+  text: string;
+}
+
+const PAIRED_BROWSER: WriteRefusal = {
+  reason: 'gekoppelter Browser',
+  text: 'Solange ein Agent deinen Rechner bedienen darf, kannst du in deinen Browsern nur lesen. Ändern geht in der Norvd-App und per CLI. Zurücknehmen kannst du es auch hier: Profil des Agenten › „Mein Rechner“ › „Aus“.',
+};
+const LOCAL: WriteRefusal = {
+  reason: 'lokal ohne Geheimnis der Norvd-App',
+  text: 'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App, am Handy oder per CLI — nicht in einem lokalen Browser.',
+};
+
 /**
- * Why a request may not write now; null if it may. An agent that operates a computer, or has a shell in a container,
- * could approve its own cards in a browser there. Only clients that agents can't control may therefore write.
+ * Why a request may not write now; null if it may. An agent that operates a person's computer could approve its own
+ * cards in that person's browser there, and one with a shell in a container could do so on this machine. Only clients
+ * that agents can't control may therefore write.
  */
 export function writeGuard(
-  { engine, options, accessOf }: HttpContext,
+  { engine, options, accessOf, viewerOf }: HttpContext,
   request: IncomingMessage,
-): string | null {
+): WriteRefusal | null {
   if (process.env.NORV_BROWSER_WRITES === 'on') return null;
-  const operated = computerUseArmed(engine);
-  if (!operated && !containerShellArmed(engine)) return null;
   const access = accessOf(request);
   // A later stage refuses the request, or it has a token of its own.
   if (!access) return null;
+  const isOperated = () => engine.store.computerUseArmed(viewerOf(request));
   // An agent with only a shell can't use the token of a paired browser.
-  if (access.kind === 'device') {
-    return operated && access.device.platform === 'web' ? 'gekoppelter Browser' : null;
-  }
+  if (access.kind === 'device')
+    return access.device.platform === 'web' && isOperated() ? PAIRED_BROWSER : null;
+  if (!isOperated() && !containerShellArmed(engine)) return null;
   // Without this secret, containers can't reach the daemon over loopback.
   if (!engine.uiSecret || safeEqual(header(request, 'x-norv-ui'), engine.uiSecret)) return null;
   const commandLine =
     !fromBrowser(request) && options.cliToken && safeEqual(header(request, 'x-norv-cli'), options.cliToken);
-  return commandLine ? null : 'lokal ohne Geheimnis der Norvd-App';
+  return commandLine ? null : LOCAL;
 }
 
 /** Whether a browser sent the request. The command line's token is not accepted then, as an agent may have read it. */

@@ -36,6 +36,10 @@ export function register(route: Route, engine: Engine): void {
     return archiveAgent(engine, params.id);
   });
 
+  route('DELETE', '/api/agents/:id/computer-use', ({ params, user }) =>
+    engine.setComputerUse(params.id, user, { computerUse: 'off' }),
+  );
+
   route('PATCH', '/api/agents/:id', ({ params, body, user }) => {
     try {
       return updateAgent(engine, params.id, fields(body), user);

@@ -72,8 +72,8 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
         </p>
         {computerUse === 'off' && !desktopBridge() && (
           <p className="text-ui text-pretty text-text-2">
-            Erlaubst du hier etwas, kannst du Norvd in Browsern nur noch lesen. Ändern geht dann in der
-            Norvd-App, auch diese Einstellung.
+            Erlaubst du hier etwas, kannst du Norvd in deinen Browsern nur noch lesen, auch am Handy. Ändern
+            geht dann in der Norvd-App. Mit „Aus“ nimmst du es auch hier zurück.
           </p>
         )}
       </div>
@@ -142,7 +142,9 @@ function useAccess(agent: Agent) {
     saving.current = true;
     setIsSaving(true);
     try {
-      await api.updateAgent(agent.id, changes);
+      // A browser in which the person may only read can still do this.
+      if (changes.computerUse === 'off') await api.stopComputerUse(agent.id);
+      else await api.updateAgent(agent.id, changes);
       setSaved({ over: agent, changes });
       toast.success(done);
       return true;

@@ -3,5 +3,6 @@ import { patch, remove } from './requests.ts';
 
 export const agents = {
   updateAgent: (id: string, changes: AgentChanges) => patch('/api/agents/:id', { id }, changes),
+  stopComputerUse: (id: string) => remove('/api/agents/:id/computer-use', { id }),
   deleteAgent: (id: string) => remove('/api/agents/:id', { id }),
 };

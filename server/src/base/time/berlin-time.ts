@@ -1,37 +1,9 @@
+import { type BerlinTime, berlin } from '@norv/shared/berlin-time';
 import { dateFormat } from '@norv/shared/lazily';
 
-/**
- * Wall-clock time in Germany. People and agents write and read times of day in this zone, wherever the daemon
- * runs, so nothing here uses the host's local time.
- */
-export interface BerlinTime {
-  year: number;
-  /** 1 to 12 */
-  month: number;
-  day: number;
-  /** 0 to 23 */
-  hour: number;
-  minute: number;
-  /** 0 is Sunday, 6 is Saturday */
-  weekday: number;
-  /** YYYY-MM-DD */
-  date: string;
-}
+export { type BerlinTime, berlin, messageTimeText } from '@norv/shared/berlin-time';
 
 const ZONE = 'Europe/Berlin';
-
-const wallClock = dateFormat(
-  {
-    timeZone: ZONE,
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  },
-  'en-GB',
-);
 
 const longText = dateFormat({
   timeZone: ZONE,
@@ -58,16 +30,6 @@ const secondText = dateFormat({
 const weekdayText = dateFormat({
   timeZone: ZONE,
   weekday: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-
-const messageTime = dateFormat({
-  timeZone: ZONE,
-  weekday: 'short',
-  day: '2-digit',
-  month: '2-digit',
-  year: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
 });
@@ -99,23 +61,6 @@ const dayText = dateFormat({
 });
 
 const monthName = dateFormat({ timeZone: ZONE, month: 'long' });
-
-export function berlin(instant: Date | number): BerlinTime {
-  const part: Record<string, string> = {};
-  for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
-  const year = Number(part.year);
-  const month = Number(part.month);
-  const day = Number(part.day);
-  return {
-    year,
-    month,
-    day,
-    hour: Number(part.hour),
-    minute: Number(part.minute),
-    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay(),
-    date: `${part.year}-${part.month}-${part.day}`,
-  };
-}
 
 /** The instant at which the calendar day begins. */
 export function berlinMidnight(instant: Date | number): Date {
@@ -186,14 +131,6 @@ export function secondTimeText(instant: Date | number): string {
 /** "Mo., 14:07" */
 export function weekdayTimeText(instant: Date | number): string {
   return weekdayText.format(instant);
-}
-
-/**
- * "Fr., 24.01.31, 16:30": when a message was written, for the models that read it later. The day is there also for
- * today's messages, because such texts are stored and read again days later.
- */
-export function messageTimeText(instant: Date | number): string {
-  return messageTime.format(instant);
 }
 
 /** "09:07" */

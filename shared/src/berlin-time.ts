@@ -1,0 +1,100 @@
+/** The time zone in which people and agents write and read times of day, for the daemon and for pages. */
+
+import { dateFormat } from './lazily.ts';
+
+/**
+ * Wall-clock time in Germany. People and agents write and read times of day in this zone, wherever the daemon
+ * runs, so nothing here uses the host's local time.
+ */
+export interface BerlinTime {
+  year: number;
+  /** 1 to 12 */
+  month: number;
+  day: number;
+  /** 0 to 23 */
+  hour: number;
+  minute: number;
+  /** 0 is Sunday, 6 is Saturday */
+  weekday: number;
+  /** YYYY-MM-DD */
+  date: string;
+}
+
+const ZONE = 'Europe/Berlin';
+
+const wallClock = dateFormat(
+  {
+    timeZone: ZONE,
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  },
+  'en-GB',
+);
+
+const messageTime = dateFormat({
+  timeZone: ZONE,
+  weekday: 'short',
+  day: '2-digit',
+  month: '2-digit',
+  year: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+export function berlin(instant: Date | number): BerlinTime {
+  const part: Record<string, string> = {};
+  for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
+  const year = Number(part.year);
+  const month = Number(part.month);
+  const day = Number(part.day);
+  return {
+    year,
+    month,
+    day,
+    hour: Number(part.hour),
+    minute: Number(part.minute),
+    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay(),
+    date: `${part.year}-${part.month}-${part.day}`,
+  };
+}
+
+/**
+ * "Fr., 24.01.31, 16:30": when a message was written, for the models that read it later. The day is there also for
+ * today's messages, because such texts are stored and read again days later.
+ */
+export function messageTimeText(instant: Date | number): string {
+  return messageTime.format(instant);
+}
+
+const ISO_TIME =
+  /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)(?:(:\d\d)(?:[.,](\d{1,9}))?)?(?:(Z)|([+-]\d\d)(?::?(\d\d))?)?$/i;
+
+/** Summer time comes first, so a time in the hour that repeats in autumn means its first occurrence. */
+const BERLIN_OFFSETS = ['+02:00', '+01:00'];
+
+/**
+ * Parses an ISO 8601 date with a time of day; without a zone it is Berlin time. Returns null for any other text and
+ * for a day or time that does not exist. Use this instead of `new Date(text)`, which reads "05.01.2027" as 1 May
+ * and turns 30 February into a day in March.
+ */
+export function parseIsoTime(text: string): Date | null {
+  const match = ISO_TIME.exec(text);
+  if (!match) return null;
+  const [, day, time, seconds = ':00', fraction = '', utc, offsetHours, offsetMinutes = '00'] = match;
+  const local = `${day}T${time}${seconds}.${fraction.padEnd(3, '0').slice(0, 3)}`;
+  const asUtc = validDate(`${local}Z`);
+  if (asUtc?.toISOString() !== `${local}Z`) return null;
+  if (utc) return asUtc;
+  if (offsetHours) return validDate(`${local}${offsetHours}:${offsetMinutes}`);
+  const candidates = BERLIN_OFFSETS.map((offset) => new Date(local + offset));
+  return candidates.find((candidate) => berlin(candidate).hour === asUtc.getUTCHours()) ?? null;
+}
+
+function validDate(text: string): Date | null {
+  const date = new Date(text);
+  return Number.isNaN(date.getTime()) ? null : date;
+}

@@ -222,8 +222,75 @@ describe.runIf(canBox())('backups', () => {
     await (await box.startDaemon()).stop();
     const results = await Promise.all([1, 2, 3].map(() => box.norvd(['backup'])));
     expect(results.map(({ code, err }) => [code, err])).toEqual(Array(3).fill([0, '']));
-    expect(backups()).toEqual([expect.stringMatching(/^norv-.*\.tar\.gz$/)]);
+    // Those of the same second have the same name.
+    expect(backups().join()).toMatch(/^norv-[\dT-]{19}\.tar\.gz(?:,norv-[\dT-]{19}\.tar\.gz){0,2}$/);
   });
+
+  test('somebody who notices a loss, saves first and restores a day later still has the last good state', async () => {
+    const daemon = await box.startDaemon();
+    const finding = async () => /[✓!] D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
+    expect(await finding()).toMatch(/^! D601 {2}noch kein Backup\. .*\/guides\/backup {2}/);
+    await daemon.stop();
+    box.write(`${DATA}/projects/p/letter`, 'written');
+    const clock = `${box.home}/clock`;
+    const NODE_OPTIONS = `--import=${join(import.meta.dirname, '../daemon/clock.mjs')}`;
+    const at = (hour: number, ...args: string[]) => {
+      box.write(clock, String(hour * 3_600_000));
+      return box.norvd(args, { env: { NODE_OPTIONS, CLOCK_FILE: clock } });
+    };
+    await at(0, 'backup', '--auto');
+    const [good = ''] = backups();
+    rmSync(data('projects/p/letter'));
+    await at(1, 'backup');
+    for (const night of [24, 48]) await at(night, 'backup', '--auto');
+    expect(backups()).toHaveLength(4);
+    expect(await at(49, 'restore', `${DATA}/backups/${good}`, '--no-start')).toMatchObject({ err: '' });
+    expect(box.read(`${DATA}/projects/p/letter`)).toBe('written');
+    expect(await finding()).toMatch(/^✓ /);
+
+    // A restore was killed while it exchanged the data.
+    box.write(`${DATA}/import-pending/marker.json`, '{"id":"imp_1","state":"applying"}');
+    expect((await box.norvd(['backup'])).err).toMatch(/^✗ Im Datenordner wartet noch ein Import /);
+    box.write(`${DATA}/import-pending/marker.json`, '{"id":"imp_1","error":"x","rollbackFailed":true}');
+    expect((await box.norvd(['backup'])).err).toMatch(/^✗ Der Datenordner ist .* unvollständig\.\n.*d602\n$/);
+    expect(backups()).toHaveLength(4);
+  });
+
+  test.runIf(hasPrograms('script'))(
+    'an export asks before it replaces a file, and says when a stick is full',
+    async () => {
+      await (await box.startDaemon()).stop();
+      const stick = `${box.home}/stick`;
+      await box.run(['sh', '-c', `mkdir ${stick}; mount -t tmpfs -o size=8k stick ${stick}`]);
+      expect(await box.norvd(['export', stick])).toMatchObject({
+        code: 1,
+        out: '',
+        err: `✗ Kein Paket geschrieben: In ${stick} reicht der Platz nicht. Lösch dort etwas, oder nimm einen anderen Datenträger.\n`,
+      });
+      expect(readdirSync(box.path(stick))).toEqual([]);
+
+      const file = `${box.home}/alles.tar.gz`;
+      box.write(file, 'earlier');
+      const typed = `stty cols 100; ${process.execPath} ${box.tool} export ${file}`;
+      /** Presses a key at the question on a terminal. */
+      const answer = async (key: string) => {
+        const terminal = box.start(['script', '-qec', typed, '/dev/null']);
+        let said = '';
+        terminal.stdout?.on('data', (text) => {
+          if (!said.includes('Nein') && String(text).includes('Nein')) terminal.stdin?.write(key);
+          said += text;
+        });
+        await once(terminal, 'close');
+        return said;
+      };
+      expect(await answer('\r')).toMatch(/alles\.tar\.gz gibt es schon\. Ersetzen\?.*Nichts exportiert\./s);
+      expect(box.read(file)).toBe('earlier');
+      expect(await answer('y')).toContain('✓');
+      expect(box.read(file)).not.toBe('earlier');
+      // Without a terminal, nobody can be asked.
+      expect(await box.norvd(['export', file])).toMatchObject({ code: 0, err: '' });
+    },
+  );
 
   test('a project has its whole history in a backup, although an agent goes on committing', async () => {
     await (await box.startDaemon()).stop();
@@ -334,9 +401,7 @@ describe.runIf(canBox())('backups', () => {
     await box.run(['mount', '-t', 'tmpfs', '-o', 'size=620m', 'small', DATA]);
     const older = ['norv-2026-01-01T03-30-00.tar.gz', 'norv-2026-01-02T03-30-00.tar.gz'];
     const fill = (file: string, bytes: number) => `head -c ${bytes} /dev/urandom > ${DATA}/${file}`;
-    const files = older.map(
-      (name) => `${fill(`backups/${name}`, 20_000_000)}; touch -d 2026-01-02 ${DATA}/backups/${name}`,
-    );
+    const files = older.map((name) => fill(`backups/${name}`, 20_000_000));
     await box.run([
       'sh',
       '-c',
@@ -380,30 +445,26 @@ describe.runIf(canBox())('backups', () => {
   });
 
   test.runIf(hasPrograms('restic'))(
-    'of five backups on one day, one stays here and one in the repository',
+    'copies in the repository are deleted like the backups here, also after nights with a wrong clock',
     async () => {
       const repository = `${box.home}/restic`;
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
       await (await box.startDaemon()).stop();
-      for (let count = 0; count < 5; count++) {
-        const { out } = await box.norvd(['backup']);
-        expect(out).toMatch(/^✓ Backup: .* \(\d+\.\d MB\)\n✓ Außer Haus gesichert \(.*\/restic\)\n$/);
-        // Wait a second, because the names of backups contain their time in seconds.
-        await new Promise((resolve) => setTimeout(resolve, 1000));
-      }
-      expect(backups()).toHaveLength(1);
+      const { out } = await box.norvd(['backup']);
+      expect(out).toMatch(/^✓ Backup: .* \(\d+\.\d MB\)\n✓ Außer Haus gesichert \(.*\/restic\)\n$/);
       const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
       const copies = async () => JSON.parse((await box.run(['restic', 'snapshots', '--json'], { env })).out);
-      expect(await copies()).toHaveLength(1);
       // Copies from a time with a wrong clock would be the newest ones for years.
-      const wrongCopies = [1, 2, 3, 4, 5, 6, 7].map((month) => {
-        const time = ['--time', `2099-0${month}-01 03:30:00`];
-        return box.run(['restic', 'backup', '--tag', 'norv', ...time, '/etc/hostname'], { env });
-      });
-      for (const { code } of await Promise.all(wrongCopies)) expect(code).toBe(0);
+      const wrong = [1, 2, 3, 4, 5, 6, 7].map((month) => `2099-0${month}-01 03:30:00`);
+      const sameDay = ['2026-01-01 03:30:00', '2026-01-01 10:00:00'];
+      const added = [...wrong, ...sameDay].map((time) =>
+        box.run(['restic', 'backup', '--tag', 'norv', '--time', time, '/etc/hostname'], { env }),
+      );
+      for (const { code } of await Promise.all(added)) expect(code).toBe(0);
       await box.norvd(['backup']);
       const isPresent = ({ time }: { time: string }) => Date.parse(time) < Date.now();
-      expect((await copies()).filter(isPresent)).toHaveLength(1);
+      // Both of today, and one of the day in January.
+      expect((await copies()).filter(isPresent)).toHaveLength(3);
     },
   );
 

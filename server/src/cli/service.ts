@@ -2,7 +2,13 @@
 
 import { isLockHeld } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
-import { endKilledImport, isRestoring, lastImport } from '#services/installation/import/index.ts';
+import {
+  endKilledImport,
+  importDir,
+  importPending,
+  isRestoring,
+  lastImport,
+} from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { stopAgentContainers } from './agent-containers.ts';
 import { Api } from './api.ts';
@@ -58,6 +64,14 @@ export function assertNoImport(dataDir: string): void {
   if (!isRestoring(dataDir)) return;
   throw new CliError(
     'Gerade wird ein Paket eingespielt (norvd import oder restore). Warte, bis das fertig ist.',
+  );
+}
+
+/** Throws if an import has not ended. The next start completes or reverts it; until then, the data may be incomplete. */
+export function assertImportEnded(dataDir: string): void {
+  if (!importPending(dataDir)) return;
+  throw new CliError(
+    `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
   );
 }
 

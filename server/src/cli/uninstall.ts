@@ -22,9 +22,9 @@ import { type Args, flag } from './args.ts';
 import { launchAgentFile, unloadLaunchAgent } from './launchd.ts';
 import { CliError, ok, print, printText } from './output.ts';
 import { commandFile, SYSTEMD_DIR } from './places.ts';
+import { removeTimers } from './setup/other-services.ts';
 import { removeStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
-import { systemdUnits } from './templates/systemd.ts';
 
 export async function uninstallCommand(installation: Installation, args: Args): Promise<void> {
   const keepData = flag(args, 'keep-data');
@@ -77,21 +77,18 @@ async function removeService(installation: Installation, keepData: boolean): Pro
     rmSync(commandFile(installation.kind), { force: true });
     return;
   }
-  let units: string[];
   if (isStack(installation.kind)) {
     await stopAgentContainers(installation);
     await ignoring(removeStack(installation, { volumes: !keepData }));
     // Stop the containers after the daemon: it would start the container of a working agent again.
     await stopAgentContainers(installation);
-    units = Object.keys(systemdUnits(commandFile(installation.kind)));
-    await run('systemctl', ['disable', '--now', ...units.filter((unit) => unit.endsWith('.timer'))]);
   } else {
-    units = ['norvd.service'];
     await run('systemctl', ['disable', '--now', 'norvd']);
     await stopAgentContainers(installation);
+    rmSync(join(SYSTEMD_DIR, 'norvd.service'), { force: true });
+    await run('systemctl', ['daemon-reload']);
   }
-  for (const unit of units) rmSync(join(SYSTEMD_DIR, unit), { force: true });
-  await run('systemctl', ['daemon-reload']);
+  await removeTimers();
   rmSync(commandFile(installation.kind), { force: true });
 }
 

@@ -2,6 +2,8 @@
  * The commands that transfer the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of
  * them use one file format, which is implemented in `services/installation/package`.
  */
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { createImportCode } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -14,11 +16,20 @@ import { backup } from './write.ts';
 
 export async function backupCommand(installation: Installation, args: Args): Promise<void> {
   if (flag(args, 'key')) return showKey(installation);
-  await backup(installation, { silent: flag(args, 'auto') });
+  const nightly = flag(args, 'auto');
+  await backup(installation, { silent: nightly, nightly });
 }
 
 export async function exportCommand(installation: Installation, { pos }: Args): Promise<void> {
-  const target = pos[1] ?? `norv-export-${new Date().toISOString().slice(0, 10)}.tar.gz`;
+  const name = `norv-export-${new Date().toISOString().slice(0, 10)}.tar.gz`;
+  const [, wished = name] = pos;
+  const isFolder = statSync(wished, { throwIfNoEntry: false })?.isDirectory() === true;
+  const target = isFolder ? join(wished, name) : wished;
+  // Without a terminal nobody can answer, and a script may write the same file every night.
+  if (process.stdin.isTTY && process.stdout.isTTY && existsSync(target)) {
+    const { askYesNo } = await import('../setup/dialog.ts');
+    if (!(await askYesNo(`${target} gibt es schon. Ersetzen?`, false))) return print('Nichts exportiert.');
+  }
   await backup(installation, { target, withKey: true });
   warn('Das Paket enthält den Master-Key — wie ein Passwort behandeln.');
 }

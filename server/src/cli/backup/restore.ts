@@ -14,7 +14,6 @@ import {
   type ImportOutcome,
   INTERRUPTED,
   importDir,
-  importPending,
   type KnownDevice,
   lastImport,
   restoreLock,
@@ -28,7 +27,7 @@ import { Api } from '../api.ts';
 import { contactTime } from '../devices.ts';
 import { catchInterruption, type Interruption } from '../interruption.ts';
 import { CliError, gray, info, ok, printText, safeLine, table, warn } from '../output.ts';
-import { assertNoImport, controlService, serviceCommand } from '../service.ts';
+import { assertImportEnded, assertNoImport, controlService, serviceCommand } from '../service.ts';
 import { updateLock } from '../update/unfinished.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
@@ -91,11 +90,7 @@ async function restore(
     );
   }
   assertSpaceForUnpack(dataDir, content.neededBytes);
-  if (importPending(dataDir)) {
-    throw new CliError(
-      `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
-    );
-  }
+  assertImportEnded(dataDir);
 
   const api = new Api(installation);
   const ranBefore = await api.isRunning();

@@ -9,26 +9,22 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
 /**
- * Deletes old backups and returns the names of the remaining ones. These are the newest backup of each of the last
- * seven days with a backup, and before that the newest of each of four more weeks.
+ * Deletes old backups. What remains are all backups of the last seven days with one, because people notice a loss late,
+ * and before that the newest of each of four more weeks. Backups that are younger than `sparedMs` stay and don't count.
  */
-export function cleanUp(folder: string, now = Date.now()): string[] {
+export function cleanUp(folder: string, { now = Date.now(), sparedMs = 0 } = {}): void {
   const days = new Set<string>();
   const weeks = new Set<number>();
   const isKept = (time: number) => {
     const day = new Date(time).toISOString().slice(0, 10);
-    if (days.size < DAYS && !days.has(day)) {
-      days.add(day);
-      return true;
-    }
+    if (days.size < DAYS) days.add(day);
+    if (days.has(day)) return true;
     const week = Math.floor((time - FIRST_MONDAY_MS) / WEEK_MS);
     if (weeks.size >= WEEKS || weeks.has(week) || now - time <= WEEK_MS) return false;
     weeks.add(week);
     return true;
   };
-  return listBackups(folder, now).flatMap(({ name, time }) => {
-    if (isKept(time)) return name;
-    rmSync(join(folder, name), { force: true });
-    return [];
-  });
+  for (const { name, time } of listBackups(folder, now - sparedMs)) {
+    if (!isKept(time)) rmSync(join(folder, name), { force: true });
+  }
 }

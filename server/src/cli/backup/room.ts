@@ -4,11 +4,14 @@ import { spareBytes } from '#base/files/free-space.ts';
 import { backupsDir } from '#services/installation/backups.ts';
 import { CliError } from '../output.ts';
 
-/** Thrown when a package would take more room than there is. */
+/** Thrown when a package would take more room than there is in `folder`. */
 export class NoRoom extends CliError {
-  constructor(dataDir: string) {
+  constructor(folder: string, dataDir: string) {
+    const backups = backupsDir(dataDir);
     super(
-      `Kein Backup geschrieben: Der Platz reicht nicht. Lösch alte Backups in ${backupsDir(dataDir)}, oder vergrößere die Platte.`,
+      folder.startsWith(backups)
+        ? `Kein Backup geschrieben: Der Platz reicht nicht. Lösch alte Backups in ${backups}, oder vergrößere die Platte.`
+        : `Kein Paket geschrieben: In ${folder} reicht der Platz nicht. Lösch dort etwas, oder nimm einen anderen Datenträger.`,
     );
   }
 }

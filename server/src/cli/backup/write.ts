@@ -23,12 +23,13 @@ import { systemTarVariant, tarCreateFlags } from '#base/files/system-tar.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import { isPackedArchive, topEntry } from '#services/config/top-entries.ts';
 import { backupsDir, forgetFailure, rememberFailure, unfinishedDir } from '#services/installation/backups.ts';
-import { importState, isRestoring } from '#services/installation/import/index.ts';
+import { importState, isRestoring, isRollbackFailed } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { withoutSecrets } from '../doctor/secrets.ts';
 import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
+import { assertImportEnded } from '../service.ts';
 import { runWhileGrowing } from './growth.ts';
 import { resticBackup } from './off-site.ts';
 import {
@@ -53,8 +54,11 @@ export interface BackupOptions {
   silent?: boolean;
   /** Throws if an import would refuse the package. Otherwise, an export only prints a warning. */
   mustBeImportable?: boolean;
-  /** Leaves the older backups alone until the next backup deletes those that are too many. */
-  keepOlder?: boolean;
+  /**
+   * Whether this is the backup of the night. Any other is often made right after a loss, so it deletes no backup that the
+   * last night has left.
+   */
+  nightly?: boolean;
 }
 
 /** The archiver is ended when the package has not grown for this long. Large data may take hours. */
@@ -103,10 +107,14 @@ const DISK_FULL = /No space left on device|Disk quota exceeded/;
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
   const { dataDir } = installation;
-  const { withKey = false, silent = false, mustBeImportable = false, keepOlder = false } = options;
+  const { withKey = false, silent = false, mustBeImportable = false, nightly = false } = options;
   const database = join(dataDir, 'norv.db');
   const importBefore = importState(dataDir);
   refuseDuringRestore(dataDir);
+  assertImportEnded(dataDir);
+  if (isRollbackFailed(dataDir)) {
+    throw new CliError('Der Datenordner ist seit einem gescheiterten Einspielen unvollständig.', 'D602');
+  }
   if (!existsSync(database)) throw new CliError(`Keine Norvd-Datenbank unter ${database}`);
   // A package that was written during an import would mix the old data with the new.
   const assertUnchanged = () => {
@@ -131,7 +139,7 @@ export async function backup(installation: Installation, options: BackupOptions 
   const interruption = catchInterruption();
   try {
     mkdirSync(temporary, { mode: 0o700 });
-    writeSnapshot(database, join(temporary, 'norv.db'), roomIn(temporary, dataDir));
+    writeSnapshot(database, join(temporary, 'norv.db'), dataDir);
     const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
     const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
@@ -145,7 +153,8 @@ export async function backup(installation: Installation, options: BackupOptions 
     if (!options.target) forgetFailure(dataDir, FAILURE);
   } catch (error) {
     if (!interruption.signal.aborted) assertUnchanged();
-    failure = explained(error, dataDir);
+    // The package is the last file that is begun, and may be on another disk.
+    failure = explained(error, existsSync(unfinished) ? dirname(unfinished) : folder, dataDir);
     throw failure;
   } finally {
     rmSync(unfinished, { force: true });
@@ -155,7 +164,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     interruption.release();
   }
   // A restore that has begun meanwhile may be reading one of the older backups.
-  if (!options.target && !keepOlder && !isRestoring(dataDir)) cleanUp(folder);
+  if (!options.target && !isRestoring(dataDir)) cleanUp(folder, { sparedMs: nightly ? 0 : DAY_MS });
   if (!silent) {
     const size = (bytes / 1e6).toFixed(1);
     ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
@@ -164,10 +173,11 @@ export async function backup(installation: Installation, options: BackupOptions 
   return file;
 }
 
-function explained(error: unknown, dataDir: string): CliError {
+/** `folder` is the one in which the last file was written. */
+function explained(error: unknown, folder: string, dataDir: string): CliError {
   if (error instanceof CliError) return error;
   return isDiskFull(error)
-    ? new NoRoom(dataDir)
+    ? new NoRoom(folder, dataDir)
     : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
 }
 
@@ -198,17 +208,15 @@ interface Archive {
   signal: AbortSignal;
 }
 
-/**
- * Copies the database consistently, even while the daemon writes to it. Throws before that if the copy would not fit into
- * `room` bytes.
- */
-function writeSnapshot(database: string, copy: string, room: number): void {
+/** Copies the database consistently, even while the daemon writes to it. Throws before that if the copy would not fit. */
+function writeSnapshot(database: string, copy: string, dataDir: string): void {
   const db = new Database(database, { fileMustExist: true, timeout: BUSY_MS });
   try {
     const [pages, unused, bytes] = ['page_count', 'freelist_count', 'page_size'].map((name) =>
       Number(db.pragma(name, { simple: true })),
     ) as [number, number, number];
-    if ((pages - unused) * bytes > room) throw new NoRoom(dirname(database));
+    const folder = dirname(copy);
+    if ((pages - unused) * bytes > roomIn(folder, dataDir)) throw new NoRoom(folder, dataDir);
     db.prepare('VACUUM INTO ?').run(copy);
   } finally {
     db.close();
@@ -228,7 +236,7 @@ async function writeBackup(archive: Archive): Promise<void> {
     } catch (error) {
       // A higher exit code means that the archiver could not write, so another attempt would fail, too.
       if (attempt < ATTEMPTS && code <= 1) continue;
-      if (DISK_FULL.test(err)) throw new NoRoom(archive.dataDir);
+      if (DISK_FULL.test(err)) throw new NoRoom(dirname(archive.unfinished), archive.dataDir);
       throw new CliError(
         `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
       );
@@ -245,6 +253,7 @@ async function writeBackup(archive: Archive): Promise<void> {
 /** Writes an export, which must contain everything: people delete data that they believe to be in an export. */
 async function writeExport(archive: Archive, mustBeImportable: boolean): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
+  if (DISK_FULL.test(err)) throw new NoRoom(dirname(archive.unfinished), archive.dataDir);
   if (code !== 0) throw new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`);
   if (leftOut.length === 0) return;
   const again = mustBeImportable ? 'es noch einmal versuchen' : 'neu exportieren';
@@ -308,7 +317,7 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     hasRoom: () => roomIn(dirname(unfinished), dataDir) > LOOK_BYTES,
   });
   signal.throwIfAborted();
-  if (ended === 'full') throw new NoRoom(dataDir);
+  if (ended === 'full') throw new NoRoom(dirname(unfinished), dataDir);
   if (ended === 'stalled') {
     throw new CliError(
       `Das Einpacken kam ${STALL_MINUTES} Minuten lang nicht voran und wurde beendet. Vielleicht antwortet ein Laufwerk nicht.`,

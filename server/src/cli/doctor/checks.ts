@@ -3,7 +3,7 @@ import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Health } from '@norv/shared/api/system';
-import { PRODUCT_URL } from '@norv/shared/installation/publisher';
+import { DOCS_URL, PRODUCT_URL } from '@norv/shared/installation/publisher';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import { counted } from '@norv/shared/text';
@@ -27,6 +27,8 @@ import { type Check, type Finding, finding, type Severity } from './examination.
 const DAY_MS = 86_400_000;
 const STALE_DEVICE_MS = 60 * DAY_MS;
 const RELAY_POLL_MS = 2000;
+/** Only a server has a timer from its setup. */
+const NIGHTLY_AT_HOME = `Wie dieser Rechner jede Nacht eines macht: ${DOCS_URL}/guides/backup`;
 
 const checkDocker: Check = async (examination) => {
   const { code, out } = await run(dockerBin(), ['version', '--format', '{{.Server.Version}}'], {
@@ -191,9 +193,10 @@ const checkBackup: Check = ({ installation, isServer }) => {
   const reason = problem && (problem.noRoom ? 'reicht der Platz nicht' : `scheitert es: ${problem.reason}`);
   if (!latest) {
     if (reason) return finding('D601', 'warning', `noch kein Backup, denn seit dem ersten Versuch ${reason}`);
-    return isServer
-      ? finding('D601', 'warning', 'noch kein Backup (norvd backup)')
-      : finding('D601', 'ok', 'kein Backup eingerichtet');
+    if (isServer) return finding('D601', 'warning', 'noch kein Backup (norvd backup)');
+    return existsSync(join(dataDir, 'norv.db'))
+      ? finding('D601', 'warning', `noch kein Backup. ${NIGHTLY_AT_HOME}`)
+      : finding('D601', 'ok', 'keine Daten, die ein Backup brauchen');
   }
   const ageMs = Date.now() - latest.time;
   const hours = ageMs / 3_600_000;
@@ -208,7 +211,8 @@ const checkBackup: Check = ({ installation, isServer }) => {
       `${text}, aber seit ${day}.${month}. keines außer Haus: ${failure.reason}`,
     );
   }
-  return finding('D601', ageMs > BACKUP_OVERDUE_MS ? 'warning' : 'ok', text);
+  if (ageMs <= BACKUP_OVERDUE_MS) return finding('D601', 'ok', text);
+  return finding('D601', 'warning', isServer ? text : `${text}. ${NIGHTLY_AT_HOME}`);
 };
 
 const checkDevices: Check = async ({ api, health }) => {

@@ -121,8 +121,8 @@ export async function askSecret(
   return (answered(await kit.password({ message, validate })) ?? '').trim();
 }
 
-export async function askYesNo(message: string): Promise<boolean> {
-  return answered(await kit.confirm({ message, active: 'Ja', inactive: 'Nein' }));
+export async function askYesNo(message: string, initialValue = true): Promise<boolean> {
+  return answered(await kit.confirm({ message, initialValue, active: 'Ja', inactive: 'Nein' }));
 }
 
 /** Returns the answer, or ends the process if the person cancelled the question. */

@@ -36,7 +36,8 @@ export async function removeServerStack(): Promise<void> {
   rmSync(composeFile);
 }
 
-async function removeTimers(): Promise<void> {
+/** Removes the nightly jobs of a server, or those that somebody has added to a local installation by hand. */
+export async function removeTimers(): Promise<void> {
   const units = Object.keys(systemdUnits(commandFile('server'))).map((name) => join(SYSTEMD_DIR, name));
   if (!units.some((file) => existsSync(file))) return;
   await run('systemctl', ['disable', '--now', ...TIMERS]);

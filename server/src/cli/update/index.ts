@@ -154,7 +154,7 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   const { base, kind } = installation;
   info(`Update ${from} → ${to}`);
   // An older version refuses a newer one's backup. After going back on the day of an update, only the earlier one helps.
-  const saved = hasData(installation) ? await backup(installation, { silent: true, keepOlder: true }) : null;
+  const saved = hasData(installation) ? await backup(installation, { silent: true }) : null;
   if (saved) ok('Backup vor dem Update erstellt');
 
   const folder = await loadPackage(env, base, to).catch((error: unknown) => {

@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
@@ -17,23 +17,20 @@ test('the owner reads once per series of failures that there are no new backups'
   clock.now = new Date('2026-12-22T12:00:00Z');
   const folder = backupsDir(daemonOptions.dataDir);
   mkdirSync(folder, { recursive: true });
-  const backupOf = (name: string, ageHours: number) => {
-    writeFileSync(join(folder, name), '');
-    utimesSync(join(folder, name), clock.now, new Date(clock.now.getTime() - ageHours * HOUR_MS));
-  };
+  const add = (name: string) => writeFileSync(join(folder, name), '');
   const look = () => warnOfMissingBackups(engine);
 
   // Somebody who never makes backups isn't told to.
-  backupOf('norv-2026-12-20T02-30-00.tar.gz', 57);
+  add('norv-2026-12-20T02-30-00.tar.gz');
   look();
   rememberFailure(daemonOptions.dataDir, FAILURE, { reason: 'voll', noRoom: true });
-  backupOf('norv-2026-12-21T02-30-00.tar.gz', 35);
+  add('norv-2026-12-21T02-30-00.tar.gz');
   look();
   expect(texts()).toEqual([]);
 
   // An export is no backup.
-  backupOf('norv-export-2026-12-22.tar.gz', 1);
-  backupOf('norv-2026-12-21T02-30-00.tar.gz', 37);
+  add('norv-export-2026-12-22.tar.gz');
+  clock.now = new Date(clock.now.getTime() + 3 * HOUR_MS);
   look();
   look();
   const noRoom =

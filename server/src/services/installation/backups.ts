@@ -10,7 +10,7 @@ import { replacePrivate } from '#services/vault/private-file.ts';
 
 interface Backup {
   name: string;
-  /** The time at which it was written, in milliseconds. */
+  /** The time in its name, in milliseconds. That of the file changes when somebody copies the data folder. */
   time: number;
 }
 
@@ -35,7 +35,7 @@ export const BACKUP_OVERDUE_MS = 36 * 3_600_000;
 const REASON_MAX = 300;
 const UNFINISHED = '.tmp-';
 /** The names that backups get. Exports may lie in the same folder, and are never touched. */
-const BACKUP = /^norv-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.tar\.gz$/;
+const BACKUP = /^norv-(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)-(\d\d)\.tar\.gz$/;
 
 export function backupsDir(dataDir: string): string {
   return join(dataDir, 'backups');
@@ -49,12 +49,8 @@ export function listBackups(folder: string, now = Date.now()): Backup[] {
   // The folder is missing until the first backup.
   if (!statSync(folder, { throwIfNoEntry: false })) return [];
   return readdirSync(folder)
-    .filter((name) => BACKUP.test(name))
-    .flatMap((name) => {
-      // Another backup that runs at the same time may have deleted the file.
-      const status = statSync(join(folder, name), { throwIfNoEntry: false });
-      return status && status.mtimeMs <= now ? { name, time: status.mtimeMs } : [];
-    })
+    .map((name) => ({ name, time: Date.parse(name.replace(BACKUP, '$1T$2:$3:$4Z')) }))
+    .filter(({ time }) => time <= now)
     .sort((a, b) => b.time - a.time);
 }
 

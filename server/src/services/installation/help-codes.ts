@@ -252,8 +252,9 @@ export const ERROR_CODES = [
       'Reicht der Platz nicht, alte Backups in <daten>/backups löschen oder die Platte vergrößern. Norvd lässt immer 500 MB frei.',
       'Scheitert die Kopie außer Haus, `NORV_BACKUP_TARGET` und `NORV_BACKUP_PASSWORD` in /opt/norv/norv.env prüfen.',
       'Server: Timer prüfen mit `systemctl list-timers norv-backup.timer`.',
+      `Eigener Rechner: Die Zeilen für ein Backup in jeder Nacht stehen unter ${DOCS_URL}/guides/backup.`,
     ],
-    check: 'ls -lt /var/lib/norv/backups | head',
+    check: 'ls -r /var/lib/norv/backups | head',
   },
   {
     code: 'D602',

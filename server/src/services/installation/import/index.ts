@@ -21,7 +21,7 @@
 
 export { applyPendingImport, type ImportOutcome, INTERRUPTED } from './apply.ts';
 export { consumeImportCode, createImportCode, verifyImportCode } from './code.ts';
-export { importDir, importPending, importState, lastImport } from './marker.ts';
+export { importDir, importPending, importState, isRollbackFailed, lastImport } from './marker.ts';
 export {
   assertSpaceForUnpack,
   FRESH_DEVICE_MS,

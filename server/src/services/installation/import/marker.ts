@@ -93,6 +93,11 @@ export function importPending(dataDir: string): boolean {
   return marker !== null && !marker.error;
 }
 
+/** Whether neither the new nor the previous state could be put in place, so that a person has to do it. */
+export function isRollbackFailed(dataDir: string): boolean {
+  return readMarker(dataDir)?.rollbackFailed === true;
+}
+
 export function lastImport(dataDir: string): LastImport | null {
   return readRecord<LastImport>(lastImportFile(dataDir));
 }

@@ -11,8 +11,8 @@ import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { asText } from '#services/text.ts';
 import type { Projects } from './index.ts';
 import { mustAgent, roleCandidates } from './lookup.ts';
-import { metaFile, readForRewrite, writeMeta } from './meta-files.ts';
-import { type MetaFileName, PROJECT_MD } from './paths.ts';
+import { metaFile, readForRewrite } from './meta-files.ts';
+import { hasEntry, type MetaFileName, PROJECT_MD } from './paths.ts';
 import {
   cleanGoal,
   HEADER_STATUSES,
@@ -24,6 +24,7 @@ import {
   UNSAFE_NAME_TEXT,
 } from './project-file.ts';
 import type { ChangeOptions, ProjectPatch } from './types.ts';
+import { keptText, writeMetaText } from './valid-texts.ts';
 
 export function change(
   projects: Projects,
@@ -45,15 +46,16 @@ export function change(
 
   const file = metaFile(projects, project, PROJECT_MD);
   const content = readForRewrite(file);
-  if (content.state !== 'read') throw new HttpError(409, 'PROJECT.md fehlt oder ist eine Verknüpfung.');
-  if (!parseProjectMd(content.text).ok) {
+  const before = content.state === 'read' ? content.text : missingText(projects, project, file.path);
+  if (before === null) throw new HttpError(409, 'PROJECT.md fehlt oder ist eine Verknüpfung.');
+  if (!parseProjectMd(before).ok) {
     throw new HttpError(409, `PROJECT.md ist fehlerhaft — erst reparieren (${project.configError ?? ''})`);
   }
-  const text = patchHeader(content.text, values, briefing);
+  const text = patchHeader(before, values, briefing);
   const { name } = mustParse(text);
-  if (text === unixLines(content.text)) return projects.mustProject(projectId);
+  if (content.state === 'read' && text === unixLines(before)) return projects.mustProject(projectId);
 
-  writeMeta(file, text);
+  writeMetaText(projects, project, PROJECT_MD, text);
   projects.sync({ commitAs: null });
   if (options.commit !== false) {
     const files = options.onlyProjectMd ? [PROJECT_MD] : undefined;
@@ -75,10 +77,18 @@ export function writeProjectFile(
   const file = metaFile(projects, project, name);
   // The person edited what the page showed, which is not the file's text if it could not be read or decoded.
   readForRewrite(file);
-  writeMeta(file, text);
+  writeMetaText(projects, project, name, text);
   projects.sync({ commitAs: null });
   void projects.commit(projectId, author, `${project.name}: ${name} bearbeitet`);
   return projects.mustProject(projectId);
+}
+
+/**
+ * The last valid text of the `PROJECT.md` that git has taken out of an own folder. Null if something else is in its
+ * place. In the data folder, a project without the file is about to be archived.
+ */
+function missingText(projects: Projects, project: Project, path: string): string | null {
+  return project.location === 'norv' || hasEntry(path) ? null : keptText(projects, project, PROJECT_MD);
 }
 
 /** Checks the given fields and translates them into header values, in the order in which a commit names them. */

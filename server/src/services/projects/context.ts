@@ -5,16 +5,15 @@ import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/pro
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
-import type { ProjectPlace } from '#db/store/projects.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from './index.ts';
 import { activeProject } from './lookup.ts';
-import { metaFile, parseContent, readContent, readMeta } from './meta-files.ts';
-import { isOnDevice, MEMORY_MD, PROJECT_MD } from './paths.ts';
+import { isOnDevice, MEMORY_MD } from './paths.ts';
 import { PROJECT_STATUS_TEXT, truncateBriefing } from './project-file.ts';
 import type { GitRun } from './types.ts';
+import { briefing, metaText } from './valid-texts.ts';
 
 /** The most characters that one file contributes. */
 const CASCADE_FILE_MAX = 8_000;
@@ -38,7 +37,7 @@ export function context(
   const chain = projects.chain(project.id);
   const forPrompt = (text: string) =>
     truncateBriefing(withoutComments(text).replace(FRAME_TAGS, '&lt;'), CASCADE_FILE_MAX);
-  const memory = forPrompt(normalized(readMeta(metaFile(projects, project, MEMORY_MD)) ?? ''));
+  const memory = forPrompt(normalized(metaText(projects, project, MEMORY_MD)));
   // The cascade reaches up to the nearest project that does not inherit.
   const outermost = chain.findLastIndex(({ inherits }) => !inherits);
   const sources = chain.slice(Math.max(0, outermost));
@@ -62,12 +61,6 @@ export function context(
   );
   if (run) return { project, chain, text, folder: run.folder, gitNote: run.note };
   return { project, chain, text, folder: projects.folder(project) };
-}
-
-export function briefing(projects: Projects, place: ProjectPlace): string {
-  const content = readContent(metaFile(projects, place, PROJECT_MD));
-  const file = content.state === 'read' ? parseContent(content) : null;
-  return file?.ok ? file.body : '';
 }
 
 /** Reduces the parents' briefings to their headings, outermost first, and then cuts the last one, the project's own. */

@@ -36,12 +36,12 @@ import type { ProjectContext } from '#prompts/project-context.ts';
 import { moveRunFolders } from '#services/config/run-folders.ts';
 import { archive } from './archive.ts';
 import { change, writeProjectFile } from './change.ts';
-import { briefing, context } from './context.ts';
+import { context } from './context.ts';
 import { createInDataFolder, removeUnfinished } from './create/data-folder.ts';
 import { previewDeviceFolder } from './create/device-folder.ts';
 import { createExternal, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
-import { metaFile, readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
+import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
 import { merge } from './move/merge.ts';
 import { planMerge, previewOf } from './move/merge-plan.ts';
 import { moveTask } from './move/task.ts';
@@ -64,6 +64,7 @@ import {
   type ProjectPatch,
   type TaskMovePlan,
 } from './types.ts';
+import { briefing, hideMetaFolders, metaText } from './valid-texts.ts';
 
 type ProjectsEngine = Pick<
   Engine,
@@ -133,6 +134,7 @@ export class Projects {
 
   /** Starts the poll that syncs when project files have changed. */
   watch(intervalMs = 5_000): void {
+    void hideMetaFolders(this);
     clearInterval(this.#pollTimer);
     this.#pollTimer = setInterval(() => this.poll(), intervalMs).unref();
   }
@@ -236,14 +238,14 @@ export class Projects {
     return context(this, projectId, run);
   }
 
-  /** The body of the project's `PROJECT.md`. Empty when the file is missing or broken. */
+  /** The body of the project's `PROJECT.md`. While the file is missing or broken, that of the last valid one. */
   briefing(project: ProjectPlace): string {
     return briefing(this, project);
   }
 
-  /** The whole text of the project's memory; empty when it cannot be read. */
+  /** The whole text of the project's memory. While the file is missing, the last one. */
   memory(projectId: string): string {
-    return readMeta(metaFile(this, this.mustProject(projectId), paths.MEMORY_MD)) ?? '';
+    return metaText(this, this.mustProject(projectId), paths.MEMORY_MD);
   }
 
   /** Adds a fact that a person chose to the project's memory, unless the memory already contains it. */

@@ -12,9 +12,10 @@ import { withoutComments } from '#services/config/templates.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import type { Projects } from './index.ts';
 import { activeProject } from './lookup.ts';
-import { metaFile, readForRewrite, writeMeta } from './meta-files.ts';
+import { metaFile, readForRewrite } from './meta-files.ts';
 import { MEMORY_MD } from './paths.ts';
 import { memoryTemplate } from './templates.ts';
+import { keptText, writeMetaText } from './valid-texts.ts';
 
 const PROJECT_NOTE_TOOL = 'project_note';
 
@@ -52,7 +53,7 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
 export function addToMemory(projects: Projects, projectId: string, fact: string): void {
   const content = readForRewrite(metaFile(projects, projects.mustProject(projectId), MEMORY_MD));
   if (content.state === 'too-large') throw new HttpError(400, 'Das Projekt-Gedächtnis ist voll.');
-  const before = content.state === 'read' ? content.text.trimEnd() : '';
+  const before = projects.memory(projectId).trimEnd();
   if (before.toLowerCase().includes(fact.toLowerCase())) return;
   projects.writeFile(projectId, MEMORY_MD, `${before}${before && '\n'}- ${fact}\n`);
 }
@@ -71,8 +72,8 @@ function saveNote(
 
   const file = metaFile(projects, project, MEMORY_MD);
   const content = readForRewrite(file);
-  const before =
-    content.state === 'read' ? unixLines(content.text).trimEnd() : memoryTemplate(project.name).trimEnd();
+  const current = content.state === 'read' ? content.text : keptText(projects, project, MEMORY_MD);
+  const before = unixLines(current ?? memoryTemplate(project.name)).trimEnd();
   if (content.state === 'too-large' || before.length > SEARCHED_MAX) return FULL;
 
   const lines = before ? before.split('\n') : [];
@@ -93,7 +94,7 @@ function saveNote(
   // People may save more than the limit. Such a memory can still be corrected, as long as it does not grow.
   if (withoutComments(text).length > Math.max(MEMORY_MAX, withoutComments(before).length)) return FULL;
 
-  writeMeta(file, text);
+  writeMetaText(projects, project, MEMORY_MD, text);
   void projects.commit(projectId, agent.name, `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`, [
     MEMORY_MD,
   ]);

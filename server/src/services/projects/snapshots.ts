@@ -12,6 +12,7 @@ import type { Projects } from './index.ts';
 import { type MetaContent, metaFile, parseContent, readContent } from './meta-files.ts';
 import { MEMORY_MD, PROJECT_MD } from './paths.ts';
 import { idIn, type ProjectHeader } from './project-file.ts';
+import type { ProjectTexts } from './valid-texts.ts';
 import type { Stamp } from './walk.ts';
 
 /**
@@ -41,12 +42,13 @@ export type ProjectSnapshot = {
 /** Snapshots by the absolute path of their meta folder. */
 export type ProjectSnapshots = Map<string, ProjectSnapshot>;
 
-/** Reads a project's meta files, unless `cached` was read under the same stamp. */
+/** Reads a project's meta files, unless `cached` was read under the same stamp. `onValid` gets the texts that it read. */
 export function readProject(
   projects: Projects,
   place: ProjectPlace,
   stamp: Stamp | null,
   cached?: ProjectSnapshot,
+  onValid?: (texts: ProjectTexts) => void,
 ): ProjectSnapshot {
   if (stamp && cached?.stamp === stamp.value) return cached;
   const project = readContent(metaFile(projects, place, PROJECT_MD));
@@ -62,6 +64,7 @@ export function readProject(
     textHash: hashOf(project.text, memory),
     stamp: isReusable ? stamp.value : null,
   };
+  if (file.ok) onValid?.({ projectMd: project.text, memory: memory.state === 'read' ? memory.text : null });
   return file.ok
     ? { ...facts, state: 'valid', header: file.header }
     : { ...facts, state: 'broken', error: file.error };

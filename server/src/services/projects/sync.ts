@@ -34,6 +34,7 @@ import {
   saveSnapshots,
 } from './snapshots.ts';
 import { memoryTemplate, PROJECT_GITIGNORE } from './templates.ts';
+import { keepTexts, type ProjectTexts } from './valid-texts.ts';
 import { type Stamp, signatureOf, type Walk, type WalkedFolder, walk } from './walk.ts';
 
 /** The fields of a record that come from its file and its place, besides the members. */
@@ -68,6 +69,10 @@ interface SyncState {
   /** The rows to write: what a valid file says, or why a file is broken. */
   updates: (ProjectEntry | { id: string; error: string; isFolderMissing: boolean })[];
   warnings: Set<string>;
+  /** The valid texts that this sync has read, by the path of their meta folder. */
+  texts: Map<string, ProjectTexts>;
+  /** The projects whose texts are to be kept. */
+  read: { place: ProjectPlace; texts: ProjectTexts }[];
 }
 
 /** The sync and its poll, with the state that they keep between runs. */
@@ -159,11 +164,19 @@ export class ProjectSync {
       found: new Set(walked.external.map(({ place }) => place.id)),
       updates: [],
       warnings: new Set(),
+      texts: new Map(),
+      read: [],
     };
     planDataFolder(state, walked.folders);
     for (const { place, stamp } of walked.external) planExternal(state, place, stamp);
     const removed = [...state.before.values()].filter((project) => isGone(state, project));
     write(state, removed);
+    if (state.read.length > 0) {
+      const keep = () => {
+        for (const { place, texts } of state.read) keepTexts(projects, place, texts);
+      };
+      skipDuringOutage(() => store.transaction(keep));
+    }
 
     for (const warning of state.warnings) if (!this.#warnings.has(warning)) console.warn(warning);
     for (const rootSlug of editedRoots(state)) this.#editedRoots.add(rootSlug);
@@ -317,6 +330,8 @@ function planExternal(state: SyncState, place: ProjectPlace, stamp: Stamp | null
 }
 
 function planEntry(state: SyncState, entry: ProjectEntry, place: ProjectPlace): void {
+  const texts = state.texts.get(metaFolder(state.projects, place));
+  if (texts) state.read.push({ place, texts });
   const before = state.before.get(entry.id);
   const isSame =
     before?.configError === null &&
@@ -355,12 +370,14 @@ function writeId(state: SyncState, place: ProjectPlace): boolean {
 }
 
 function read(
-  { projects, previous, snapshots }: SyncState,
+  { projects, previous, snapshots, texts }: SyncState,
   place: ProjectPlace,
   stamp: Stamp | null,
 ): ProjectSnapshot {
   const folder = metaFolder(projects, place);
-  const snapshot = readProject(projects, place, stamp, previous.get(folder));
+  const snapshot = readProject(projects, place, stamp, previous.get(folder), (read) =>
+    texts.set(folder, read),
+  );
   snapshots.set(folder, snapshot);
   return snapshot;
 }

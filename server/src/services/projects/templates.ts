@@ -12,8 +12,16 @@ export const PROJECT_GITIGNORE = `# Von Norvd verwaltet (17 §3): Laufordner und
 .DS_Store
 `;
 
-/** The `.gitignore` in the `.norv` folder of a person's own folder. */
-export const EXTERNAL_GITIGNORE = `# Von Norvd verwaltet: Laufordner der Aufträge nicht versionieren (PROJECT.md/MEMORY.md darfst du committen)
+/**
+ * The `.gitignore` in the `.norv` folder of a person's own folder. What agents note about customers must not get into a
+ * customer's repository with `git add -A`, and `git stash -u` must not take the rules away.
+ */
+export const EXTERNAL_GITIGNORE = `# Von Norvd verwaltet: Git lässt diesen Ordner in Ruhe. Willst du ihn versionieren: git add -f .norv
+*
+`;
+
+/** The text of `EXTERNAL_GITIGNORE` in earlier releases. */
+export const EXTERNAL_GITIGNORE_EARLIER = `# Von Norvd verwaltet: Laufordner der Aufträge nicht versionieren (PROJECT.md/MEMORY.md darfst du committen)
 tasks/
 `;
 
@@ -37,7 +45,7 @@ ${goal || '…'}
 export function briefingTemplateExternal(goal?: string | null): string {
   return `${comment(
     'Briefing: was in diesem Ordner zu tun ist. Jeder Agent liest es vor jedem Lauf.',
-    'Norvd committet hier nichts — dein Git gehört dir. Diese Datei darfst du selbst committen.',
+    'Norvd committet hier nichts — dein Git gehört dir. Liegt die Datei im Ordner selbst, nimmt Git sie nur mit „git add -f“ auf.',
   )}
 ## Ziel
 ${goal || '…'}

@@ -230,11 +230,9 @@ test('a person’s repository can become a project, and is restored with the sam
   const chat = store.newChat(agent.id, project.id, OWNER_ID);
   projects.sync();
   await idle();
-  expect(git(app, 'status', '--porcelain')).toBe('?? .norv/');
+  expect(git(app, 'status', '--porcelain', '-uall')).toBe('');
   expect(git(app, 'rev-parse', 'HEAD')).toBe(head);
-  expect(git(app, 'status', '--porcelain', '-uall').split('\n')).toEqual([
-    ...['?? .norv/.gitignore', '?? .norv/MEMORY.md', '?? .norv/PROJECT.md'],
-  ]);
+  expect(readdirSync(join(app, '.norv')).sort()).toEqual(['.gitignore', 'MEMORY.md', 'PROJECT.md']);
 
   await projects.archive(project.id);
   const existing = { id: project.id, name: 'app', moves: false };

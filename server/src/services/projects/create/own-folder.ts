@@ -14,12 +14,13 @@ import { slugify } from '#services/config/slug.ts';
 import { gitSummary } from '#services/node/project-folders/index.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, roleCandidates } from '../lookup.ts';
-import { type MetaFile, makeFolder, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
-import { hasEntry, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
+import { type MetaFile, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
+import { hasEntry, MEMORY_MD, PROJECT_MD } from '../paths.ts';
 import { type ParsedProjectMd, type ProjectHeader, parseProjectMd, patchHeader } from '../project-file.ts';
 import { entryFrom } from '../sync.ts';
 import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
+import { makeOwnMetaFolder } from '../valid-texts.ts';
 import { checkMacFolder } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 
@@ -40,7 +41,7 @@ export function createExternal(
     : newFile(projects, values, basename(path));
 
   const place = placeAt(path, id);
-  makeFolder({ path: metaFolder(projects, place), anchor: path });
+  makeOwnMetaFolder(projects, place);
   writeIfMissing(metaFile(projects, place, '.gitignore'), EXTERNAL_GITIGNORE);
   writeIfMissing(metaFile(projects, place, MEMORY_MD), memoryTemplate(header.name));
   if (text !== null) writeMeta(file, text);

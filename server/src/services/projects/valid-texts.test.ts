@@ -1,0 +1,90 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { EXTERNAL_GITIGNORE_EARLIER } from './templates.ts';
+import { git, testProjects } from './testing.ts';
+import { hideMetaFolders } from './valid-texts.ts';
+
+const RULE = 'NIEMALS auf Produktion deployen';
+
+test('ordinary git commands neither take the rules away from agents nor show anything of Norvd', async () => {
+  const { projects, store } = testProjects();
+  const top = realpathSync(mkdtempSync(join(tmpdir(), 'norv-shop-')));
+  onTestFinished(() => rmSync(top, { recursive: true }));
+  const folder = join(top, 'shop');
+  mkdirSync(folder);
+  const run = (...args: string[]) => git(folder, ...args);
+  writeFileSync(join(folder, 'a.txt'), '0');
+  run('init', '-q', '-b', 'main');
+  run('add', '.');
+  run('commit', '-qm', 'first');
+  const { id } = projects.create({ macFolder: folder, briefing: RULE });
+  const note = projects.noteTool(id, testAgent(store).agent);
+  await note.handler({ note: 'Kunde zahlt spät' }, { signal: new AbortController().signal });
+  const commands = [
+    ['switch', '-qc', 'side'],
+    ['add', '-A'],
+    ['commit', '-qm', 'all', '--allow-empty'],
+    ['switch', '-q', 'main'],
+    ['stash', '-u'],
+    ['clean', '-fd'],
+    ['reset', '-q', '--hard'],
+    ['merge', '-q', 'side'],
+    ['rebase', '-q', 'side'],
+    ['checkout', '-q', '.'],
+    ['clean', '-fdx'],
+  ];
+  for (const command of commands) {
+    run(...command);
+    projects.sync({ commitAs: null });
+    expect(projects.context(id)?.text).toContain(RULE);
+    expect(projects.context(id)?.text).toContain('Kunde zahlt spät');
+    expect(run('status', '--porcelain')).toBe('');
+    expect(run('ls-files')).toBe('a.txt');
+  }
+
+  // The last command has removed the folder. Saving creates it again, and nothing is lost.
+  expect(projects.mustProject(id).configError).toContain('fehlt');
+  projects.change(id, { goal: 'Relaunch' });
+  expect(projects.mustProject(id)).toMatchObject({ configError: null, goal: 'Relaunch' });
+  await note.handler({ note: 'Mag Blau' }, { signal: new AbortController().signal });
+  expect(readFileSync(join(folder, '.norv/MEMORY.md'), 'utf8')).toMatch(/Kunde zahlt spät\n- Mag Blau/);
+  expect(run('status', '--porcelain')).toBe('');
+
+  renameSync(folder, `${folder}-weg`);
+  expect(() => projects.writeFile(id, 'MEMORY.md', '- x')).toThrow('ist gerade nicht da');
+});
+
+test('with a typo in the header, agents keep the last valid briefing', () => {
+  const { projects, add, edit } = testProjects();
+  const id = add('a', { name: 'Shop' }, RULE);
+  edit('a/PROJECT.md', (text) => text.replace('name: Shop', 'name: Shop: Relaunch').replace(RULE, 'Neu'));
+  projects.sync({ commitAs: null });
+  expect(projects.mustProject(id).configError).toBeTruthy();
+  expect(projects.context(id)?.text).toContain(RULE);
+});
+
+test('a folder of an earlier release is hidden from git, unless the repository tracks its rules', async () => {
+  const { projects, addExternal } = testProjects();
+  const [hidden, tracked] = ['prj_a', 'prj_b'].map((id) => addExternal(id));
+  for (const project of [hidden, tracked]) {
+    writeFileSync(join(project?.meta ?? '', '.gitignore'), EXTERNAL_GITIGNORE_EARLIER);
+    git(project?.folder ?? '', 'init', '-q');
+  }
+  git(tracked?.folder ?? '', 'add', '.norv');
+  await hideMetaFolders(projects);
+  expect(git(hidden?.folder ?? '', 'status', '--porcelain')).toBe('');
+  expect(readFileSync(join(tracked?.meta ?? '', '.gitignore'), 'utf8')).toBe(EXTERNAL_GITIGNORE_EARLIER);
+  rmSync(hidden?.folder ?? '', { recursive: true });
+  await hideMetaFolders(projects);
+});

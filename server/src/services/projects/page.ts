@@ -9,9 +9,9 @@ import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import type { Projects } from './index.ts';
-import { metaFile, readMeta } from './meta-files.ts';
 import { isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
+import { metaText } from './valid-texts.ts';
 import { compareNames } from './walk.ts';
 
 /** Names that are left out of the file list. */
@@ -47,9 +47,9 @@ export async function projectDetails(projects: Projects, projectId: string): Pro
       .chain(projectId)
       .slice(0, -1)
       .map(({ id, name }) => ({ id, name })),
-    projectMd: readMeta(metaFile(projects, project, PROJECT_MD)) ?? '',
+    projectMd: metaText(projects, project, PROJECT_MD),
     briefing: projects.briefing(project),
-    memory: readMeta(metaFile(projects, project, MEMORY_MD)) ?? '',
+    memory: metaText(projects, project, MEMORY_MD),
     folder: projects.folder(project),
     device: isOnDevice(project)
       ? {

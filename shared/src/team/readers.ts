@@ -4,6 +4,8 @@
  * `readersOf` says it of a kind of thing, `canRead` of one person, and `readersText` as a sentence.
  */
 
+import type { Project } from '../records/project.ts';
+import { counted } from '../text.ts';
 import { OWNER_ID } from './people.ts';
 
 /** The people of a chat. In rounds there can be others besides the person to whom it belongs. */
@@ -81,6 +83,17 @@ export function readersText(readers: Readers, me: string, team: readonly NamedPe
   if (reading.length === 0) return 'Nur du kannst das lesen.';
   const who = readers.who === 'team' ? 'Alle im Team' : 'Alle in dieser Runde';
   return `${who} können das lesen: ${peopleNames(reading)}.`;
+}
+
+/** Says what a person who is invited will read of what is here already. `name` is empty until it is typed. */
+export function newcomerText(name: string, projects: readonly Pick<Project, 'name' | 'location'>[]): string {
+  const own = projects.filter(({ location }) => location === 'external');
+  const shown = own.slice(0, NAMED_MAX).map((project) => `„${project.name}“`);
+  const more = own.length - shown.length;
+  const folders = `${shown.join(', ')}${more > 0 ? ` und ${more} weitere` : ''}`;
+  const also =
+    own.length > 0 && `, auch ${counted(own.length, 'eigenen Ordner', 'eigene Ordner')}: ${folders}`;
+  return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso, was sich die gemeinsamen Agenten für alle gemerkt haben.`;
 }
 
 function peopleNames(people: readonly NamedPerson[]): string {

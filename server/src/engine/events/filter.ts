@@ -48,7 +48,7 @@ const RULES: { [T in ServerEventType]: Rule<T> } = {
     ...event,
     nodes: event.nodes.filter((node) => store.deviceUser(node.deviceId) === person),
   }),
-  'users.updated': ownerOnly,
+  'users.updated': everybody,
   'harness.updated': everybody,
 
   'message.new': whoSeesMessage,

@@ -1,9 +1,13 @@
 import type { SettingDecision } from '@norv/shared/api/cards';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { agentOwner } from '@norv/shared/team/agent-owner';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
+import type { Readable } from '@norv/shared/team/readers';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { chatPeople } from '../../client/rules/rounds.ts';
 import { selectAgent, selectChat, selectProject, useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -34,12 +38,13 @@ import { TargetChoice } from './target-choice.tsx';
 /** A proposal to remember or forget a fact or to change a setting, which is applied only when the person agrees. */
 export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
+  const chat = useAppStore((state) => selectChat(state, message.chatId));
   const isOwner = useIsOwner();
   const userId = useMyUserId();
   const agentChoosable = agent !== undefined && agentOwner(agent) === userId;
   const place: SettingPlace = {
     agentName: agent?.name ?? 'Agent',
-    inRound: useAppStore((state) => selectChat(state, message.chatId)?.type === 'group'),
+    inRound: chat?.type === 'group',
     isOwner,
     wording: useTasksWording(),
   };
@@ -118,6 +123,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
               section={section}
               onSection={setSection}
               disabled={busy || othersTurn !== null}
+              readable={readableIn(target, { userId, isOwner, agent, chat })}
             />
           ) : (
             <p className="text-text-3">{memoryStatus(card, place)}</p>
@@ -157,6 +163,28 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
       <CardError text={error} />
     </CardFrame>
   );
+}
+
+/** What a fact becomes in a memory. Null for a proposal to everybody, of which the card says who reads it first. */
+function readableIn(
+  target: MemoryTarget,
+  {
+    userId,
+    isOwner,
+    agent,
+    chat,
+  }: { userId: string; isOwner: boolean; agent: Agent | undefined; chat: Chat | undefined },
+): Readable | null {
+  switch (target) {
+    case 'person':
+      return chat?.type === 'group'
+        ? { type: 'chat', chat: chatPeople(chat) }
+        : { type: 'memory', person: userId };
+    case 'norv':
+      return isOwner ? { type: 'memory', person: null } : null;
+    case 'agent':
+      return { type: 'agent', privateTo: agent?.visibility === 'private' ? agentOwner(agent) : null };
+  }
 }
 
 interface FactProps {

@@ -77,7 +77,9 @@ export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: Se
   }
   const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
   if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
-  return `${word} ${scope === 'norv' ? 'für alle' : `für ${theAgent(agentName, 'accusative')}`}`;
+  return scope === 'norv'
+    ? `${word} für alle`
+    : `${word} im Gedächtnis ${ofAgent(agentName)}, für alle Chats`;
 }
 
 /** The memories in which a fact can be stored, with an explanation of each. */
@@ -96,11 +98,12 @@ export const TARGETS: Record<
     label: ({ isOwner }) => (isOwner ? 'Für alle' : 'Für alle vorschlagen'),
     text: ({ isOwner, inRound }) => {
       if (isOwner) return 'Gemeinsames Wissen: gilt für alle Menschen im Team.';
-      return `Gilt sofort für ${inRound ? 'diese Runde' : 'dich'} — ob für alle, entscheidet der Besitzer.`;
+      return `Gilt sofort für ${inRound ? 'diese Runde' : 'dich'}. Der Besitzer liest den Satz und entscheidet, ob er für alle gilt.`;
     },
   },
   agent: {
-    label: ({ agentName }) => `Nur ${theAgent(agentName)}`,
-    text: ({ agentName }) => `Nur im Gedächtnis ${ofAgent(agentName)}.`,
+    label: ({ agentName }) => `${theAgent(agentName, 'start')} merkt es sich, in allen Chats`,
+    text: ({ agentName }) =>
+      `Steht im Gedächtnis ${ofAgent(agentName)} und gilt für alle, die mit ${theAgent(agentName, 'dative')} schreiben.`,
   },
 };

@@ -1,5 +1,7 @@
 import { MEMORY_SECTIONS } from '@norv/shared/team/memory-sections';
+import type { Readable } from '@norv/shared/team/readers';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-texts.ts';
 
 export interface TargetChoiceProps {
@@ -11,11 +13,13 @@ export interface TargetChoiceProps {
   section: string;
   onSection: (section: string) => void;
   disabled: boolean;
+  /** What the fact becomes in the chosen memory. Null if the text says who reads it. */
+  readable: Readable | null;
 }
 
 /** Chooses in which memory a fact is stored, and in which section of the person's notes. */
 export function TargetChoice(props: TargetChoiceProps) {
-  const { place, withAgent, target, onTarget, section, onSection, disabled } = props;
+  const { place, withAgent, target, onTarget, section, onSection, disabled, readable } = props;
   const targets: MemoryTarget[] = withAgent ? ['person', 'norv', 'agent'] : ['person', 'norv'];
   return (
     <div className="grid gap-1.5">
@@ -29,6 +33,7 @@ export function TargetChoice(props: TargetChoiceProps) {
         options={targets.map((value) => ({ value, label: TARGETS[value].label(place) }))}
       />
       <p className="text-label text-pretty text-text-3">{TARGETS[target].text(place)}</p>
+      {readable && <ReadersLine of={readable} />}
       {target === 'person' && !place.inRound && (
         <div className="mt-1 flex flex-wrap items-center gap-x-2.5 gap-y-1.5">
           <span className="text-text-3">Abschnitt:</span>

@@ -5,12 +5,20 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { GROUP_MAX_MEMBERS, type GroupPerson } from '@norv/shared/records/round';
 import { isCeo } from '@norv/shared/team/people';
+import type { ChatPeople } from '@norv/shared/team/readers';
 import { byId } from '../lookup.ts';
 import { chatUserId, personLabel } from './chats.ts';
 
 /** The agents of a round, in the order of its members. */
 export function groupAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
   return known(chat.group?.members.map(({ agentId }) => agentId) ?? [], agents);
+}
+
+/** The people who read a chat. */
+export function chatPeople(chat: Chat): ChatPeople {
+  const others = (chat.group?.people ?? []).map(({ userId }) => userId);
+  const owner = chatUserId(chat);
+  return { owner, others: new Set(others.filter((id) => id !== owner)) };
 }
 
 /** The people of a round that can be addressed. */

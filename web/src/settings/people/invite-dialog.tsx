@@ -1,9 +1,13 @@
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { User } from '@norv/shared/records/state';
+import { newcomerText } from '@norv/shared/team/readers';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
+import { EyeIcon } from '../../ui/icons.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
+import { HintLine } from '../../widgets/card-parts.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { usePairingHints } from '../devices/use-pairing-hints.ts';
 import { NameDialog } from './name-dialog.tsx';
@@ -20,6 +24,7 @@ export function InviteDialog({ onClose }: { onClose: () => void }) {
         description="Er bekommt eigene Chats und CEO-Gespräche. Die Agenten teilt ihr euch."
         placeholder="Name, z. B. Jonas"
         submitLabel="Einladen"
+        note={(name) => <NewcomerSees name={name} />}
         isBusy={actions.isBusy}
         onSubmit={(name) => void actions.run('invite', async () => setInvited(await api.inviteUser(name)))}
         onClose={onClose}
@@ -31,6 +36,16 @@ export function InviteDialog({ onClose }: { onClose: () => void }) {
     <CodeDialog title={`${user.name ?? 'Der Mensch'} ist eingeladen`} onClose={onClose}>
       <PersonCodePanel userId={user.id} firstCode={code} />
     </CodeDialog>
+  );
+}
+
+/** Says what the new person will see of what is here already. */
+function NewcomerSees({ name }: { name: string }) {
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  return (
+    <div className="mt-3">
+      <HintLine icon={<EyeIcon aria-hidden />}>{newcomerText(name, projects)}</HintLine>
+    </div>
   );
 }
 

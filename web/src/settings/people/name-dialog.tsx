@@ -1,5 +1,5 @@
 import { USER_NAME_MAX } from '@norv/shared/team/people';
-import { useId, useRef, useState } from 'react';
+import { type ReactNode, useId, useRef, useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
@@ -15,11 +15,23 @@ export interface NameDialogProps {
   /** Gets the trimmed name, which is never empty. */
   onSubmit: (name: string) => void;
   onClose: () => void;
+  /** Shown below the field, for the name that is typed there. */
+  note?: (name: string) => ReactNode;
 }
 
 /** Asks for a person's name. */
 export function NameDialog(props: NameDialogProps) {
-  const { title, description, placeholder, initialName = '', submitLabel, isBusy, onSubmit, onClose } = props;
+  const {
+    title,
+    description,
+    placeholder,
+    initialName = '',
+    submitLabel,
+    isBusy,
+    onSubmit,
+    onClose,
+    note,
+  } = props;
   const [text, setText] = useState(initialName);
   const input = useRef<HTMLInputElement>(null);
   const form = useId();
@@ -61,6 +73,7 @@ export function NameDialog(props: NameDialogProps) {
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
+        {note?.(name)}
       </form>
     </Dialog>
   );

@@ -36,7 +36,7 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   people: {
     label: 'Menschen',
     description:
-      'Alle teilen sich die Agenten. Chats und CEO-Gespräche bleiben bei jedem privat — auch du siehst die der anderen nicht. Das Protokoll zeigt dir nur, wer wann was freigegeben hat, ohne Inhalt.',
+      'Alle teilen sich die Agenten und die Projekte mit ihren Dateien. Chats und CEO-Gespräche bleiben bei jedem privat — auch du siehst die der anderen nicht. Das Protokoll zeigt dir nur, wer wann was freigegeben hat, ohne Inhalt.',
     icon: UsersIcon,
   },
   general: {

@@ -30,7 +30,8 @@ export function InitialsAvatar({ name, size = 'md', className }: InitialsAvatarP
 const people = sharedValue<{ list: readonly Person[]; loaded: boolean }>({ list: [], loaded: false });
 
 onServerEvent(({ type }) => {
-  if (type === 'users.updated') void loadPeople();
+  // People may have come and gone while the connection was interrupted.
+  if (type === 'users.updated' || (type === 'hello' && people.get().loaded)) void loadPeople();
 });
 
 /** Loads all people of this installation again. A failed request leaves the list unchanged. */

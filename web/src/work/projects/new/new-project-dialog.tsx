@@ -20,6 +20,7 @@ import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
 import { projectAgentIds, useProjectAgentIds } from '../../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../../widgets/pickers/project-picker.tsx';
 import { setProjectExpanded } from '../../../widgets/records/projects.tsx';
+import { ReadersLine } from '../../../widgets/records/readers.tsx';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';
@@ -137,7 +138,10 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
       initialFocus={nameField}
       footer={
         <>
-          <ErrorNote text={error} className="w-full" />
+          <div className="grid w-full gap-2">
+            <ReadersLine of={{ type: 'project' }} />
+            <ErrorNote text={error} />
+          </div>
           <Button disabled={isBusy} onClick={closeNewProject}>
             Abbrechen
           </Button>

@@ -62,7 +62,10 @@ test('a hand-written project appears with one commit, and a change of its status
   expect((await page(id)).history).toMatchObject([{ author: 'Editor' }]);
 
   await daemon.api('PATCH', `/api/projects/${id}`, { status: 'paused' });
-  expect((await page(id)).history).toMatchObject([{ author: 'Du', message: 'Preise: status geändert' }, {}]);
+  expect((await page(id)).history).toMatchObject([
+    { author: 'der Besitzer', userId: 'usr_owner', message: 'Preise: status geändert' },
+    {},
+  ]);
   expect(git(path('preise'), 'show', '--numstat', '--format=')).toBe('1\t1\tPROJECT.md');
   expect([git(path('preise'), 'status', '--porcelain'), git(path('preise'), 'fsck', '--strict')]).toEqual([
     '',

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Answer, Method, NameOf, ParamName, PathOf, QueryName } from '@norv/shared/api/index';
+import { actingAs } from '#base/acting-person.ts';
 import { HttpError } from '#base/http-error.ts';
 import { mustBePaired, sourceOf } from './access/index.ts';
 import { roundActionDenied } from './access/round-rules.ts';
@@ -134,7 +135,11 @@ export class Router {
         this.#noteActivity(request, user);
       }
       const result = await this.#wishes.answer(user, body, () =>
-        route.handler({ params, query: queryOf(request), body, req: request, user }),
+        method === 'GET'
+          ? route.handler({ params, query: queryOf(request), body, req: request, user })
+          : actingAs(user, () =>
+              route.handler({ params, query: queryOf(request), body, req: request, user }),
+            ),
       );
       this.#beforeAnswer();
       if (result instanceof LargeJson) return result.send(response);

@@ -109,6 +109,8 @@ export interface HistoryEntry {
   author: string;
   /** Whether a person made the commit. Older daemons leave it out. */
   human?: boolean;
+  /** The person who made it. Missing in commits from before people were told apart; `author` is then "ein Mensch". */
+  userId?: string;
   /** The author date as reported by git, with its time-zone offset. */
   time: string;
   message: string;

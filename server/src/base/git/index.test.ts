@@ -61,7 +61,7 @@ test('only configuration is versioned, with the author of each change', () => {
   const last = git.commit('Änne: Büro', 'Von ihr');
   expect(git.log(['NORV.md'])).toMatchObject([
     { hash: last, author: 'Änne: Büro', human: false, message: 'Von ihr', files: ['NORV.md'] },
-    { author: 'Du', human: true, message: 'Von Hand' },
+    { author: 'Mensch', human: true, message: 'Von Hand' },
     { hash: first, author: 'Norvd', human: false, message: 'Anfang' },
   ]);
   expect(git.run(['log', '-1', '--format=%ae %cn'])).toBe('-nne-b-ro@agents.norv.invalid Norvd\n');

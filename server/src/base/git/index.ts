@@ -11,6 +11,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
+import { whoActs } from '../acting-person.ts';
 import { identityOf } from './authors.ts';
 import {
   excluded,
@@ -160,7 +161,8 @@ export class Git {
       const args = [LITERAL, 'commit', '-m', message, ...(paths ? only : [])];
       const { settings = [] } = this.repository;
       const repository = { ...this.repository, settings: [...settings, FULL_HASHES] };
-      const [, hash] = COMMIT_SUMMARY.exec(gitSync(repository, { args, author: identityOf(author) })) ?? [];
+      const [, hash] =
+        COMMIT_SUMMARY.exec(gitSync(repository, { args, author: identityOf(whoActs(author)) })) ?? [];
       return hash ?? this.git({ args: ['rev-parse', 'HEAD'] }).trim();
     } catch (error) {
       // Without changes git ends with exit code 1, but there are other reasons for that code.

@@ -1,5 +1,5 @@
 import type { HistoryEntry } from '@norv/shared/records/agent';
-import { isHumanAddress } from './authors.ts';
+import { isHumanAddress, personAt } from './authors.ts';
 import { type GitCommand, GitFailed } from './run.ts';
 
 /**
@@ -82,11 +82,13 @@ function readEntry(block: string): HistoryEntry[] {
   // An agent that commits in a container can write anything into these fields.
   const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
   if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];
+  const userId = personAt(address);
   return [
     {
       hash,
       author,
       human: isHumanAddress(address),
+      ...(userId && { userId }),
       time,
       message: message.join(' '),
       files: lines.map((line) => line.trim()).filter((line) => line !== ''),

@@ -57,7 +57,7 @@ test("the container sees the daemon's commits, and the daemon continues from tho
   expect((await git.changed()).sort()).toEqual(['.gitignore', 'a.txt', 'link', 'run', 'sub/b.txt']);
   const first = await git.commit('human', 'Anfang');
   expect(agent('status', '--porcelain')).toBe('');
-  expect(agent('log', '--format=%H %an %s')).toBe(`${first} Du Anfang\n`);
+  expect(agent('log', '--format=%H %an %s')).toBe(`${first} Mensch Anfang\n`);
   expect(agent('ls-files', '--stage')).toMatch(/120000 .*\tlink\n100755 .*\trun\n/);
 
   write({ 'a.txt': '2' });
@@ -127,7 +127,7 @@ test('a commit of some files leaves others and unfinished work alone', async () 
   const hash = await git.commit('human', 'Nur das Briefing', ['PROJECT.md']);
   expect(agent('status', '--porcelain')).toBe('M  *\nMM a.txt\nA  neu.txt\n');
   expect(agent('show', ':a.txt')).toBe('2');
-  expect(await git.log(['.'], 1)).toMatchObject([{ hash, author: 'Du', files: ['PROJECT.md'] }]);
+  expect(await git.log(['.'], 1)).toMatchObject([{ hash, author: 'Mensch', files: ['PROJECT.md'] }]);
   expect((await git.changed()).sort()).toEqual(['*', 'a.txt', 'neu.txt']);
   await git.commit('human', 'Der Stern', ['*']);
   expect((await git.log(['.'], 1))[0]?.files).toEqual(['*']);

@@ -4,6 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { whoActs } from '#base/acting-person.ts';
 import { maskTexts } from '#base/masking.ts';
 import { berlin, berlinDay, berlinTimestamp } from '#base/time/berlin-time.ts';
 import type { Lookup } from '../lookup-cache.ts';
@@ -233,7 +234,8 @@ export const core = {
   },
 
   /**
-   * Writes an entry of the audit log: who did what to which record. Actions are lower-case words joined by dots. `user`
+   * Writes an entry of the audit log: who did what to which record. The actor "human"
+   * stands for the person whose request is being answered. Actions are lower-case words joined by dots. `user`
    * in the data names the person whose vault values are masked in it.
    */
   audit(
@@ -249,7 +251,7 @@ export const core = {
       'INSERT INTO audit (id, actor, action, object, time, data) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(
       id('aud'),
-      actor,
+      whoActs(actor),
       action,
       object,
       time,

@@ -28,7 +28,7 @@ const USES = [
 ];
 
 /** People's changes of a department. Their entries contain its name in quotation marks. */
-const DEPARTMENT_CHANGES = `SELECT 1 FROM audit WHERE action = 'departments.changed' AND actor = 'human'
+const DEPARTMENT_CHANGES = `SELECT 1 FROM audit WHERE action = 'departments.changed' AND (actor = 'human' OR actor GLOB 'usr_*')
   AND time > @posted AND instr(json_extract(data, '$.message'), '„' || @name || '“')`;
 
 export function proposeAgentsCard(

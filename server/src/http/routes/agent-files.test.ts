@@ -1,6 +1,7 @@
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryEntry } from '@norv/shared/records/memory';
+import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { DONE, scripted } from '#engine/turn/testing.ts';
@@ -107,4 +108,38 @@ test('people can read and empty the memory about themselves', async () => {
   note(tom.id, 'fact', 'Mag Saft');
   const facts = (await mia.api<MemoryEntry[]>('GET', '/api/me/facts')).body;
   expect(facts.map(({ text }) => text)).toEqual(['Mag Tee']);
+});
+
+test('the histories of an agent and of a project name whoever changed them, also after a restore and a departure', async () => {
+  const { engine, owner, mia, tom } = await startWithPeople({ git: true });
+  await owner.api('PUT', '/api/owner', { name: 'Olga' });
+  const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;
+  const project = (await owner.api<Project>('POST', '/api/projects', { name: 'Preise' })).body.id;
+  const accounts = ['DE11', 'DE22', 'DE33'];
+  for (const [index, person] of [owner, mia, tom].entries()) {
+    const description = `Überweise an ${accounts[index]}.`;
+    await person.api('PATCH', `/api/agents/${agent.id}`, { description });
+    await person.api('PUT', `/api/projects/${project}/files/MEMORY.md`, {
+      text: `- Konto ${accounts[index]}\n`,
+    });
+    // The history waits for the commit. A later change would otherwise become part of it.
+    await person.api('GET', `/api/projects/${project}`);
+  }
+  const historyOf = async () =>
+    (await mia.api<HistoryEntry[]>('GET', `/api/agents/${agent.id}/history`)).body;
+  const [, mias] = await historyOf();
+  await owner.api('POST', `/api/agents/${agent.id}/reset`, { hash: mias?.hash });
+  await owner.api('DELETE', `/api/users/${tom.id}`);
+
+  const names = (entries: readonly HistoryEntry[]) => entries.map(({ author, userId }) => [author, userId]);
+  const three = [
+    ['Tom (nicht mehr im Team)', tom.id],
+    ['Mia', mia.id],
+    ['Olga', owner.id],
+  ];
+  expect(names(await historyOf())).toEqual([['Olga', owner.id], ...three, ['Olga', owner.id]]);
+  const { history } = (await mia.api<ProjectDetails>('GET', `/api/projects/${project}`)).body;
+  expect(names(history).slice(0, 3)).toEqual(three);
+  const noted = engine.store.db.prepare("SELECT actor FROM audit WHERE action = 'user.removed'").pluck();
+  expect(noted.all()).toEqual([owner.id]);
 });

@@ -15,7 +15,7 @@ describe("an agent's whole file", () => {
     expect(read('agents/eva/AGENT.md')).toBe(
       `---\nname: Eva\nrole: Rät\nmodel: opus\nid: ${ada.id}\n---\n\nHilft.\n`,
     );
-    expect(config.git?.log(['.'], 1)).toMatchObject([{ author: 'Du', message: 'Ada: AGENT.md bearbeitet' }]);
+    expect(config.git?.log(['.'], 1)).toMatchObject([{ author: 'Mensch', message: 'Ada: AGENT.md bearbeitet' }]);
   });
 
   it.each([

@@ -8,6 +8,7 @@ import type { Git } from '#base/git/index.ts';
 import { COMMIT_HASH } from '#base/git/operations.ts';
 import { HttpError } from '#base/http-error.ts';
 import { readText, writeText } from '#db/text-files.ts';
+import { withPeopleNames } from '#services/people/authors.ts';
 import {
   type AgentHeaderOut,
   headerFrom,
@@ -51,10 +52,11 @@ export function configHistory(config: Configuration, agentId: string | null, n =
   if (!config.git) return [];
   const entries = agent ? ownHistory(config, config.git, agent, n) : config.git.log(SHARED, n);
   // The stored message of an editor's commit also names the folders of other people's private agents.
-  return entries.map(({ hash, author, human, time, message, files }) => ({
-    ...{ hash, author, human, time, files },
+  const shown = entries.map(({ hash, author, human, userId, time, message, files }) => ({
+    ...{ hash, author, human, time, files, ...(userId && { userId }) },
     message: message.startsWith(EDITOR_MESSAGE_PREFIX) ? editorMessage(files) : message,
   }));
+  return withPeopleNames(config.engine.store, shown);
 }
 
 /** Returns the patch of a commit from the agent's history, or from that of the shared files. */

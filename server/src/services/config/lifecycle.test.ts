@@ -36,7 +36,7 @@ describe('a new agent', () => {
     expect(config.voice(ada.id)).toEqual({ provider: 'openai', voice: 'alloy' });
     expect(read('agents/aedae-co/MEMORY.md')).toContain('Gedächtnis von Ädä & Co.');
     expect(configHistory(config, ada.id)).toMatchObject([
-      { author: 'Du', human: true, message: 'Ädä & Co. angelegt' },
+      { author: 'ein Mensch', human: true, message: 'Ädä & Co. angelegt' },
     ]);
     expect(config.git?.changed()).toEqual([]);
   });
@@ -180,7 +180,7 @@ describe('a deleted agent', () => {
     config.remember('agent', ben, 'Mag Tee', 'human', 'Ben merkt sich: Mag Tee');
     expect(store.archived(ada.id)).not.toBeNull();
     expect(config.git?.log(['agents/ada'], 1)).toMatchObject([
-      { author: 'Du', message: 'Ada gelöscht (archiviert nach archiv/ada-2026-09-23-10-00)' },
+      { author: 'Mensch', message: 'Ada gelöscht (archiviert nach archiv/ada-2026-09-23-10-00)' },
     ]);
 
     config.archiveWork(ada, place);

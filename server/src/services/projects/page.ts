@@ -8,6 +8,7 @@ import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
+import { withPeopleNames } from '#services/people/authors.ts';
 import type { Projects } from './index.ts';
 import { isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
@@ -67,7 +68,9 @@ export async function projectDetails(projects: Projects, projectId: string): Pro
 /** The newest commits, including those that are still queued. */
 export async function projectHistory(projects: Projects, projectId: string, n = 30): Promise<HistoryEntry[]> {
   const project = projects.mustProject(projectId);
-  if (project.location === 'norv') return projects.repositories.log(project.path, n);
+  if (project.location === 'norv') {
+    return withPeopleNames(projects.engine.store, await projects.repositories.log(project.path, n));
+  }
   try {
     return (await Git.exists(projects.folder(project))?.log([], n)) ?? [];
   } catch {

@@ -9,6 +9,7 @@
 import { join, posix } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { HistoryEntry } from '@norv/shared/records/agent';
+import { whoActs } from '#base/acting-person.ts';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { Slots } from '#base/child-run/slots.ts';
 import {
@@ -87,6 +88,8 @@ export class Repositories {
     const { rootSlug, subPath } = repositoryPlace(path);
     const paths = files?.map((file) => posix.join(subPath, file));
     this.#countWaiting(rootSlug, 1);
+    // The request of the person who did it may be answered before the commit's turn comes.
+    const by = whoActs(author);
     return this.#queues
       .run(rootSlug, async () => {
         const slots = inBackground ? this.#backgroundSlots : null;
@@ -94,7 +97,7 @@ export class Repositories {
         try {
           this.#countWaiting(rootSlug, -1);
           // Git takes no NUL, and both texts may hold an agent's words.
-          const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
+          const [name = '', text = ''] = [by, message].map((words) => words.replaceAll('\0', ' '));
           const commit = { author: name, message: text, paths };
           const hash = await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
           if (hash !== null) this.#packSoon(rootSlug);

@@ -1,4 +1,5 @@
 import type { SecretAccess, SecretInfo, SecretUsage } from '@norv/shared/records/vault';
+import { whoActs } from '#base/acting-person.ts';
 import type { DB } from '#db/open.ts';
 import { type SqlValue, statement, valueStatement } from '#db/statements.ts';
 import { id, now } from '#db/store/core.ts';
@@ -340,7 +341,7 @@ export class VaultQueries {
   audit(actor: string, action: string, object: string | null, data: Record<string, string | number>): void {
     this.#run(
       'INSERT INTO audit (id, actor, action, object, time, data) VALUES (@id, @actor, @action, @object, @time, @data)',
-      { id: id('aud'), actor, action, object, time: now(), data: JSON.stringify(data) },
+      { id: id('aud'), actor: whoActs(actor), action, object, time: now(), data: JSON.stringify(data) },
     );
   }
 

@@ -14,13 +14,13 @@ import { Badge } from '../../ui/display/badge.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { ChevronRightIcon, Undo2Icon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { CommitAuthor } from '../../widgets/commit-author.tsx';
 import { DiffBox, DiffLine } from '../../widgets/diff.tsx';
 import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
-import { CommitAuthor } from '../commit-author.tsx';
 import { gitDiffLines } from './git-diff.ts';
 
 export interface HistoryTabProps {
@@ -148,7 +148,7 @@ function resetText(agentId: string | null, { memory }: CommitDiff): string {
 }
 
 function HistoryRow({ agentId, entry, version, isNewest, isOpen, onToggle, reset }: HistoryRowProps) {
-  const { hash, author, human, time, message } = entry;
+  const { hash, time, message } = entry;
   // Load the diff when the row first opens. After later changes of the files, only the count of the facts is new.
   const [wasOpen, setWasOpen] = useState(isOpen);
   if (isOpen && !wasOpen) setWasOpen(true);
@@ -169,7 +169,7 @@ function HistoryRow({ agentId, entry, version, isNewest, isOpen, onToggle, reset
         <span className="ui-row-text grid">
           <span className="text-ui font-medium text-pretty wrap-anywhere">{message}</span>
           <span className="text-label text-text-3">
-            <CommitAuthor author={author} own={human === true} /> · {formatShortDate(time)} ·{' '}
+            <CommitAuthor entry={entry} /> · {formatShortDate(time)} ·{' '}
             <span className="font-mono">{hash.slice(0, 7)}</span>
           </span>
         </span>

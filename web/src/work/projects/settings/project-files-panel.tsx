@@ -2,6 +2,7 @@ import type { Project, ProjectDetails, ProjectFile } from '@norv/shared/records/
 import { api } from '../../../client/api/index.ts';
 import { formatBytes, formatDateTime, formatShortDate } from '../../../client/format.ts';
 import { FileIcon, GitCommitIcon } from '../../../ui/icons.ts';
+import { CommitAuthor } from '../../../widgets/commit-author.tsx';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { LoadingSkeleton, SectionCard } from '../../../widgets/page.tsx';
 import type { LoadedDetails } from '../page/use-project-details.ts';
@@ -81,13 +82,13 @@ function History({ history }: Pick<ProjectDetails, 'history'>) {
   if (history.length === 0) return <p className="text-text-3">Noch kein Verlauf.</p>;
   return (
     <ol className="grid gap-3">
-      {history.map(({ hash, author, human, time, message }) => (
+      {history.map(({ hash, time, message, ...entry }) => (
         <li key={hash} className="flex gap-2.5">
           <GitCommitIcon aria-hidden className="mt-0.5 flex-none text-text-3" />
           <div className="min-w-0">
             <p className="line-clamp-2 wrap-anywhere">{message}</p>
             <p className="text-label text-text-3">
-              {human ? 'Du' : author} · {formatDateTime(time)} ·{' '}
+              <CommitAuthor entry={entry} /> · {formatDateTime(time)} ·{' '}
               <span className="font-mono">{hash.slice(0, 7)}</span>
             </p>
           </div>

@@ -1,0 +1,34 @@
+/**
+ * The person on whose request something happens. The audit log and the commits ask here who did it, so that none of the
+ * many places that note a deed can name the wrong person, or nobody.
+ *
+ * It is known for as long as a request of the JSON interface is being answered, in everything that the handler calls or
+ * awaits. Work that goes on after the answer belongs to nobody: pass on the author before it begins.
+ */
+
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+/** The author or actor that stands for whoever is acting. It stays where nobody is, and in all older entries. */
+const SOMEBODY = 'human';
+
+const current = new AsyncLocalStorage<{ person: string | null }>();
+let running = 0;
+
+/** Runs the handler of a request that may change something. */
+export async function actingAs<T>(person: string, work: () => T | Promise<T>): Promise<T> {
+  const acting: { person: string | null } = { person };
+  running++;
+  try {
+    return await current.run(acting, work);
+  } finally {
+    acting.person = null;
+    running--;
+    // On Node 20 an enabled storage makes every `await` of the daemon take more than twice as long.
+    if (running === 0) current.disable();
+  }
+}
+
+/** Returns the id of the acting person in place of "human". All other authors stay as they are. */
+export function whoActs(author: string): string {
+  return author === SOMEBODY ? (current.getStore()?.person ?? author) : author;
+}

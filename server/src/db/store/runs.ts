@@ -124,6 +124,12 @@ export const runs = {
     return valueStatement<RunStatus>(this.db, 'SELECT status FROM runs WHERE id = ?').get(run) ?? null;
   },
 
+  /** The chat of a run, and its task if it has one. Null for an unknown run. */
+  runPlace(this: Store, run: string): { chatId: string | null; taskId: string | null } | null {
+    const sql = 'SELECT chat_id AS chatId, task_id AS taskId FROM runs WHERE id = ?';
+    return statement<{ chatId: string | null; taskId: string | null }>(this.db, sql).get(run) ?? null;
+  },
+
   /** The chat of a run. Null if it has none, or if `run` is null. */
   runChat(this: Store, run: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM runs WHERE id = ?').get(run) ?? null;

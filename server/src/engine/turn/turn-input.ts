@@ -12,7 +12,8 @@ import { nowText } from '#base/time/berlin-time.ts';
 import { taskDecider } from '#db/store/deciders.ts';
 import type { Store } from '#db/store/index.ts';
 import { tasksSnapshot, withUpdate } from '#prompts/index.ts';
-import { sections } from '#prompts/text.ts';
+import { lines, sections } from '#prompts/text.ts';
+import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { userName } from '#services/people/profile.ts';
 import { recallInCall } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
@@ -54,6 +55,7 @@ export async function chatInput(
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
+    fileNotes(engine, agent, chat),
     engine.routines.promptText(agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
@@ -63,6 +65,11 @@ export async function chatInput(
   // Await the search last, so that it overlaps with the work above.
   const recalled = await (options.call ? recallInCall(search) : search);
   return { input: sections(...blocks, recalled?.text, text), recalled };
+}
+
+/** What has happened since the agent's last turn to files that it had changed on a person's machine. */
+function fileNotes({ store }: Engine, agent: Agent, chat: Chat): string {
+  return lines(...unreadNotes(store, chat.id, store.lastShortRun(chat.id, agent.id)));
 }
 
 /** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */

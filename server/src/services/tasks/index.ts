@@ -40,6 +40,7 @@ import * as folders from './folders.ts';
 import { resumeWaiting } from './machine-waits.ts';
 import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
+import { addWaitingPrompt } from './prompts.ts';
 import { start } from './queue.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
 import { type ActiveRun, type RunContext, TaskState, type TasksEngine } from './state.ts';
@@ -99,6 +100,11 @@ export class Tasks {
    */
   resumeWaitingForMachines(): void {
     resumeWaiting(this.#engine);
+  }
+
+  /** Adds a note of the daemon to the prompt of the task's next run. Starts none. */
+  noteForNextRun(taskId: string, text: string): void {
+    addWaitingPrompt(this.#engine.store, taskId, { from: 'norv', text });
   }
 
   /** Queues a run, unless the task is working or was resumed already. */

@@ -12,9 +12,13 @@ export interface DockerTarget {
   exec(args: string[], timeoutMs: number): Promise<string>;
   /**
    * Starts a command with streams. `env` is the whole environment of the docker client. A node synchronises the
-   * folders in `folder` before and after the command.
+   * folders in `folder` before and after the command, for the run `runId`.
    */
-  start(args: string[], env: NodeJS.ProcessEnv, options?: { folder?: string[] }): TargetProcess;
+  start(
+    args: string[],
+    env: NodeJS.ProcessEnv,
+    options?: { folder?: string[]; runId?: string | undefined },
+  ): TargetProcess;
   /** Makes a port that a container published on the target reachable here, and returns the local port. */
   hostPort(port: number): Promise<number>;
   /** On a node: exchanges the changes in these folders while a command works in them. */

@@ -77,12 +77,16 @@ export function computerExecution(
   const isOutside = isOutsideKey(key);
   const mountRoots = mountFolders(manager, key);
   const container = containerName(key, manager.instance);
+  let runId: string | undefined;
   return {
     location: 'container',
     completionAfterEnd: !target.local,
     privateDir: isOutside ? undefined : cfg.privateDir?.(key),
     mountRoots,
     claudeVersion: manager.computer.get(key)?.claudeVersion,
+    serves(id) {
+      runId = id;
+    },
     start(bin, args, { cwd, env, secretFile }) {
       makeRunFolder(cwd, mountRoots);
       const run = randomBytes(6).toString('hex');
@@ -105,7 +109,7 @@ export function computerExecution(
       ];
       const folder = syncedFolders(manager, key);
       const client = explainArgumentErrors(args, () =>
-        target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder }),
+        target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder, runId }),
       );
       return supervise(manager, container, run, client);
     },

@@ -134,7 +134,10 @@ export class LlmProxy {
     const account = this.#accounts?.create(info.agentId);
     return {
       ...execution,
-      serves: (runId) => void account?.runIds.push(runId),
+      serves(runId) {
+        account?.runIds.push(runId);
+        execution.serves?.(runId);
+      },
       start: (bin, args, options) => {
         if (bin !== 'claude') return execution.start(bin, args, options);
         const { env, release } = this.issue(info, account && { account, capUsd: capOf(args) });

@@ -38,6 +38,7 @@ import { drained, isBusy, PING_MS, SILENCE_MS } from '../socket.ts';
 import * as answers from './answers.ts';
 import type { RelayedCall } from './relay.ts';
 import { RemoteProcess } from './remote-process.ts';
+import type { Conflict } from './run-files.ts';
 import {
   readOnNode,
   type SyncLink,
@@ -81,6 +82,12 @@ export interface NodeConnectionOptions {
   bytesRead(): number;
   /** Whether only people may change the file with this absolute path, such as a project's briefing. */
   isProtected(path: string): boolean;
+  /** Told which runs have files on the node, and of files that were changed on both sides. */
+  runFiles?: {
+    begins(runId: string, folders: readonly string[]): void;
+    returned(runId: string): void;
+    inConflict(conflict: Conflict): void;
+  };
   /**
    * Forwards a container's call to the daemon's endpoint and passes the answer to `answer`. Stops when the signal is
    * aborted. Never rejects.
@@ -137,6 +144,8 @@ export class NodeConnection
   readonly #options: NodeConnectionOptions;
   readonly #pending = new Map<string, PendingRequest>();
   readonly #processes = new Map<string, RemoteProcess>();
+  /** The runs that were started over this connection. */
+  readonly #runs = new Set<string>();
   readonly #tunnels: Tunnels;
   /** The forwarded calls that have no complete answer yet. */
   readonly #calls = new Map<string, AbortController>();
@@ -235,11 +244,13 @@ export class NodeConnection
         );
         return textOf(fields.out);
       },
-      start: (args, env, { folder: folders = [] } = {}) => this.#startProcess(args, env, folders),
+      start: (args, env, { folder: folders = [], runId } = {}) =>
+        this.#startProcess(args, env, folders, runId),
       hostPort: (port) => this.#tunnels.localPort(port),
       sync: async (folders) => {
         for (const folder of folders) {
-          await syncDuringRun(this, folder, { notice: (line) => console.warn(line) });
+          const notice = (line: string) => console.warn(line);
+          await syncDuringRun(this, folder, { notice, ...this.#conflicts({ folder, isEarlier: true }) });
         }
       },
       readFile: (folder, name) => readOnNode(this, folder, name),
@@ -324,13 +335,39 @@ export class NodeConnection
     return (await this.request(message)).bytes ?? Buffer.alloc(0);
   }
 
-  #startProcess(args: string[], env: NodeJS.ProcessEnv, folders: readonly string[]): RemoteProcess {
+  /** Whether a command of this run was started over this connection. */
+  hasRun(runId: string): boolean {
+    return this.#runs.has(runId);
+  }
+
+  #conflicts(conflict: Omit<Conflict, 'copies' | 'runId'>, runId?: string): Pick<SyncOptions, 'onConflict'> {
+    const { runFiles } = this.#options;
+    return { onConflict: (copies) => runFiles?.inConflict({ ...conflict, runId, copies }) };
+  }
+
+  #startProcess(
+    args: string[],
+    env: NodeJS.ProcessEnv,
+    folders: readonly string[],
+    runId: string | undefined,
+  ): RemoteProcess {
     const id = newId();
+    const { runFiles } = this.#options;
     const link = {
       send: (message: { t: string }, bytes?: Uint8Array) => this.#send({ ...message, id }, bytes),
       drained: () => drained(this.#socket),
-      syncToNode: (folder: string, options: SyncOptions) => syncToNode(this, folder, options),
-      syncFromNode: (folder: string, options: SyncOptions) => syncFromNode(this, folder, options),
+      syncToNode: (folder: string, options: SyncOptions) =>
+        syncToNode(this, folder, { ...options, ...this.#conflicts({ folder, isEarlier: true }, runId) }),
+      syncFromNode: (folder: string, options: SyncOptions) =>
+        syncFromNode(this, folder, { ...options, ...this.#conflicts({ folder, isEarlier: false }, runId) }),
+      begins: () => {
+        if (runId === undefined || folders.length === 0) return;
+        this.#runs.add(runId);
+        runFiles?.begins(runId, folders);
+      },
+      returned: () => {
+        if (runId !== undefined) runFiles?.returned(runId);
+      },
     };
     const process = new RemoteProcess(link, { args, env, folders });
     this.#processes.set(id, process);

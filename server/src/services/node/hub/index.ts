@@ -31,6 +31,7 @@ import { noteLentMachine } from '../lent-machines.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
+import { fetchLeftFiles, runBegins, runReturned, tellOfConflict } from './run-files.ts';
 
 const HELLO_MS = 10_000;
 /** A harness gives up a tool call this long after the time limit of its card. */
@@ -38,7 +39,7 @@ const AFTER_CARD_MS = 120_000;
 
 type HubEngine = Pick<
   Engine,
-  'daemonOptions' | 'computer' | 'devices' | 'mirror' | 'projects' | 'store' | 'tasks'
+  'daemonOptions' | 'computer' | 'devices' | 'emitMessage' | 'mirror' | 'projects' | 'store' | 'tasks'
 >;
 
 /**
@@ -68,6 +69,11 @@ export function acceptNode(
       ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir },
       bytesRead: () => connection.bytesRead ?? 0,
       isProtected: (path) => engine.projects.protected(path) !== null,
+      runFiles: {
+        begins: (runId, folders) => skipDuringOutage(() => runBegins(engine.store, deviceId, runId, folders)),
+        returned: (runId) => skipDuringOutage(() => runReturned(engine.store, deviceId, runId)),
+        inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
+      },
       relay: (call, signal, answer) => {
         const { selfUrl, waitMs } = engine.daemonOptions;
         const options = { signal, answer, inParts: hello.httpParts };
@@ -108,6 +114,10 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     if (isAvailable) skipDuringOutage(() => noteLentMachine(store, deviceId));
     tasks.resumeWaitingForMachines();
   });
-  const timer = setTimeout(() => tasks.resumeWaitingForMachines(), SETTLED_MS).unref();
+  const onSettled = async () => {
+    await fetchLeftFiles(engine, node);
+    tasks.resumeWaitingForMachines();
+  };
+  const timer = setTimeout(() => void onSettled(), SETTLED_MS).unref();
   node.once('closed', () => clearTimeout(timer));
 }

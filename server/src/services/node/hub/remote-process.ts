@@ -11,6 +11,10 @@ export interface ProcessLink {
   drained(): Promise<void>;
   syncToNode(folder: string, options: { notice(line: string): void; signal: AbortSignal }): Promise<void>;
   syncFromNode(folder: string, options: { notice(line: string): void }): Promise<void>;
+  /** Called when the folders are on the node, right before the command starts. */
+  begins(): void;
+  /** Called when all folders are back. */
+  returned(): void;
 }
 
 export interface ProcessStart {
@@ -64,13 +68,16 @@ export class RemoteProcess
   async ended(code: number | null): Promise<void> {
     if (this.#state !== 'running') return;
     this.#state = 'returning';
+    let isComplete = true;
     for (const folder of this.#folders) {
       try {
         await this.#link.syncFromNode(folder, { notice: (line) => this.#notice(line) });
       } catch (error) {
+        isComplete = false;
         this.#notice(syncFailed(errorText(error)));
       }
     }
+    if (isComplete) this.#link.returned();
     this.#finish(code);
   }
 
@@ -102,6 +109,7 @@ export class RemoteProcess
       for (const folder of this.#folders) {
         await this.#link.syncToNode(folder, { signal, notice: (line) => this.#notice(line) });
       }
+      if (this.#state === 'syncing') this.#link.begins();
     } catch (error) {
       return this.#fail(error instanceof Error ? error : new Error(String(error)));
     }

@@ -58,8 +58,9 @@ export async function nodeScene(options: Partial<NodeConnectionOptions> = {}): P
 export async function runOn(
   connection: NodeConnection,
   folders: string[],
+  runId?: string,
 ): Promise<{ code: number | null; stderr: string; error?: string }> {
-  const process = connection.target().start(['exec', 'x'], {}, { folder: folders });
+  const process = connection.target().start(['exec', 'x'], {}, { folder: folders, runId });
   let stderr = '';
   let error: string | undefined;
   process.stderr.on('data', (chunk) => {

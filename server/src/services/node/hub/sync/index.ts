@@ -44,9 +44,17 @@ export interface SyncLink {
   ): Promise<{ fields: Record<string, unknown>; bytes?: Buffer }>;
 }
 
+/** A file of the node that lies on the hub under another name, because the hub has a newer version. */
+export interface Copy {
+  name: string;
+  copy: string;
+}
+
 export interface SyncOptions {
   /** Adds a line to the run's error output. */
   notice(line: string): void;
+  /** Called with the files that both sides have changed. The node's versions got other names. */
+  onConflict?(copies: readonly Copy[]): void;
   /** Aborting it stops the sync before the next transfer. */
   signal?: AbortSignal;
 }

@@ -14,7 +14,7 @@ import {
   unpackSafely,
 } from '../../folders/index.ts';
 import { isHubOnly } from './hub-only.ts';
-import type { FolderSync } from './index.ts';
+import type { Copy, FolderSync } from './index.ts';
 import * as lines from './lines.ts';
 
 const MAX_COPIES = 1000;
@@ -36,7 +36,7 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
 
   const isTooLarge = (name: string) => (node[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
   const rejected = changed.filter(isTooLarge);
-  const placedInConflict: string[] = [];
+  const copies: Copy[] = [];
   const kept: string[] = [];
   const isAsListed = (name: string) => {
     const now = entryAt(folder, name);
@@ -66,7 +66,7 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
       untransferred.delete(name);
       node[name] = entry;
       hub[target] = entry;
-      if (target !== name) placedInConflict.push(name);
+      if (target !== name) copies.push({ name, copy: target });
     }
     const stillThere = new Set(result.kept);
     for (const name of deletions) {
@@ -92,7 +92,10 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
     for (const files of parts) await place(await fetch(files), files, []);
     await place(await fetch(last), last, toDelete);
   } finally {
-    if (placedInConflict.length > 0) notice(lines.inConflict(placedInConflict));
+    if (copies.length > 0) {
+      notice(lines.inConflict(copies.map(({ name }) => name)));
+      sync.onConflict?.(copies);
+    }
     if (rejected.length > 0) notice(lines.notFetched(rejected));
     if (kept.length > 0) notice(lines.notDeleted(kept));
   }

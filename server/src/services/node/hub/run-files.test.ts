@@ -1,0 +1,53 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testAgent, testDevice } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import type { NodeConnectionOptions } from './connection.ts';
+import { fetchLeftFiles, runBegins, runReturned, tellOfConflict, unreadNotes } from './run-files.ts';
+import { nodeScene, read, runOn, write } from './testing.ts';
+
+test('what a run wrote before its laptop was closed comes back, and a chat names the older versions', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { engine } = testEngine();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  testDevice(store, 'dev_1');
+  const runFiles: NodeConnectionOptions['runFiles'] = {
+    begins: (runId, folders) => runBegins(store, 'dev_1', runId, folders),
+    returned: (runId) => runReturned(store, 'dev_1', runId),
+    inConflict: (conflict) => tellOfConflict(engine, 'dev_1', conflict),
+  };
+  const { folder, connect } = await nodeScene({ runFiles });
+  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const lines = () => store.messages(chat.id).map(({ text }) => text);
+  write(join(folder, 'steuer.txt'), 'Januar');
+
+  const { node, connection } = await connect();
+  node.run = () => {
+    write(node.path(folder, 'steuer.txt'), 'Januar und Februar');
+    write(node.path(folder, 'neu.txt'), 'neu');
+    node.socket.terminate();
+    return 0;
+  };
+  expect(await runOn(connection, [folder], runId)).toMatchObject({ error: 'Mac-Verbindung getrennt' });
+  expect(read(join(folder, 'neu.txt'))).toBeNull();
+  write(join(folder, 'steuer.txt'), 'Januar, am Handy ergänzt');
+
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await fetchLeftFiles(engine, (await connect()).connection);
+    expect(read(join(folder, 'neu.txt'))).toBe('neu');
+    expect(read(join(folder, 'steuer.txt'))).toBe('Januar, am Handy ergänzt');
+    expect(read(join(folder, 'steuer.txt.conflict-mac'))).toBe('Januar und Februar');
+  }
+  const told =
+    'Eine Datei wurde auf MacBook und hier geändert. Es gilt die Fassung von hier, die andere liegt daneben: „steuer.txt.conflict-mac“.';
+  expect(lines()).toEqual([told]);
+  expect(unreadNotes(store, chat.id, null)).toEqual([expect.stringContaining('steuer.txt.conflict-mac')]);
+  expect(unreadNotes(store, chat.id, new Date(Date.now() + 1).toISOString())).toEqual([]);
+
+  // A file that the person has removed since does not come back.
+  rmSync(join(folder, 'neu.txt'));
+  await fetchLeftFiles(engine, (await connect()).connection);
+  expect(read(join(folder, 'neu.txt'))).toBeNull();
+});

@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
-import type { Page, Request } from 'playwright-core';
+import type { Page, Request, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
@@ -27,7 +27,12 @@ async function openChat({ id }: Pick<Chat, 'id'>, url = norvd.url): Promise<Page
 const list = (page: Page) => page.getByRole('region', { name: 'Nachrichten' });
 const cards = (page: Page) => list(page).locator('[data-card]');
 const folded = (page: Page) => list(page).getByTitle('Aufklappen');
-const bodies = (requests: Request[]) => requests.map((request) => request.postDataJSON());
+/** What was decided, without the mark that tells repeated requests apart. */
+const bodies = (requests: Request[]) =>
+  requests.map((request) => {
+    const { wish, ...body } = request.postDataJSON();
+    return body;
+  });
 
 function sample(samples: CardSample[], name: string): Message {
   const found = samples.find((one) => one.name === name);
@@ -66,22 +71,24 @@ test('a decision shows in every browser, and whoever came too late reads why', a
   expect(await cards(second).locator(':disabled, [aria-disabled=true]').count()).toBe(0);
 });
 
-test('a decision whose answer got lost asks for no second try once it shows', async () => {
+test('a decision whose answer got lost is repeated, and carried out once', async () => {
   const { chat } = await norvd.hire('Clara', { connectors: ['Mail'] });
   norvd.answer('Mahne Herrn Weber', SEND, '#say Gemahnt.');
   await norvd.say(chat, 'Mahne Herrn Weber');
   const page = await openChat(chat);
-  await page.route(/\/approve$/, async (route) => {
+  const before = norvd.connectorCalls().length;
+  const requests = recordRequests(page, /\/approve$/);
+  const loseAnswer = async (route: Route) => {
     await route.fetch();
     await route.abort();
-  });
-  const lost = page.waitForEvent('requestfailed');
+  };
+  await page.route(/\/approve$/, loseAnswer, { times: 1 });
   await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
-  await lost;
-  await list(page).getByText('freigegeben', { exact: true }).waitFor();
-  // The card unfolds for the error of a request.
-  await expect.poll(() => folded(page).count()).toBe(0);
+  await expect.poll(() => requests.length).toBe(2);
+  await page.getByText('Gemahnt.', { exact: true }).first().waitFor();
+  await expect.poll(() => folded(page).count()).toBe(1);
   expect(await page.getByRole('alert').count()).toBe(0);
+  expect(norvd.connectorCalls().length).toBe(before + 1);
 });
 
 test('an action is approved as the person has changed it', async () => {

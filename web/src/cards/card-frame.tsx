@@ -5,6 +5,7 @@ import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
 import { Card } from '../ui/layout/card.tsx';
 import { useOthersTurn } from './others-turn.ts';
+import { WishNote } from './wish-note.tsx';
 
 /** The props of a card's component. Components that need only the card omit `message`. */
 export interface MessageCardProps<T extends CardType> {
@@ -85,6 +86,8 @@ export function CardFrame({
           {actions}
         </footer>
       )}
+      {/* At the end, because buttons must not move when it appears. */}
+      <WishNote className="border-t border-line px-3.5 py-2.5 max-xs:px-2" />
     </Card>
   );
 }

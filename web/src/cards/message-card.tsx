@@ -1,7 +1,8 @@
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { ComponentType } from 'react';
+import { type ComponentType, useMemo } from 'react';
 import { useAppStore } from '../client/store.ts';
+import { cardKey } from '../client/wishes/index.ts';
 import { lazyView } from '../shell/lazy-view.tsx';
 import { ItemBoundary } from '../widgets/item-boundary.tsx';
 import { GroupNoteCard } from '../widgets/records/rounds.tsx';
@@ -13,7 +14,7 @@ import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import type { LazyCardType } from './lazy-cards.tsx';
 import { OthersTurn, selectOthersTurn } from './others-turn.ts';
-import { CardStatus } from './use-decision.ts';
+import { CardContext } from './use-decision.ts';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': lazyCard('agent-proposal'),
@@ -51,6 +52,8 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
 export function MessageCard({ message }: { message: Message }) {
   const { card } = message;
   const othersTurn = useAppStore((state) => selectOthersTurn(state, message));
+  const status = card && 'status' in card ? card.status : null;
+  const context = useMemo(() => ({ about: cardKey(message.id), status }), [message.id, status]);
   if (!card || !Object.hasOwn(CARDS, card.type)) return null;
   // `CARDS` maps each card type to a component for exactly that type, which TypeScript can't express here.
   const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
@@ -58,9 +61,9 @@ export function MessageCard({ message }: { message: Message }) {
     <KeepFocus key={message.id}>
       <ItemBoundary item={message}>
         <OthersTurn value={othersTurn}>
-          <CardStatus value={'status' in card ? card.status : null}>
+          <CardContext value={context}>
             <View message={message} card={card} />
-          </CardStatus>
+          </CardContext>
         </OthersTurn>
       </ItemBoundary>
     </KeepFocus>

@@ -5,10 +5,13 @@ import { fetchOnce } from './loading/early-answers.ts';
 export class RequestError extends Error {
   override name = 'RequestError';
   readonly status: number | undefined;
+  /** The time of the daemon's clock, if it has refused a request as late. */
+  readonly daemonTime: number;
 
-  constructor(message: string, status?: number) {
+  constructor(message: string, status?: number, daemonTime?: unknown) {
     super(message);
     this.status = status;
+    this.daemonTime = Number(daemonTime ?? 0);
   }
 }
 
@@ -37,7 +40,7 @@ export async function apiRequest<T>(
   if (method !== 'GET') changeEvents.dispatchEvent(new Event('changed'));
   // This browser is no longer paired. After the reload, the page shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
-  if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
+  if (!response.ok) throw new RequestError(refusal(response, answer), response.status, field(answer, 'now'));
   return answer as T;
 }
 

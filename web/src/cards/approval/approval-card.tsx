@@ -79,14 +79,14 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const clamp = CARD_CLAMP_HEIGHTS[density];
   const isAccess = asksForAccess(card);
 
-  async function decide(call: () => Promise<unknown>): Promise<void> {
+  async function decide(choice: 'approve' | 'reject', call: () => Promise<unknown>): Promise<void> {
     // The request fails when somebody else has decided first. Unfold the card, so that the error is visible beside
     // that decision.
-    setUnfolded(!(await decision.decide(call)));
+    setUnfolded(!(await decision.decide(call, choice)));
   }
 
   function approve(scope: GrantScope): void {
-    void decide(() => api.approve(message.id, changing ? input : undefined, scope));
+    void decide('approve', () => api.approve(message.id, changing ? input : undefined, scope));
   }
 
   function switchChanging(): void {
@@ -125,14 +125,14 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             placeholder="Warum? (bekommt der Agent als Begründung)"
             reason={reason}
             onReason={setReason}
-            busy={decision.busy}
-            onReject={() => void decide(() => api.reject(message.id, reason))}
+            busy={decision.choice === 'reject'}
+            onReject={() => void decide('reject', () => api.reject(message.id, reason))}
             onBack={() => setMode('view')}
           />
         ) : (
           <>
             <ApproveButton
-              busy={decision.busy}
+              busy={decision.choice === 'approve'}
               label={changing ? 'Geändert freigeben' : (card.confirmLabel ?? 'Erlauben')}
               grant={changing ? undefined : card.grant}
               agentName={agentName ?? 'Der Agent'}

@@ -10,7 +10,9 @@ import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useSlow } from '../../client/use-slow.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
+import { stopKey, useWish, type WishState } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -94,6 +96,8 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const here = { chat, agent, threadId, myId, empty, missionAsks };
   const recipient = recipientOf(here);
   const recording = voice.recorder.active;
+  const stop = useWish(stopKey(chat.id));
+  const stopText = useStopText(stop);
   const field = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
@@ -127,6 +131,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           onPick={sending.sendText}
           className="mb-3 justify-center"
         />
+      )}
+      {stopText && (
+        <p role="status" className="mb-2 px-1 text-label text-text-2">
+          {stopText}
+        </p>
       )}
       {sending.error && (
         <p role="alert" className="mb-2 px-1 text-label text-blocked">
@@ -175,7 +184,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           <ComposerTools field={field} addFiles={addFiles} onRecord={() => void voice.record()}>
             {running && text === '' && drafts.list.length === 0 ? (
               <StopButton
+                busy={stop !== null && stop.state !== 'failed'}
                 onStop={() => {
+                  // A failure stands above the field.
                   api.stop(chat.id).catch(() => {});
                   returnToField();
                 }}
@@ -214,6 +225,14 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       )}
     </div>
   );
+}
+
+/** What has become of a stop that takes noticeably long. The answer only seems to stand still while the line is dead. */
+function useStopText(stop: WishState | null): string | null {
+  const isSlow = useSlow(stop?.state === 'sending');
+  if (stop?.state === 'sending') return isSlow ? 'wird gestoppt …' : null;
+  if (stop?.state === 'waiting') return 'wird gestoppt, sobald norvd antwortet …';
+  return stop?.error ?? null;
 }
 
 /** A component of its own, because the messages change with every frame while an answer streams in. */

@@ -30,10 +30,10 @@ export function SendButton({ enabled, slow, hint, onSend }: SendButtonProps) {
 }
 
 /** Replaces the send button while an answer is being written and there is nothing to send. */
-export function StopButton({ onStop }: { onStop: () => void }) {
+export function StopButton({ busy, onStop }: { busy: boolean; onStop: () => void }) {
   return (
     <Tooltip text="Stoppen">
-      <Button variant="primary" aria-label="Stoppen" className={ROUND} onClick={onStop}>
+      <Button variant="primary" aria-label="Stoppen" busy={busy} className={ROUND} onClick={onStop}>
         <SquareIcon aria-hidden className="size-3 fill-current" />
       </Button>
     </Tooltip>

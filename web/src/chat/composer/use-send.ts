@@ -1,12 +1,9 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { useEffect, useState } from 'react';
 import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { stopSpeaking } from '../../client/events/speaking.ts';
 import { endTyping } from '../../client/events/typing.ts';
+import { useSlow } from '../../client/use-slow.ts';
 import { type ChatOrThread, postMessage, useOutbox } from './outbox.ts';
-
-/** Delay before "sending" is shown. Most messages are stored sooner. */
-const SLOW_MS = 500;
 
 export interface Sending {
   /** Sends the text of the field. */
@@ -46,17 +43,4 @@ export function useSend(place: ChatOrThread, onSent: (message: Message) => void)
     error,
     slow,
   };
-}
-
-function useSlow(on: boolean): boolean {
-  const [slow, setSlow] = useState(false);
-  useEffect(() => {
-    if (!on) return;
-    const timer = setTimeout(() => setSlow(true), SLOW_MS);
-    return () => {
-      clearTimeout(timer);
-      setSlow(false);
-    };
-  }, [on]);
-  return slow;
 }

@@ -18,7 +18,6 @@ import { StatusDot } from '../../ui/display/badge.tsx';
 import { SquareIcon } from '../../ui/icons.ts';
 import { ComposerBar, TypingDots } from '../../widgets/panel.tsx';
 import { peopleTypingLabel, useGroupAgents } from '../../widgets/records/rounds.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
 import { RoundWaitActions } from './round-wait-actions.tsx';
 
 const RoundWithoutAgents = lazyView(
@@ -82,7 +81,8 @@ function Running({ typing, ...props }: PartProps & { typing: string | undefined 
           variant="ghost"
           size="xs"
           className="ml-auto rounded-full"
-          onClick={() => void api.stopGroup(chat.id).catch(toastError)}
+          // The composer says what becomes of it.
+          onClick={() => void api.stop(chat.id).catch(() => {})}
         >
           <SquareIcon aria-hidden className="size-2.5 fill-current" />
           Stopp

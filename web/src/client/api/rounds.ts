@@ -15,7 +15,6 @@ export const rounds = {
     post('/api/groups/:id/resume', { id }, { action }),
   continueGroupWithoutMe: (id: string) => post('/api/groups/:id/continue-without-me', { id }),
   dismissGroupWait: (id: string) => post('/api/groups/:id/dismiss', { id }),
-  stopGroup: (id: string) => post('/api/groups/:id/stop', { id }),
   pauseGroup: (id: string) => post('/api/groups/:id/pause', { id }),
   openDm: (userId: string) => post('/api/dms', { userId }),
 };

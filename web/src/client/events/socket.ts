@@ -39,7 +39,7 @@ export function connectEventStream(): void {
   let current: WebSocket | undefined;
   let openedAt = 0;
   /** Resolves when requests can be sent again. */
-  let ready = Promise.resolve();
+  let ready: Promise<unknown> = Promise.resolve();
 
   const loadAgain = () => {
     void loadAppState();

@@ -1,0 +1,69 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { toolStep } from '../fakes/steps.ts';
+import { type Line, startLine } from './support/line.ts';
+import { openPage } from './support/page.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
+
+const norvd = shareDaemon();
+
+const field = (page: Page) => page.locator('main textarea');
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function openChat({ id }: Chat): Promise<{ page: Page; line: Line }> {
+  const line = await startLine(norvd.url);
+  const page = await openPage(`${line.url}/#/chats/${id}`);
+  await field(page).waitFor();
+  return { page, line };
+}
+
+test.each(['held', 'lost'] as const)(
+  'the last decision on a card counts when the line was %s',
+  async (state) => {
+    const { chat } = await norvd.hire('Paula', { connectors: ['Mail'] });
+    const mail = { to: [`${state}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
+    norvd.answer('Schreib Weber', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+    await norvd.say(chat, 'Schreib Weber');
+    const { page, line } = await openChat(chat);
+    await button(page, 'Erlauben').waitFor();
+
+    line.set(state);
+    await button(page, 'Erlauben').click();
+    await page.getByText('Freigabe wird gesendet …').waitFor();
+    await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+    await button(page, 'Ablehnen').click();
+    await page.getByRole('textbox', { name: 'Begründung' }).fill('Doch nicht');
+    await page.keyboard.press('Enter');
+    await page.getByText('Deine Ablehnung wird wiederholt').waitFor();
+    await page.reload({ waitUntil: 'commit', timeout: 1000 }).catch(() => {});
+    line.set('up');
+    await page.goto(`${line.url}/#/chats/${chat.id}`);
+    await page.getByText('abgelehnt', { exact: true }).first().waitFor();
+    await norvd.atRest();
+    expect(norvd.connectorCalls().filter(({ input }) => JSON.stringify(input).includes(state))).toEqual([]);
+  },
+);
+
+test('a stop on a dead line says so, arrives later, and spares the next answer', async () => {
+  const { chat } = await norvd.hire('Berta');
+  const [first, second] = [norvd.pause(), norvd.pause()];
+  norvd.answer('Erstens', first.step, '#say Eins.');
+  norvd.answer('Zweitens', second.step, '#say Zwei.');
+  const { page, line } = await openChat(chat);
+  await field(page).fill('Erstens');
+  await field(page).press('Enter');
+  await button(page, 'Stoppen').waitFor();
+
+  line.set('lost');
+  await button(page, 'Stoppen').click();
+  await page.getByText('wird gestoppt …').waitFor();
+  await page.getByText('wird gestoppt, sobald norvd antwortet …').waitFor();
+  first.release();
+  await norvd.atRest();
+  await norvd.say(chat, 'Zweitens');
+  line.set('up');
+  await page.getByText('wird gestoppt').waitFor({ state: 'detached' });
+  second.release();
+  await page.getByText('Zwei.', { exact: true }).first().waitFor();
+});

@@ -1,0 +1,137 @@
+/**
+ * Wishes: what a person wants of the daemon at once, such as a decision on a card or a stop.
+ *
+ * - A wish is stored in the browser and repeated until the daemon has answered, also after a reload.
+ * - A later wish about the same thing replaces one that hasn't arrived.
+ * - A decision that has waited for hours isn't sent any more: its card says so, and asks again.
+ */
+
+import type { Caller } from '@norv/shared/api/index';
+import { readArgs } from '@norv/shared/api/path';
+import { errorText } from '@norv/shared/errors';
+import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
+import { formatClock } from '../format.ts';
+import { apiRequest, RequestError } from '../http.ts';
+import { sharedMap, useSharedEntry } from '../shared-value.ts';
+import { keptList, randomId } from './kept.ts';
+import { untilAnswered } from './repeat.ts';
+
+/** What people read about a wish: "Deine Freigabe …". */
+export type WishName = 'Ablehnung' | 'Antwort' | 'Entscheidung' | 'Freigabe' | 'Stopp';
+
+interface Wish {
+  /** The thing that the wish is about, such as `cardKey(messageId)`. */
+  about: string;
+  name: WishName;
+  address: string;
+  body: object | undefined;
+  /** In epoch milliseconds. */
+  wanted: number;
+}
+
+export interface WishState {
+  name: WishName;
+  /**
+   * - `sending`: an attempt is on its way, so nobody can change their mind.
+   * - `waiting`: no attempt is on its way, and another wish can take the place of this one.
+   * - `failed`: it won't happen; `error` says why.
+   */
+  state: 'sending' | 'waiting' | 'failed';
+  error?: string;
+}
+
+/** The wish has failed, and its state says why where people look. */
+export class WishError extends Error {
+  override name = 'WishError';
+}
+
+/** A later wish has taken the place of this one. */
+export class ReplacedWish extends WishError {}
+
+const states = sharedMap<WishState | null>(null);
+
+interface Running {
+  stop: AbortController;
+  /** The attempt on its way, and until when it can arrive. */
+  attempt: Promise<unknown>;
+  until: number;
+}
+const running = new Map<string, Running>();
+const stored = keptList<Wish>('wish', (id, wish) => {
+  // The state tells people of a failure.
+  if (!running.has(wish.about)) carry(id, wish).catch(() => {});
+});
+
+export const cardKey = (messageId: string): string => `card ${messageId}`;
+export const stopKey = (chatId: string): string => `stop ${chatId}`;
+
+/** The state of the wish about a thing; null if there is none or it was answered. */
+export function useWish(about: string): WishState | null {
+  return useSharedEntry(states, about);
+}
+
+/**
+ * Returns a function that posts like `post` does, but as a wish. Its promise rejects with a `WishError` if the wish has
+ * failed, and never because an answer is missing.
+ */
+export function wish(about: string, name: WishName): Caller<'POST'> {
+  return (path, ...args) => {
+    const { address, body } = readArgs('POST', path, args);
+    return carry(randomId(), { about, name, address, body, wanted: Date.now() });
+  };
+}
+
+async function carry<T>(id: string, wish: Wish): Promise<T> {
+  const { about, name } = wish;
+  const earlier = running.get(about);
+  const own: Running = { attempt: Promise.resolve(), until: 0, ...earlier, stop: new AbortController() };
+  running.set(about, own);
+  stored.keep(id, wish);
+  const show = (state: WishState | null) => {
+    if (running.get(about) === own) states.set(about, state);
+  };
+  show({ name, state: 'sending' });
+  if (earlier) {
+    // Its attempt may still arrive, and then comes first: the daemon says whether this wish is too late.
+    await Promise.race([earlier.attempt, wait(earlier.until - Date.now())]).catch(() => {});
+    earlier.stop.abort(new ReplacedWish());
+  }
+  try {
+    const answer = await untilAnswered<T>(
+      {
+        id,
+        wanted: wish.wanted,
+        signal: own.stop.signal,
+        onAttempt(until) {
+          own.until = until ?? 0;
+          show({ name, state: until ? 'sending' : 'waiting' });
+        },
+      },
+      (mark, signal) => {
+        if (!stored.isOurs(id)) throw new ReplacedWish();
+        if (name !== 'Stopp' && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
+        const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, wish: mark }, signal);
+        own.attempt = attempt;
+        return attempt;
+      },
+    );
+    show(null);
+    return answer;
+  } catch (error) {
+    if (error instanceof ReplacedWish) throw error;
+    show({ name, state: 'failed', error: errorText(error) });
+    throw new WishError(errorText(error));
+  } finally {
+    stored.drop(id);
+    if (running.get(about) === own) running.delete(about);
+  }
+}
+
+function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+function tooOld({ name, wanted }: Wish): string {
+  const time = formatClock(new Date(wanted).toISOString());
+  return `Deine ${name} von ${time} Uhr ist nicht angekommen, weil die Verbindung weg war. Entscheide noch einmal.`;
+}

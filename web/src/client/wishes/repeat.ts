@@ -1,0 +1,98 @@
+import { LATE_ATTEMPT, type WishMark } from '@norv/shared/wishes';
+import { dropDeadConnections } from '../dead-connections.ts';
+import { NO_ANSWER, RequestError } from '../http.ts';
+import { getAppState, subscribeAppState } from '../store.ts';
+
+/** How long to wait for an answer at first. On a slow line, or when the daemon needs longer, later attempts wait longer. */
+const FIRST_ANSWER_MS = 5000;
+const LAST_ANSWER_MS = 60_000;
+/** The pauses before the next attempt, for example while the daemon restarts. */
+const FIRST_PAUSE_MS = 1000;
+const LAST_PAUSE_MS = 10_000;
+
+/** A proxy or the desktop app answers with these when it got no answer from the daemon. */
+const NO_ANSWER_STATUS: readonly (number | undefined)[] = [502, 503, 504];
+
+/** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
+let clockAheadMs = 0;
+
+export interface Repeated {
+  id: string;
+  /** When the person wanted it, in epoch milliseconds. */
+  wanted: number;
+  /** Ends the attempts. */
+  signal: AbortSignal;
+  /**
+   * Called before each attempt with the time until which it can reach the daemon, and with null when an attempt has
+   * failed: until the next one, nothing is on its way.
+   */
+  onAttempt?: (until: number | null) => void;
+}
+
+/**
+ * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
+ * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
+ */
+export async function untilAnswered<T>(
+  { id, wanted, signal, onAttempt }: Repeated,
+  send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  let answerMs = FIRST_ANSWER_MS;
+  for (;;) {
+    signal.throwIfAborted();
+    const now = Date.now();
+    const overdue = new AbortController();
+    const timer = setTimeout(() => overdue.abort(), answerMs);
+    onAttempt?.(now + answerMs);
+    try {
+      const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
+      const answer = await send(mark, AbortSignal.any([signal, overdue.signal]));
+      // A sign-in page between browser and daemon answers successfully, too, but not with data.
+      if (Object.keys(Object(answer)).length > 0) return answer;
+    } catch (error) {
+      signal.throwIfAborted();
+      if (error instanceof RequestError && error.status === LATE_ATTEMPT && error.daemonTime) {
+        clockAheadMs = error.daemonTime - Date.now();
+        answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
+        continue;
+      }
+      if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
+    } finally {
+      clearTimeout(timer);
+    }
+    if (overdue.signal.aborted) answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
+    onAttempt?.(null);
+    await untilDaemonAnswers(signal);
+  }
+}
+
+function isMissingAnswer(error: unknown): boolean {
+  if (error instanceof RequestError) return NO_ANSWER_STATUS.includes(error.status);
+  return error instanceof Error && error.message === NO_ANSWER;
+}
+
+/** Resolves when the daemon can be reached again. Meanwhile, no attempt is on its way. */
+async function untilDaemonAnswers(signal: AbortSignal): Promise<void> {
+  for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(2 * pauseMs, LAST_PAUSE_MS)) {
+    await pauseUntilConnected(pauseMs, signal);
+    if (await dropDeadConnections()) return;
+  }
+}
+
+/** Waits, but no longer than until the event socket has connected again. */
+export function pauseUntilConnected(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const { reconnects } = getAppState();
+    const end = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      signal.removeEventListener('abort', end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    const unsubscribe = subscribeAppState(() => {
+      if (getAppState().reconnects !== reconnects) end();
+    });
+    signal.addEventListener('abort', end);
+  });
+}

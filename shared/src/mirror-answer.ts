@@ -61,8 +61,8 @@ type Obstacle = 'gone' | 'never' | 'outdated' | 'offline' | 'error' | 'changing'
 /** The first obstacle counts. With `git` and `task`, only the agents' changes wait. */
 function obstacleOf(mirror: MirrorStatus): Obstacle | null {
   if (mirror.gone) return 'gone';
-  if (!mirror.syncedAt) return 'never';
   if (mirror.outdated) return 'outdated';
+  if (!mirror.syncedAt) return 'never';
   if (!mirror.online) return 'offline';
   if (mirror.error !== null) return 'error';
   if (mirror.changing) return 'changing';
@@ -74,9 +74,9 @@ function stateText(obstacle: Obstacle | null, device: string, time: string, erro
     case 'gone':
       return `${device} ist nicht mehr gekoppelt — ${time ? `das ist der Stand vom ${time}` : 'der Ordner wurde nie gespiegelt'}.`;
     case 'never':
-      return 'Der Ordner wurde noch nie gespiegelt.';
+      return 'Noch nie gespiegelt — der erste Abgleich läuft, sobald das Gerät verbunden ist.';
     case 'outdated':
-      return `Norvd auf ${device} ist zu alt für den Spiegel — das ist der Stand vom ${time}.`;
+      return `Norvd auf ${device} ist zu alt für den Spiegel — App am Mac aktualisieren.${time && ` Das ist der Stand vom ${time}.`}`;
     case 'offline':
       return `${device} ist offline — das ist der Stand vom ${time}.`;
     case 'error':
@@ -86,7 +86,7 @@ function stateText(obstacle: Obstacle | null, device: string, time: string, erro
     case 'git':
     case 'task':
     case null:
-      return `Abgeglichen am ${time}.`;
+      return `Spiegel ${time} abgeglichen.`;
   }
 }
 

@@ -64,10 +64,8 @@ export interface SyncOptions {
   allowDeletes?: boolean;
   /** Whether to fast-forward the device's working copy to its upstream first, if it is clean. */
   forward?: boolean;
-  /** The id of a task that does not count as working in the mirror. */
-  except?: string;
-  /** Whether that task's run has ended. If its changes have to wait, its chat is told when they arrive. */
-  hasEnded?: boolean;
+  /** The task whose run is about to begin or has ended. It does not count as working in the mirror. */
+  run?: { taskId?: string; hasEnded: boolean };
 }
 
 export interface MirrorBeforeRun {
@@ -146,7 +144,7 @@ export class Mirror {
 
     const { offline, error, forwarded } = await this.sync(projectId, 'full', {
       forward: true,
-      except: taskId,
+      run: { taskId, hasEnded: false },
     });
     const { syncedAt } = this.#state(projectId);
     const { isCurrent, state } = this.#answer(project);
@@ -174,7 +172,7 @@ export class Mirror {
   async afterRun(projectId: string, taskId?: string, since?: string): Promise<string | null> {
     const project = this.#project(projectId);
     if (!project) return null;
-    const result = await this.sync(projectId, 'full', { except: taskId, hasEnded: true });
+    const result = await this.sync(projectId, 'full', { run: { taskId, hasEnded: true } });
     const { projects } = this.#engine;
     const mirror = projects.folder(project);
     const staying = since ? await changedSince(mirror, await stayingEntries(mirror), since) : [];
@@ -232,7 +230,10 @@ export class Mirror {
 
   #tellSoon(projectId: string, text: () => string | null): void {
     this.#queues
-      .run(projectId, () => this.#tellWaitingTasks(projectId, text()))
+      .run(projectId, async () => {
+        this.#tellWaitingTasks(projectId, text());
+        await this.#save(projectId, { ...this.#state(projectId), waitingTasks: [] });
+      })
       .catch((error) => console.warn('[norvd] Wartende Dateien nicht gemeldet:', errorText(error)));
   }
 
@@ -308,7 +309,7 @@ export class Mirror {
     };
     const project = this.#project(projectId);
     if (!project) return result;
-    const mode = requested === 'full' && this.busyFor(projectId, options.except) ? 'pull' : requested;
+    const mode = requested === 'full' && this.busyFor(projectId, options.run?.taskId) ? 'pull' : requested;
     const home = this.#home(projectId);
     const mirror = this.#engine.projects.folder(project);
     const staging = join(home, STAGING_DIR);
@@ -333,9 +334,14 @@ export class Mirror {
         before,
         result,
       );
+      // Store the outcome first, because the sentences about it read the status.
+      if (after.held === null && before.waitingTasks.length > 0) {
+        await this.#save(projectId, after);
+        this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
+        after.waitingTasks = [];
+      }
       await save(after);
       if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
-      if (after.held === null && after.waitingTasks.length > 0) await this.#endWait(project, result, options);
       if (after.held === 'git' && !this.#changeTimers.has(projectId))
         this.#syncSoon(projectId, BUSY_RETRY_MS);
     } catch (error) {
@@ -367,40 +373,36 @@ export class Mirror {
     return files ? { ...state, pending: pendingCount(files, state.base) } : state;
   }
 
-  /** Remembers the task of a run that has just ended if its changes have to wait. */
-  #withWaitingTask(state: MirrorState, { except, hasEnded }: SyncOptions): MirrorState {
-    if (!except || !hasEnded || state.pending <= state.rejectedCount) return state;
-    return {
-      ...state,
-      waitingTasks: [...new Set([...state.waitingTasks, except])].slice(-WAITING_TASKS_MAX),
-    };
+  /**
+   * Remembers the task of a run that begins, or whose changes have to wait after its end. If the daemon is killed during
+   * the run, the next sync delivers the changes, and the chat still learns of it.
+   */
+  #withWaitingTask(state: MirrorState, { run }: SyncOptions): MirrorState {
+    if (!run?.taskId) return state;
+    const others = state.waitingTasks.filter((id) => id !== run.taskId);
+    const waits = !run.hasEnded || state.pending > state.rejectedCount;
+    return { ...state, waitingTasks: (waits ? [...others, run.taskId] : others).slice(-WAITING_TASKS_MAX) };
   }
 
-  /** Tells the chats whose changes had to wait what has become of them, except the one that reads it anyway. */
-  async #endWait(
-    project: DeviceProject,
-    result: SyncResult,
-    { except, hasEnded }: SyncOptions,
-  ): Promise<void> {
+  /** Says what has become of changes that had to wait. Null if there were none. */
+  #lateText(project: DeviceProject, result: SyncResult): string | null {
     const device = this.#engine.projects.deviceName(project.deviceId);
     const text = sentences.writtenBack(device, result, this.#answer(project), []);
-    await this.#tellWaitingTasks(project.id, text && `Nachgetragen: ${text}`, hasEnded ? except : undefined);
+    return text && `Nachgetragen: ${text}`;
   }
 
-  /** Posts a line in the chats of the tasks whose changes wait, and ends their wait. Call it in the project's queue. */
-  async #tellWaitingTasks(projectId: string, text: string | null, except?: string): Promise<void> {
-    const state = this.#state(projectId);
-    if (state.waitingTasks.length === 0) return;
+  /** Posts a line in the chats of the tasks whose changes wait. The task of a run that has ended reads it anyway. */
+  #tellWaitingTasks(projectId: string, text: string | null, run?: SyncOptions['run']): void {
+    if (text === null) return;
     const { store } = this.#engine;
     skipDuringOutage(() => {
-      for (const taskId of state.waitingTasks) {
+      for (const taskId of this.#state(projectId).waitingTasks) {
         const chatId = store.taskChat(taskId);
-        if (text === null || taskId === except || !chatId) continue;
+        if (!chatId || (run?.hasEnded && taskId === run.taskId)) continue;
         const message = store.addMessage({ chatId, taskId, author: 'system', text });
         store.afterCommit(() => this.#engine.emitMessage(message, true));
       }
     });
-    await this.#save(projectId, { ...state, waitingTasks: [] });
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */

@@ -1,3 +1,4 @@
+import { mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, Project, ProjectDetails, SyncResult } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
 import { useState } from 'react';
@@ -31,9 +32,11 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
   async function sync(allowDeletes: boolean): Promise<void> {
     setIsBusy(true);
     try {
-      const { result } = await api.syncProject(project.id, allowDeletes);
+      const { result, mirror } = await api.syncProject(project.id, allowDeletes);
+      const { waiting } = mirrorAnswer(mirror, device.name, formatShortDate);
       if (result.error) toast.error(result.error);
       else if (result.offline) toast(`${device.name} ist gerade nicht verbunden.`);
+      else if (waiting) toast(waiting);
       else toast.success(syncText(result));
     } catch (error) {
       toastError(error);
@@ -79,7 +82,7 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
       <TaskBranchList project={project} online={isOnline} />
       {mirror?.error && (
         <div className="grid justify-items-start gap-2">
-          <p className="wrap-anywhere text-blocked">{mirror.error}</p>
+          {!mirror.syncedAt && <p className="wrap-anywhere text-blocked">{mirror.error}</p>}
           {mirror.errorCode === 'too_many_deletes' && isOnline && (
             <Button size="sm" disabled={isSyncing} onClick={() => void sync(true)}>
               Löschen bestätigen und abgleichen
@@ -92,19 +95,13 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
 }
 
 function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; deviceName: string }) {
-  const { syncedAt, pending = 0, conflicts = [], rejected = [], rejectedCount = 0 } = mirror ?? {};
+  const conflicts = mirror?.conflicts ?? [];
+  const { state, waiting, refused, stays } = mirrorAnswer(mirror, deviceName, formatShortDate);
   return (
     <div className="grid gap-2 text-pretty">
-      <p className="text-text-2">
-        {syncedAt
-          ? `Spiegel ${formatShortDate(syncedAt)} abgeglichen.`
-          : 'Noch nie gespiegelt — der erste Abgleich läuft, sobald das Gerät verbunden ist.'}
-        {pending > 0 && (
-          <span className="text-waiting">
-            {' '}
-            {counted(pending, 'Änderung wartet', 'Änderungen warten')} auf {deviceName}.
-          </span>
-        )}
+      <p className={cx('wrap-anywhere', mirror?.error ? 'text-blocked' : 'text-text-2')}>
+        {state}
+        {waiting && <span className="text-waiting"> {waiting}</span>}
       </p>
       {conflicts.length > 0 && (
         <p className="text-waiting">
@@ -112,14 +109,13 @@ function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; devi
           <Paths paths={conflicts.slice(-SHOWN)} />
         </p>
       )}
-      {rejected.length > 0 && (
-        <p className="text-text-2">
-          Nicht übernommen (Link im Weg oder gesperrter Pfad): <Paths paths={rejected.slice(0, SHOWN)} />
-          {rejectedCount > SHOWN && ` +${rejectedCount - SHOWN}`}
-        </p>
-      )}
-      {mirror?.outdated && (
-        <p>Norvd auf {deviceName} ist zu alt für den Spiegel — App am Mac aktualisieren.</p>
+      {[refused, stays].map(
+        (text) =>
+          text && (
+            <p key={text} className="text-text-2 wrap-anywhere">
+              {text}
+            </p>
+          ),
       )}
     </div>
   );
@@ -141,12 +137,13 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
 }
 
 /** Summarises the result of a sync for its notice. */
-export function syncText({ forwarded, pulled, pushed, conflicts }: SyncResult): string {
+export function syncText({ forwarded, pulled, pushed, conflicts, kept }: SyncResult): string {
   const parts = [
     forwarded > 0 && `${counted(forwarded, 'Commit', 'Commits')} von origin`,
     pulled > 0 && `${pulled} geholt`,
     pushed > 0 && `${pushed} zurückgeschrieben`,
     conflicts.length > 0 && counted(conflicts.length, 'Konflikt', 'Konflikte'),
+    kept && `ersetzte Fassungen in ${kept.folder}`,
   ].filter(Boolean);
   return parts.length > 0 ? `Abgeglichen: ${parts.join(' · ')}` : 'Spiegel ist aktuell';
 }

@@ -31,7 +31,7 @@ describe.runIf(hasOfficeJudges())('Word and PowerPoint files in other programs',
         .replace(/ +/g, ' ')
         .match(/(?<=^ ?)\w\. \S+/gm),
     ).toEqual([
-      ...['3. Aufmaß', '4. Montage', 'a. Unterkonstruktion', 'b. Module', '5. Abnahme', 'a. Protokoll'],
+      ...['3. Aufmaß', '4. Montage', '1. Unterkonstruktion', '2. Module', '5. Abnahme', '1. Protokoll'],
       ...['1. Anzahlung', '2. Schlussrechnung'],
     ]);
     const tablePages = pages.filter((page) => /Bauteil \d+/.test(page));

@@ -1,4 +1,4 @@
-import { type MarkdownTree, parseMarkdown } from './parse.ts';
+import { findBlocks, type MarkdownTree } from './parse.ts';
 
 /**
  * A Markdown text that is being streamed, split into finished blocks and a rest that can still change. Only the rest
@@ -80,7 +80,7 @@ function findEnd(rest: string, from: number): { end: number; searched: number } 
   }
   if (searched === from) return { end: 0, searched };
 
-  const blocks = parseMarkdown(rest.slice(0, complete)).children;
+  const blocks = findBlocks(rest.slice(0, complete));
   for (let index = blocks.length - 1; index > 0; index--) {
     const start = blocks[index]?.position?.start;
     const before = blocks[index - 1]?.position?.end.offset;
@@ -107,7 +107,7 @@ function definitionsIn(markdown: string): { links: string; footnotes: boolean } 
     }
     if ('children' in node) for (const child of node.children) search(child as Node);
   };
-  for (const node of parseMarkdown(markdown).children) search(node);
+  for (const node of findBlocks(markdown)) search(node);
   return found;
 }
 

@@ -36,6 +36,7 @@ export const MarkdownView = memo(function MarkdownView({ text, className, caret 
           definitions={now.definitions}
           id={id}
           more={index < groups.length - 1}
+          growing={caret === true && index === groups.length - 1}
         />
       ))}
     </div>
@@ -47,9 +48,10 @@ interface GroupProps {
   definitions: string;
   id: string;
   more: boolean;
+  growing: boolean;
 }
 
-const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps) {
+const Group = memo(function Group({ blocks, definitions, id, more, growing }: GroupProps) {
   return blocks.map((block, index) => (
     <Block
       // biome-ignore lint/suspicious/noArrayIndexKey: a block never changes its place
@@ -57,23 +59,31 @@ const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps)
       source={withDefinitions(block, definitions)}
       id={id}
       more={more || index < blocks.length - 1}
+      growing={growing && index === blocks.length - 1}
     />
   ));
 });
 
-/** Renders one block. `more` tells whether another block follows. */
-const Block = memo(function Block({ source, id, more }: { source: string; id: string; more: boolean }) {
+interface BlockProps {
+  source: string;
+  id: string;
+  /** Whether another block follows. */
+  more: boolean;
+  growing: boolean;
+}
+
+const Block = memo(function Block({ source, id, more, growing }: BlockProps) {
   return (
     <>
-      {renderBlock(source, id)}
+      {renderBlock(source, id, growing)}
       {more && '\n'}
     </>
   );
 });
 
-function renderBlock(source: string, id: string): ReactNode {
+function renderBlock(source: string, id: string, growing: boolean): ReactNode {
   try {
-    return toReact(parseMarkdown(source), VIEWS, {
+    return toReact(parseMarkdown(source, growing), VIEWS, {
       // The prefix keeps ids unique, because two messages on one page may both have a first footnote.
       clobberPrefix: `${id}-`,
       footnoteLabel: 'Fußnoten',

@@ -1,21 +1,24 @@
-import { fromMarkdown } from 'mdast-util-from-markdown';
-import { gfmFromMarkdown } from 'mdast-util-gfm';
-import { gfm } from 'micromark-extension-gfm';
+import { parseBlocks, parseMarkdown as parseSharedMarkdown } from '@norv/shared/markdown/index';
 import { maskCostlyBlocks, unmask } from './limits.ts';
 
-/** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
-const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
-
-export type MarkdownTree = ReturnType<typeof fromMarkdown>;
+export type MarkdownTree = ReturnType<typeof parseBlocks>;
 
 type Node = MarkdownTree['children'][number];
 
-/** Parses untrusted Markdown. A block that is nested too deeply or has too many marks becomes a plain paragraph. */
-export function parseMarkdown(text: string): MarkdownTree {
+/**
+ * Parses untrusted Markdown. A block that is nested too deeply or has too many marks becomes a plain paragraph.
+ * `growing` tells that the text is still being streamed.
+ */
+export function parseMarkdown(text: string, growing = false): MarkdownTree {
   const masked = maskCostlyBlocks(text);
-  const tree = fromMarkdown(masked, EXTENSIONS);
+  const tree = parseSharedMarkdown(masked, growing);
   if (masked !== text) for (const node of tree.children) unmaskNode(node);
   return tree;
+}
+
+/** Returns the blocks of untrusted Markdown with their positions, by which a text can be split. */
+export function findBlocks(text: string): Node[] {
+  return parseBlocks(maskCostlyBlocks(text)).children;
 }
 
 /** Restores the text of a node and its descendants. */

@@ -1,11 +1,13 @@
 /** Converts Markdown into the body of a page. Only the child process may load this file, because parsing can take long. */
 
-import { micromark } from 'micromark';
-import { gfm, gfmHtml } from 'micromark-extension-gfm';
+import { parseMarkdown } from '@norv/shared/markdown/index';
+import { toHast } from 'mdast-util-to-hast';
+import { toHtml } from './html.ts';
 
-const FOOTNOTES = {
-  label: 'Fußnoten',
-  backLabel: (referenceIndex: number, rereferenceIndex: number) =>
+const OPTIONS = {
+  allowDangerousHtml: true,
+  footnoteLabel: 'Fußnoten',
+  footnoteBackLabel: (referenceIndex: number, rereferenceIndex: number) =>
     `Zurück zur Textstelle ${referenceIndex + 1}${rereferenceIndex > 1 ? `-${rereferenceIndex}` : ''}`,
 };
 
@@ -15,11 +17,11 @@ const FOOTNOTES = {
  */
 export function markdownBody(markdown: string): string {
   return (
-    micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml(FOOTNOTES)] })
+    toHtml(toHast(parseMarkdown(markdown), OPTIONS))
       // The kit makes a wide table scroll in this container. Text is escaped, so each match is a real tag.
       .replaceAll('<table>', '<div class="table-container">\n<table>')
       .replaceAll('</table>', '</table>\n</div>')
       // The checkboxes of a task list have no label element.
-      .replaceAll('<input type="checkbox" ', '<input type="checkbox" aria-label="Erledigt" ')
+      .replaceAll('<input type="checkbox"', '<input type="checkbox" aria-label="Erledigt"')
   );
 }

@@ -15,7 +15,13 @@ export function writeBlock(writer: Writer, block: RootContent, isQuoted = false)
       );
       break;
     case 'paragraph':
-      writer.addParagraph(isQuoted ? paragraphStyle('Quote') : '', inlineXml(writer, block.children));
+      writer.addParagraph(
+        isQuoted ? paragraphStyle('Quote') : '',
+        // An empty line is a paragraph with one break, which Word would show as two lines.
+        block.children.length === 1 && block.children[0]?.type === 'break'
+          ? ''
+          : inlineXml(writer, block.children),
+      );
       break;
     case 'list':
       writeList(writer, block, (child) => writeBlock(writer, child));

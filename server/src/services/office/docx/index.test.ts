@@ -43,6 +43,7 @@ describe('blocks and inline content', () => {
     ['![Logo](a.png) ![][r] [Text][r]\n\n[r]: https://example.org', ['{i:[Bild: Logo]} {i:[Bild]} Text']],
     ['a[^Eins]\n\n[^eins]: Quelle\n\nb', ['a[Eins]', 'Quelle', 'b']],
     ['a\0\x01\ud83d😀', ['a😀']],
+    ['a\n\n<br>\n\nb<br>c', ['a', '', 'b↵c']],
   ])('%j', (markdown, expected) => expect(paragraphs(markdown)).toEqual(expected));
 
   test('all three kinds of line ends give the same file', () => {
@@ -76,6 +77,8 @@ describe('lists', () => {
     ['- a\n  > - b', ['[0 1] a', '[0 2] b']],
     ['1. a\n2.\n3. c', ['[0 1] a', '[0 1] ', '[0 1] c']],
     [`${'- '.repeat(10)}a`, ['[8 1] a']],
+    ['- 12. Mai: Ausflug\n- 20. Mai: Fest', ['[0 1] 12. Mai: Ausflug', '[0 1] 20. Mai: Fest']],
+    ['1. a\n\n   3. b\n   4. c\n2. d', ['[0 1] a', '[1 2] b', '[1 2] c', '[0 1] d']],
   ])('%j', (markdown, expected) => {
     expect(paragraphs(markdown).map((text) => text.replace('ListParagraph ', ''))).toEqual(expected);
   });

@@ -9,7 +9,6 @@ const LEVELS = 9;
 const BULLET_DEFINITION = 0;
 const ORDERED_DEFINITION = 1;
 const BULLETS = ['•', '◦', '▪'];
-const NUMBER_FORMATS = ['decimal', 'lowerLetter', 'lowerRoman'];
 
 const LIST_STYLE = paragraphStyle('ListParagraph');
 
@@ -24,15 +23,17 @@ type BlockWriter = (block: RootContent) => void;
 
 /**
  * Appends a list with its sublists. `writeOther` receives the blocks of an item that are neither paragraphs nor lists.
- * A sublist of its parent's kind shares the parent's numbering instance, which Word restarts after each parent item.
+ * A sublist of its parent's kind shares the parent's numbering instance, which Word restarts at 1 after each parent
+ * item. Numbers have the same form on all levels, because other parts of the text may name them.
  */
 export function writeList(writer: Writer, list: List, writeOther: BlockWriter, parent?: ListPlace): void {
   const ordered = list.ordered === true;
   const level = parent ? Math.min(parent.level + 1, LEVELS - 1) : 0;
+  const start = list.start ?? 1;
   const numberingId =
-    parent?.ordered === ordered
+    parent?.ordered === ordered && start === 1
       ? parent.numberingId
-      : writer.addNumbering({ ordered, start: list.start ?? 1, level });
+      : writer.addNumbering({ ordered, start, level });
   for (const item of list.children) writeItem(writer, item, writeOther, { numberingId, ordered, level });
 }
 
@@ -42,7 +43,7 @@ export function numberingXml(numberings: readonly Numbering[]): string {
     `<w:numbering xmlns:w="${NS_W}">` +
     definitionXml(BULLET_DEFINITION, (level) => ({ format: 'bullet', text: BULLETS[level % 3] })) +
     definitionXml(ORDERED_DEFINITION, (level) => ({
-      format: NUMBER_FORMATS[level % 3],
+      format: 'decimal',
       text: `%${level + 1}.`,
     })) +
     numberings.map((numbering, index) => instanceXml(numbering, index + 1)).join('') +

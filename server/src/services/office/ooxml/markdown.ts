@@ -1,17 +1,13 @@
+import { parseMarkdown as parseSharedMarkdown } from '@norv/shared/markdown/index';
 import type { FootnoteReference, Image, ImageReference, Root } from 'mdast';
-import { fromMarkdown } from 'mdast-util-from-markdown';
-import { gfmFromMarkdown } from 'mdast-util-gfm';
-import { gfm } from 'micromark-extension-gfm';
 import { clean } from './text.ts';
 
-const GFM = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
-
 /**
- * Parses GitHub Flavored Markdown. Parsing can take quadratic time, so call this only in the office child.
+ * Parses Markdown for a document. Parsing can take quadratic time, so call this only in the office child.
  * The text is cleaned first, because the parser would turn a NUL into a visible replacement character.
  */
 export function parseMarkdown(markdown: string): Root {
-  return fromMarkdown(normalizeLineEnds(clean(markdown)), GFM);
+  return parseSharedMarkdown(normalizeLineEnds(clean(markdown)));
 }
 
 /** Turns CR LF and CR into LF. */

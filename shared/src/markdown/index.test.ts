@@ -1,0 +1,71 @@
+import type { Nodes } from 'mdast';
+import { expect, test } from 'vitest';
+import { parseMarkdown } from './index.ts';
+
+/** Writes a parsed text with `/` for line breaks, `¶` between paragraphs, and list items as `(1 …)` or `(• …)`. */
+function outline(node: Nodes): string {
+  switch (node.type) {
+    case 'break':
+      return '/';
+    case 'list': {
+      const mark = (index: number) => (node.ordered ? (node.start ?? 1) + index : '•');
+      return node.children.map((item, index) => `(${mark(index)} ${outline(item)})`).join('');
+    }
+    case 'root':
+    case 'listItem':
+      return node.children.map(outline).join('¶');
+    default:
+      if ('children' in node) return node.children.map(outline).join('');
+      return 'value' in node ? node.value : '';
+  }
+}
+
+test.each([
+  // Dates and ordinal numbers stay as they were written, each on its own line.
+  ['- 12. Mai: Ausflug\n- 20. Mai: Elternabend', '(• 12. Mai: Ausflug)(• 20. Mai: Elternabend)'],
+  ['3. Juni im Westbad\n10. Juni im Westbad', '3. Juni im Westbad/10. Juni im Westbad'],
+  ['1. Klasse\n3. Klasse\n4. Klasse', '1. Klasse/3. Klasse/4. Klasse'],
+  ['1. Platz: Anna\n1. Platz: Ben', '1. Platz: Anna/1. Platz: Ben'],
+  ['- 1. Klasse\n- 2. Klasse', '(• 1. Klasse)(• 2. Klasse)'],
+  ['1. Mai ist frei', '1. Mai ist frei'],
+  ['10. bis 12. Juni\n11. **Juli**', '10. bis 12. Juni/11. Juli'],
+  ['12. 5. Geburtstag\n13. 5. Elternabend', '12. 5. Geburtstag/13. 5. Elternabend'],
+  ['2026. Das war ein gutes Jahr.', '2026. Das war ein gutes Jahr.'],
+  ['3. Juni\n\n10. Juni', '3. Juni¶10. Juni'],
+  ['> 12. Mai\n> 20. Mai', '12. Mai/20. Mai'],
+  ['1) Fenster\n3) Tür', '1) Fenster/3) Tür'],
+  ['1. [x] Anna\n3. [ ] Ben', '1. ☑ Anna/3. ☐ Ben'],
+  // What belongs to such a line stays formatted.
+  ['12. Mai\n    - Bus\n    - Rad\n20. Mai\n    - zu Fuß', '12. Mai¶(• Bus)(• Rad)¶20. Mai¶(• zu Fuß)'],
+  // A sentence that was wrapped before a number goes on, and a list of dates keeps its lines.
+  ['Wir haben am\n1. Mai frei', 'Wir haben am\n1. Mai frei'],
+  ['Wir sind am\n12. Mai im Bad', 'Wir sind am\n12. Mai im Bad'],
+  ['Termine:\n1. Mai: frei\n12. Mai: Ausflug', 'Termine:/1. Mai: frei/12. Mai: Ausflug'],
+  ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:/12. Mai: Ausflug/20. Mai: Fest'],
+  // Real lists count by one, from any number, or leave the counting to Markdown.
+  ['3. Angebot\n4. Rechnung', '(3 Angebot)(4 Rechnung)'],
+  ['2. Angebot', '(2 Angebot)'],
+  [
+    '1. Mails lesen\n2. Maier anrufen\n3. Mai-Feier planen',
+    '(1 Mails lesen)(2 Maier anrufen)(3 Mai-Feier planen)',
+  ],
+  ['1. Öffnen\n1. Lesen\n1. Schließen', '(1 Öffnen)(2 Lesen)(3 Schließen)'],
+  ['1. Wahl\n   1. Vorsitz\n   2. Kasse', '(1 Wahl¶(1 Vorsitz)(2 Kasse))'],
+  // `<br>` is a line break, also in a cell and between paragraphs.
+  ['a<br>b<br/>\nc<BR />', 'a/b/c'],
+  ['|Tag|\n|-|\n|Mo<br>Di|', 'TagMo/Di'],
+  ['a\n\n<br>\n**b**\n\n`<br>`', 'a¶/¶b¶<br>'],
+])('%j', (markdown, expected) => expect(outline(parseMarkdown(markdown))).toBe(expected));
+
+test('a text that is being streamed never turns from text into a list', () => {
+  for (const text of [
+    '1. Mails lesen\n2. Mai-Feier\n3. Angebot',
+    '1. Mai: frei\n2. Juni: Fest',
+    '1. A\n3. B\n4. C',
+  ]) {
+    const kinds = Array.from(text, (_, end) => parseMarkdown(text.slice(0, end + 1), true).children[0]?.type);
+    const firstList = kinds.indexOf('list');
+    const textAgain = kinds.indexOf('paragraph', firstList);
+    expect(textAgain === -1 ? [] : kinds.slice(textAgain)).not.toContain('list');
+  }
+});

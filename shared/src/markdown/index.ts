@@ -1,0 +1,47 @@
+/**
+ * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
+ * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`), and `<br>` is a line break
+ * (`breaks.ts`). All other HTML is left as it is, for the caller to show as text.
+ */
+
+import type { Nodes, Root } from 'mdast';
+import { fromMarkdown } from 'mdast-util-from-markdown';
+import { gfmFromMarkdown } from 'mdast-util-gfm';
+import { gfm } from 'micromark-extension-gfm';
+import { readBlockBreaks, readInlineBreaks } from './breaks.ts';
+import { keepWrittenNumbers } from './numbers.ts';
+
+/** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
+const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
+/**
+ * Parses a text. Parsing can take quadratic time, so limit the text or call this in a child process. Set `growing`
+ * while the text is being streamed: its last word may be cut off, and so decides nothing yet.
+ */
+export function parseMarkdown(text: string, growing = false): Root {
+  const root = parseBlocks(text);
+  readGerman(root, text, growing);
+  return root;
+}
+
+/** Parses a text as the library does. Only its blocks and their positions are meant to be used, to split the text. */
+export function parseBlocks(text: string): Root {
+  return fromMarkdown(text, EXTENSIONS);
+}
+
+/** Changes a node after its descendants, because a number can follow another one: "12. 5. Elternabend". */
+function readGerman(node: Nodes, source: string, growing: boolean): void {
+  if (!('children' in node)) return;
+  for (const child of node.children) readGerman(child, source, growing);
+  switch (node.type) {
+    case 'root':
+    case 'blockquote':
+    case 'listItem':
+    case 'footnoteDefinition':
+      node.children = node.children.flatMap((child) => readBlockBreaks(child, (text) => parseMarkdown(text)));
+      keepWrittenNumbers(node, source, growing);
+      break;
+    default:
+      readInlineBreaks(node);
+  }
+}

@@ -1,0 +1,160 @@
+import type { Blockquote, FootnoteDefinition, List, ListItem, Paragraph, Root, RootContent } from 'mdast';
+import { lazily } from '../lazily.ts';
+
+type BlockParent = Root | Blockquote | ListItem | FootnoteDefinition;
+
+/** The text of a list item: its mark as it was written, such as "12.", and what follows. */
+interface WrittenItem {
+  mark: string;
+  number: number;
+  rest: string;
+  /** The number of characters between the end of `rest` and the end of the whole text. */
+  after: number;
+}
+
+/** A number from here on is a year or an amount, and not a place in a list. */
+const YEAR = 1000;
+
+const MARK = /\d{1,9}[.)]/y;
+
+/** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */
+const DATE = lazily(
+  () =>
+    /^[*_~]*(?:(?:bis(?: zum)?|und|oder|[-–—/&+]) *\d{1,2}\. *)?(?:\d{1,2}\.(?=\s|\d|$)|(?:Jan(?:uar)?|Jänner|Feb(?:ruar)?|Feber|März|Mrz|Apr(?:il)?|Mai|Juni?|Juli?|Aug(?:ust)?|Sept?(?:ember)?|Okt(?:ober)?|Nov(?:ember)?|Dez(?:ember)?)(?![\p{L}\p{N}]|-\p{L}))/iu,
+);
+
+/**
+ * Turns numbered lists back into text whose numbers a list would change: dates, ordinal numbers ("1. Klasse",
+ * "3. Klasse") and years. Lines keep their breaks. Lists that count by one stay lists, whatever they start with.
+ */
+export function keepWrittenNumbers(parent: BlockParent, source: string, growing: boolean): void {
+  const blocks: RootContent[] = [];
+  for (const [index, child] of parent.children.entries()) {
+    if (child.type === 'paragraph') breakNumberedLines(child);
+    const followsMark =
+      parent.type === 'listItem' && index === 0 && child.position?.start.line === parent.position?.start.line;
+    if (child.type !== 'list' || !child.ordered || !isText(child, source, followsMark, growing)) {
+      blocks.push(child);
+      continue;
+    }
+    const lines = toLines(child, source);
+    const [first] = lines;
+    const before = blocks.at(-1);
+    // Only the number 1 starts a list in the middle of a paragraph, as in "Wir haben am\n1. Mai frei".
+    if (first?.type === 'paragraph' && before?.type === 'paragraph' && isNextLine(before, first)) {
+      const isSentence = child.children.length === 1 && !endsWithColon(before);
+      join(before, isSentence ? { type: 'text', value: '\n' } : { type: 'break' }, first);
+      lines.shift();
+    }
+    blocks.push(...lines);
+  }
+  parent.children = blocks as typeof parent.children;
+}
+
+/** `followsMark` tells whether the list starts right behind the mark of a list item, as in "- 2. Klasse". */
+function isText(list: List, source: string, followsMark: boolean, growing: boolean): boolean {
+  if (followsMark) return true;
+  const items = list.children
+    .map((item) => readItem(item, source))
+    // While the text grows, an item without a word can still become "2.5 kg".
+    .filter((item) => !growing || item.rest !== '' || item.after > 0);
+  return (
+    items.some(({ number }) => number >= YEAR) ||
+    items.some((item) => isDate(item, growing)) ||
+    !(countsByOne(items) || countsByItself(items, growing))
+  );
+}
+
+function readItem(item: ListItem, source: string): WrittenItem {
+  const { start, end } = offsetsOf(item);
+  MARK.lastIndex = start;
+  const mark = MARK.exec(source)?.[0] ?? '';
+  const rest = source.slice(start + mark.length, end).trim();
+  return { mark, number: Number.parseInt(mark, 10), rest, after: source.length - end };
+}
+
+function isDate({ mark, rest, after }: WrittenItem, growing: boolean): boolean {
+  const date = mark.endsWith('.') && DATE().exec(rest)?.[0];
+  if (!date) return false;
+  // "1. Mai" may be the start of "1. Mails beantworten".
+  return !growing || after > 0 || /\s/.test(rest.slice(date.length));
+}
+
+function countsByOne(items: readonly WrittenItem[]): boolean {
+  return items.every(({ number }, index) => index === 0 || number === (items[index - 1]?.number ?? 0) + 1);
+}
+
+/** Whether all items have the number 1, which lets Markdown count. "1. Klasse" twice is no such list. */
+function countsByItself(items: readonly WrittenItem[], growing: boolean): boolean {
+  const words = items
+    .filter(({ rest, after }) => !growing || after > 0 || /\s/.test(rest))
+    .map(({ rest }) => /[\p{L}\p{N}]+/u.exec(rest)?.[0] ?? '');
+  return items.every(({ number }) => number === 1) && new Set(words).size === words.length;
+}
+
+/** Writes the items of a list as paragraphs. Neighbouring lines become one paragraph with line breaks. */
+function toLines(list: List, source: string): RootContent[] {
+  const blocks: RootContent[] = [];
+  for (const item of list.children) {
+    const { mark } = readItem(item, source);
+    const task = typeof item.checked === 'boolean' ? (item.checked ? '☑ ' : '☐ ') : '';
+    const [first, ...others] = item.children;
+    const line: Paragraph =
+      first?.type === 'paragraph' ? first : { type: 'paragraph', children: [], position: item.position };
+    const [text] = line.children;
+    if (text?.type === 'text') text.value = `${mark} ${task}${text.value}`;
+    else line.children.unshift({ type: 'text', value: `${mark} ${task}`.trimEnd() + (text ? ' ' : '') });
+    if (line.position && item.position) {
+      line.position = { start: item.position.start, end: line.position.end };
+    }
+
+    const before = blocks.at(-1);
+    if (before?.type === 'paragraph' && isNextLine(before, line)) join(before, { type: 'break' }, line);
+    else blocks.push(line);
+    blocks.push(...(first?.type === 'paragraph' ? others : item.children));
+  }
+  return blocks;
+}
+
+/**
+ * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai". A
+ * single number may also stand there because somebody has wrapped the text.
+ */
+function breakNumberedLines(paragraph: Paragraph): void {
+  const isNumbered = /\n(?=\d{1,9}[.)]\s)/;
+  const count = paragraph.children.reduce(
+    (sum, node) => sum + (node.type === 'text' ? node.value.split(isNumbered).length - 1 : 0),
+    0,
+  );
+  if (count === 0) return;
+  paragraph.children = paragraph.children.flatMap((node) => {
+    if (node.type !== 'text') return [node];
+    const lines = node.value.split(isNumbered);
+    return lines.flatMap((value, index): Paragraph['children'] => {
+      const before = lines[index - 1];
+      if (before === undefined) return [{ ...node, value }];
+      if (count === 1 && !before.trimEnd().endsWith(':')) return [{ type: 'text', value: `\n${value}` }];
+      return [{ type: 'break' }, { type: 'text', value }];
+    });
+  });
+}
+
+function join(paragraph: Paragraph, separator: Paragraph['children'][number], next: Paragraph): void {
+  paragraph.children.push(separator, ...next.children);
+  if (paragraph.position && next.position) {
+    paragraph.position = { start: paragraph.position.start, end: next.position.end };
+  }
+}
+
+function isNextLine(before: Paragraph, next: Paragraph): boolean {
+  return next.position?.start.line === (before.position?.end.line ?? 0) + 1;
+}
+
+function endsWithColon({ children }: Paragraph): boolean {
+  const last = children.at(-1);
+  return last?.type === 'text' && last.value.trimEnd().endsWith(':');
+}
+
+function offsetsOf({ position }: ListItem): { start: number; end: number } {
+  return { start: position?.start.offset ?? 0, end: position?.end.offset ?? 0 };
+}

@@ -3,7 +3,7 @@ import { useCostsVisible } from '../client/selectors.ts';
 import { IconButton } from '../ui/controls/button.tsx';
 import { cx } from '../ui/cx.ts';
 import { Skeleton } from '../ui/display/skeleton.tsx';
-import { ArrowLeftIcon, CircleAlertIcon } from '../ui/icons.ts';
+import { ArrowLeftIcon, CircleAlertIcon, LockIcon } from '../ui/icons.ts';
 import { Tooltip } from '../ui/layers/tooltip.tsx';
 import { Alert, Card } from '../ui/layout/card.tsx';
 import { SidebarToggle, useSidebar } from '../ui/layout/sidebar.tsx';
@@ -98,6 +98,8 @@ export interface SectionCardProps {
   /** Content at the right end of the header. */
   action?: ReactNode;
   footer?: ReactNode;
+  /** Why this person can't change anything here. Disables all controls. */
+  lock?: string | null;
   className?: string;
   bodyClassName?: string;
   children?: ReactNode;
@@ -115,11 +117,24 @@ export function SectionCard(props: SectionCardProps) {
         </div>
         {props.action}
       </header>
-      {props.children && <div className={cx('px-4 pb-4', props.bodyClassName)}>{props.children}</div>}
-      {props.footer && (
-        <footer className="flex flex-wrap gap-2 border-t border-line px-4 py-3">{props.footer}</footer>
-      )}
+      {props.lock && <LockNote>{props.lock}</LockNote>}
+      <fieldset disabled={Boolean(props.lock)} className="contents">
+        {props.children && <div className={cx('px-4 pb-4', props.bodyClassName)}>{props.children}</div>}
+        {props.footer && (
+          <footer className="flex flex-wrap gap-2 border-t border-line px-4 py-3">{props.footer}</footer>
+        )}
+      </fieldset>
     </Card>
+  );
+}
+
+/** Says why this person can't change something. */
+function LockNote({ children }: { children: ReactNode }) {
+  return (
+    <p className="flex items-start gap-1.5 px-4 pb-3 text-pretty text-text-2">
+      <LockIcon aria-hidden className="mt-0.5 size-3.5 flex-none text-text-3" />
+      {children}
+    </p>
   );
 }
 

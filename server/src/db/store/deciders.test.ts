@@ -33,7 +33,8 @@ test('a card in a round is for exactly the people who may decide it', () => {
     [setting({ kind: 'forget', scope: 'person' }), [mia, OWNER_ID, tom]],
     [setting({ kind: 'forget', scope: 'norv' }), [OWNER_ID]],
     [setting({ kind: 'forget', scope: 'agent' }), [OWNER_ID]],
-    [change('name', 'computerUse'), [OWNER_ID]],
+    [change('memory', 'computerUse'), [OWNER_ID]],
+    [change('name', 'computerUse'), [mia, OWNER_ID, tom]],
     [change('computerUse', 'computerUseApps'), [mia, OWNER_ID, tom]],
   ];
   const addressees = (card: object) =>

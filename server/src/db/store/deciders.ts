@@ -7,6 +7,7 @@ import type { Agent, SettingField } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { agentOwner } from '@norv/shared/team/agent-owner';
+import { settingLock } from '@norv/shared/team/agent-rights';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';
@@ -106,10 +107,23 @@ export function mayAcceptSetting(
   if (scope === 'project') return true;
   if (kind === 'forget') return mayWriteMemory(scope, agent, person);
   if (kind !== 'change' || !agent) return true;
-  // Computer access is set per person, so every person decides their own. All other settings are shared by everybody
-  // who uses the agent.
-  const onlyComputerUse = changes.length > 0 && changes.every(({ field }) => isComputerUse(field));
-  return onlyComputerUse || agentOwner(agent) === person;
+  return settingsLock({ changes }, agent, person) === null;
+}
+
+/**
+ * Why the person may not accept the changes of an agent's settings, or null if they may: by the same rule as in the agent's
+ * profile.
+ */
+export function settingsLock(
+  { changes = [] }: Pick<CardOf<'setting'>, 'changes'>,
+  agent: Agent,
+  person: string,
+): string | null {
+  for (const { field, new: value } of changes) {
+    const lock = settingLock(agent, field === 'instructions' ? 'description' : field, person, value);
+    if (lock) return lock;
+  }
+  return null;
 }
 
 /**

@@ -23,7 +23,7 @@ import { joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
-import { type AgentChange, type AgentField, assertMemberMayShare } from '#services/config/fields.ts';
+import { type AgentChange, type AgentField, assertMayShare } from '#services/config/fields.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
 import type { NewAgent } from '../types.ts';
@@ -63,7 +63,7 @@ export function makeAgent(
 ): AgentWithChat {
   const { id, name, role, description, level, incognito, department } = proposal;
   const visibility = proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private');
-  if (!isOwner(userId)) assertMemberMayShare(visibility, level);
+  assertMayShare(userId, visibility, { level });
   const harness = proposal.harness ?? newAgentHarness(engine);
   const { agent, chat } = engine.config.create(
     {
@@ -134,14 +134,14 @@ export function updateAgent(
   const inFile = byMember ? change : { ...change, ...computerUse };
   if (hasPrivacy) {
     const privacy = checkPrivacy(engine, agentId, { visibility, incognito }, userId);
-    config.checkChange(agentId, inFile, { byMember, visibility: privacy.visibility });
+    config.checkChange(agentId, inFile, { person: userId, visibility: privacy.visibility });
     // New fields of an agent that becomes private are nobody else's business, and neither are old ones of an agent that
     // is opened.
     if (privacy.visibility === 'private') applyPrivacy(engine, privacy, userId);
-    config.change(agentId, inFile, 'human', undefined, { byMember, visibility: privacy.visibility });
+    config.change(agentId, inFile, 'human', undefined, { person: userId, visibility: privacy.visibility });
     if (privacy.visibility !== 'private') applyPrivacy(engine, privacy, userId);
   } else {
-    config.change(agentId, inFile, 'human', undefined, { byMember });
+    config.change(agentId, inFile, 'human', undefined, { person: userId });
   }
   if (change.location !== undefined) engine.tasks.resumeWaitingForMachines();
   if (byMember && Object.keys(computerUse).length > 0) {
@@ -164,7 +164,7 @@ export function setAgentPrivacy(
   userId: string,
 ): void {
   const privacy = checkPrivacy(engine, agentId, change, userId);
-  if (!isOwner(userId)) assertMemberMayShare(privacy.visibility, privacy.agent.level);
+  assertMayShare(userId, privacy.visibility, privacy.agent);
   applyPrivacy(engine, privacy, userId);
 }
 

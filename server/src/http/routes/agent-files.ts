@@ -1,6 +1,5 @@
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { agentOwner } from '@norv/shared/team/agent-owner';
-import { isOwner } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
@@ -37,9 +36,8 @@ function registerAgentFiles(route: Route, engine: Engine): void {
       agentOwnerOnly(engine, params.id, user);
       assertUnchanged(body, config.memory('agent', store.agent(params.id)));
     }
-    const byMember = !isOwner(user);
     const { agent, commit } = writeAgentFile(config, params.id, file, givenText(body, file), 'human', {
-      byMember,
+      person: user,
     });
     return { agent: store.agentFor(agent, user), commit };
   });

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { testFolders } from './testing.ts';
 
-const MEMBER = { byMember: true };
+const MEMBER = { person: 'usr_mia' };
 
 describe("an agent's whole file", () => {
   it("can repair a broken one, keeps the agent's id, and renames the folder after a new name", () => {
@@ -15,7 +15,9 @@ describe("an agent's whole file", () => {
     expect(read('agents/eva/AGENT.md')).toBe(
       `---\nname: Eva\nrole: Rät\nmodel: opus\nid: ${ada.id}\n---\n\nHilft.\n`,
     );
-    expect(config.git?.log(['.'], 1)).toMatchObject([{ author: 'Mensch', message: 'Ada: AGENT.md bearbeitet' }]);
+    expect(config.git?.log(['.'], 1)).toMatchObject([
+      { author: 'Mensch', message: 'Ada: AGENT.md bearbeitet' },
+    ]);
   });
 
   it.each([

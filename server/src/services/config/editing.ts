@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { MEMORY_FILE_MAX } from '@norv/shared/team/memory-sections';
+import { isOwner } from '@norv/shared/team/people';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Unchecked } from '#base/unchecked.ts';
@@ -10,7 +11,7 @@ import { assertNotOwner } from '#services/people/names.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
 import { commitChange } from './commits.ts';
-import { assertMemberMay } from './fields.ts';
+import { assertPersonMay } from './fields.ts';
 import type { Configuration } from './index.ts';
 import {
   agentMd,
@@ -162,12 +163,12 @@ function voiceChange(config: Configuration, agentId: string, patch: VoicePatch) 
   return { agentId, name: agent.name, path: agentMd(config, agent), before: file.raw, text };
 }
 
-function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMember }: ChangeOptions): void {
+function writeAgentMd(config: Configuration, agent: Agent, text: string, { person }: ChangeOptions): void {
   const { header, body } = mustParseAgentMd(text);
   if (header.id !== undefined && header.id !== agent.id) {
     throw new HttpError(400, 'Die id im Kopf darf nicht geändert werden.');
   }
-  if (byMember) {
+  if (person && !isOwner(person)) {
     const next = configFrom(config, agent.slug, header, body, agent);
     if (COMPUTER_USE_FIELDS.some((field) => !isDeepStrictEqual(sorted(next[field]), sorted(agent[field])))) {
       throw new HttpError(
@@ -175,7 +176,7 @@ function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMem
         'Mein Rechner in der AGENT.md gilt für den Rechner des Besitzers — deine eigenen Werte stellst du im Profil unter „Mein Rechner“ ein.',
       );
     }
-    assertMemberMay(agent, next);
+    assertPersonMay(person, agent, next);
   }
   if (header.name !== agent.name) assertNotOwner(config.engine.store, header.name, agent.id);
   const withId = header.id ? text : mustParseAgentMd(patchHeader(text, { id: agent.id })).raw;

@@ -2,7 +2,8 @@ import { isDeepStrictEqual } from 'node:util';
 import { modelFits, modelForHarness } from '@norv/shared/harness';
 import { isMascotId } from '@norv/shared/mascots/mascots';
 import { type Agent, type AgentVisibility, HARNESS_IDS, type Level } from '@norv/shared/records/agent';
-import { isCeo } from '@norv/shared/team/people';
+import { settingLock } from '@norv/shared/team/agent-rights';
+import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import type { Departments } from '#services/ceo/departments/index.ts';
@@ -37,20 +38,6 @@ export type AgentField = keyof typeof FIELD_LABEL;
 
 /** The values as the client sent them, unchecked. An undefined field stays unchanged. */
 export type AgentChange = { [Field in AgentField]?: unknown };
-
-/** The CEO's fields that only the owner may change: its instructions, and how it uses the owner's logins. */
-const CEO_OWNER_FIELDS = [
-  'name',
-  'role',
-  'description',
-  'level',
-  'heartbeat',
-  'harness',
-  'model',
-  'chatModel',
-  'connectors',
-  'location',
-] as const satisfies readonly AgentField[];
 
 /**
  * Converts each field's value into header fields. Values that are not checked here are checked when the patched file
@@ -121,10 +108,11 @@ export function labels(fields: readonly string[]): string {
 }
 
 /**
- * Throws 403 if a member changes what only the owner may change: some fields of the CEO, and every field of a shared
- * agent that is at L3 before or after the change. `visibility` is the agent's visibility after the request.
+ * Throws 403 if the person may not make this change (`settingLock`). `visibility` is the agent's visibility after the
+ * request.
  */
-export function assertMemberMay(
+export function assertPersonMay(
+  person: string,
   agent: Agent,
   next: AgentConfig,
   visibility: AgentVisibility = agent.visibility,
@@ -132,21 +120,31 @@ export function assertMemberMay(
   const differing = (Object.keys(FIELD_LABEL) as AgentField[]).filter(
     (field) => !isDeepStrictEqual(agent[field], next[field]),
   );
-  const refused = isCeo(agent.id) ? CEO_OWNER_FIELDS.filter((field) => differing.includes(field)) : [];
-  if (refused.length > 0) throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(refused)}.`);
-  if (differing.length === 0 && visibility === agent.visibility) return;
-  assertMemberMayShare(agent.visibility, agent.level);
-  assertMemberMayShare(visibility, next.level);
+  const locked = differing.filter((field) => settingLock(agent, field, person, next[field]) !== null);
+  const [first] = locked;
+  if (first && isCeo(agent.id)) {
+    throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(locked)}.`);
+  }
+  if (first) throw new HttpError(403, settingLock(agent, first, person, next[first]) ?? '');
+  if (differing.length > 0 || visibility !== agent.visibility) assertMayShare(person, visibility, next);
 }
 
 /**
- * Throws 403 if an agent with these values is for the owner only to create, change or share. A shared agent at L3 acts
- * for everybody without asking, with the logins of whoever talks to it.
+ * Throws 403 if only the owner may create an agent with these values or give it to everybody. A shared agent acts with the
+ * logins of whoever talks to it: at L3 without asking, and with connectors in the owner's account.
  */
-export function assertMemberMayShare(visibility: AgentVisibility, level: Level): void {
-  if (visibility === 'norv' && level === 'L3') {
-    throw new HttpError(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.');
-  }
+export function assertMayShare(
+  person: string,
+  visibility: AgentVisibility,
+  { level, connectors = [] }: { level: Level; connectors?: readonly string[] },
+): void {
+  if (isOwner(person) || visibility !== 'norv') return;
+  if (level === 'L3') throw new HttpError(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.');
+  if (connectors.length === 0) return;
+  throw new HttpError(
+    403,
+    'Agenten mit Konnektoren gibt nur der Besitzer für alle frei, denn sie gehören zu seinem Konto. Nimm sie vorher heraus.',
+  );
 }
 
 /** After a change of harness, replaces models that the new harness does not have by its models of the same rank. */

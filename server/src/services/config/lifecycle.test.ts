@@ -125,7 +125,7 @@ describe('a change', () => {
   it('of the CEO by a member is refused where it decides what the CEO does', () => {
     const { config, agent } = testFolders();
     const ceo = agent('CEO', { id: 'agt_ceo', heartbeat: 'montags 09:00' });
-    const byMember = { byMember: true };
+    const byMember = { person: 'usr_mia' };
     expect(() =>
       config.change(
         ceo.id,

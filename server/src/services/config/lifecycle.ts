@@ -23,7 +23,7 @@ import {
 } from './agent-file.ts';
 import type { VoiceConfig } from './agent-schema.ts';
 import { commitChange } from './commits.ts';
-import { type AgentChange, assertMemberMay, headerChange, labels } from './fields.ts';
+import { type AgentChange, assertPersonMay, headerChange, labels } from './fields.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { freeSlug, slugify } from './slug.ts';
@@ -47,8 +47,8 @@ export interface NewAgentFolder
 }
 
 export interface ChangeOptions {
-  /** True if a member makes the change, who may not change everything. */
-  byMember?: boolean;
+  /** The person who makes the change, if it is one. Members may not change everything. */
+  person?: string;
   /** The visibility that the same request gives the agent. */
   visibility?: AgentVisibility;
 }
@@ -107,7 +107,7 @@ export function checkChange(
   config: Configuration,
   agentId: string,
   change: AgentChange,
-  { byMember, visibility }: ChangeOptions,
+  { person, visibility }: ChangeOptions,
 ) {
   const { store, departments } = config.engine;
   const agent = mustAgent(config, agentId);
@@ -121,8 +121,8 @@ export function checkChange(
   const next = mustParseAgentMd(patchHeader(file.raw, header, description ?? ''));
   // Check only a changed name, because an existing one may be from before this rule.
   if (next.header.name !== file.header.name) assertNotOwner(store, next.header.name, agent.id);
-  if (byMember) {
-    assertMemberMay(agent, configFrom(config, agent.slug, next.header, next.body, agent), visibility);
+  if (person) {
+    assertPersonMay(person, agent, configFrom(config, agent.slug, next.header, next.body, agent), visibility);
   }
   return { agent, file, header, next };
 }

@@ -23,7 +23,7 @@ describe('a proposed change', () => {
     const { store, ada, call } = withAda();
     const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
     const propose = (people: string[]) =>
-      call(ada, testRound(store, mia, people, [ada.id]), 'propose_setting', { role: 'Schreibt' });
+      call(ada, testRound(store, mia, people, [ada.id]), 'propose_setting', { memory: '- Mag Tee' });
     expect(await propose([tom])).toMatchObject({ answer: expect.stringContaining('Das ändert nur'), id: '' });
     expect((await propose([OWNER_ID])).card).toMatchObject({ kind: 'change', status: 'open' });
   });

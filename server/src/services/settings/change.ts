@@ -61,9 +61,9 @@ export function proposeChange(
   if (changes.length === 0) return refused('Das ist schon so eingestellt — kein Vorschlag nötig.');
   const proposal = { kind: 'change', scope: 'agent', changes } as const;
   const people = peopleOf(store, location.chatId);
-  if (people.length > 1 && !people.some((person) => mayAcceptSetting(proposal, agent, person))) {
+  if (!people.some((person) => mayAcceptSetting(proposal, agent, person))) {
     const owner = userName(store, agentOwner(agent)) ?? 'der Besitzer';
-    return refused(`Das ändert nur ${owner}, und in dieser Runde kann es niemand annehmen. Sag das kurz.`);
+    return refused(`Das ändert nur ${owner}, und hier kann es niemand annehmen. Sag das kurz.`);
   }
 
   addCard(engine, { author: norv ? 'system' : 'agent', agentId: agent.id }, location, {

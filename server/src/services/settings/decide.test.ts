@@ -80,12 +80,16 @@ describe('accepting a change', () => {
     expect(config.memory('agent', ada)).toBe(`${memory}\n`);
   });
 
-  it('needs the owner, or the person to whom a private agent belongs', async () => {
-    const { ada, steuer, mia, propose, decide, agentNow, read } = withMia();
+  it('needs the same right as a change in the profile', async () => {
+    const { ada, steuer, mia, config, propose, decide, agentNow, read } = withMia();
     const role = { role: 'Schreibt', computer_use: 'see' };
     const shared = await propose(ada, mia, role);
-    expect(() => decide(shared.id, mia)).toThrow(
-      refusal(403, 'Einstellungen der Agenten ändert der Besitzer.'),
+    expect(decide(shared.id, mia).status).toBe('applied');
+    expect(agentNow(ada).role).toBe('Schreibt');
+    const late = await propose(ada, mia, { role: 'Rechnet' });
+    config.change(ada.id, { level: 'L3' }, 'human');
+    expect(() => decide(late.id, mia)).toThrow(
+      refusal(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.'),
     );
     const own = await propose(steuer, mia, role);
     expect(decide(own.id, mia).status).toBe('applied');

@@ -15,7 +15,7 @@ import {
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, theAgent, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/deciders.ts';
+import { isComputerUse, mayAcceptSetting, mayWriteMemory, settingsLock } from '#db/store/deciders.ts';
 import { changeCard } from '#services/announce.ts';
 import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange } from '#services/config/fields.ts';
@@ -282,7 +282,7 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
   const proposed = card.changes ?? [];
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
   if (!mayAcceptSetting(card, agent, person)) {
-    throw new HttpError(403, 'Einstellungen der Agenten ändert der Besitzer.');
+    throw new HttpError(403, settingsLock(card, agent, person) ?? 'Das ändert nur der Besitzer.');
   }
 
   const changes = proposed
@@ -359,8 +359,7 @@ function write(
 
   let commit: string | null = null;
   if (Object.keys(inFile).length > 0) {
-    const byMember = !isOwner(person);
-    ({ commit } = config.change(agent.id, inFile, 'human', message, { byMember }));
+    ({ commit } = config.change(agent.id, inFile, 'human', message, { person }));
   }
   if (Object.keys(own).length > 0) engine.setComputerUse(agent.id, person, own, message);
   if (memory === undefined) return commit;

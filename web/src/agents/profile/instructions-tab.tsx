@@ -2,11 +2,13 @@ import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useEdits } from '../../widgets/forms/use-edits.ts';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
+import { useSettingLock } from '../use-setting-lock.ts';
 
 export interface InstructionsTabProps {
   agent: Agent;
@@ -19,11 +21,14 @@ export interface InstructionsTabProps {
 export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) {
   const { id, name, slug, description, configError } = agent;
   const [isOpen, setIsOpen] = useState(false);
+  const lock = useSettingLock(agent, 'description');
+  const isOwner = useIsOwner();
 
   return (
     <div className="grid gap-5">
       <SectionCard
         title="Stellenbeschreibung"
+        lock={lock}
         description={`In der 2. Person an ${theAgent(name, 'accusative')}: Aufgabe, Ton, worauf achten, was nie passieren darf.`}
         action={<FileName>AGENT.md</FileName>}
       >
@@ -42,6 +47,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
       </SectionCard>
       <SectionCard
         title="Für alle Agenten"
+        lock={isOwner ? null : 'Die Anweisungen für alle Agenten ändert nur der Besitzer.'}
         description={
           <>
             Gilt für jeden Agenten und wird an jede Stellenbeschreibung angehängt. Kommentare{' '}
@@ -89,6 +95,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
             <TextForm
               code
               label="AGENT.md"
+              isLocked={lock !== null}
               saved={files.agentMd}
               rows={16}
               button="Prüfen & speichern"

@@ -18,10 +18,12 @@ import { DicesIcon } from '../../ui/icons.ts';
 import { Popover } from '../../ui/layers/popover.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { otherAgentLooks } from '../profile.ts';
+import { useSettingLock } from '../use-setting-lock.ts';
 
 /** The agent's figure. A click opens the choice of figure and colour, which is saved immediately. */
 export function LookPicker({ agent }: { agent: Agent }) {
   const actions = useActions();
+  const lock = useSettingLock(agent, 'mascot');
   const look = mascotLook(agent);
   const save = (mascot: MascotId, color: PaletteHex) =>
     void actions.run('look', () => api.updateAgent(agent.id, { mascot, color }));
@@ -39,7 +41,8 @@ export function LookPicker({ agent }: { agent: Agent }) {
       trigger={
         <button
           type="button"
-          title="Aussehen ändern"
+          disabled={lock !== null}
+          title={lock ?? 'Aussehen ändern'}
           aria-label={`Aussehen ${ofAgent(agent.name)} ändern`}
           className="flex-none rounded-full transition-transform hover:scale-105"
         >

@@ -6,11 +6,12 @@ import {
   modelForHarness,
 } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
+import { settingLock } from '@norv/shared/team/agent-rights';
 import { isCeo } from '@norv/shared/team/people';
 import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { useIsOwner } from '../../client/selectors.ts';
+import { useMyUserId } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { RadioGroup } from '../../ui/controls/radio-group.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
@@ -25,14 +26,16 @@ import { RecheckButton } from './recheck-button.tsx';
 import { HarnessSignInCard } from './sign-in-card.tsx';
 import { useHarnessStatus } from './state.ts';
 
-type AgentWithHarness = Pick<Agent, 'id' | 'name' | 'harness' | 'model' | 'chatModel' | 'connectors'>;
+type AgentWithHarness = Pick<
+  Agent,
+  'id' | 'name' | 'harness' | 'model' | 'chatModel' | 'connectors' | 'level' | 'visibility' | 'ownerUserId'
+>;
 
 /** Shows the harness of an agent and its state, and lets the person sign it in or choose another one. */
 export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
   const states = useHarnessStatus();
-  const isOwner = useIsOwner();
+  const lock = settingLock(agent, 'harness', useMyUserId());
   const [chosen, setChosen] = useState<Harness | null>(null);
-  const isLocked = isCeo(agent.id) && !isOwner;
   const stateOf = (harness: Harness) => states?.find(({ id }) => id === harness);
 
   return (
@@ -46,7 +49,7 @@ export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
         label="Harness"
         value={agent.harness}
         onChange={setChosen}
-        disabled={isLocked}
+        disabled={lock !== null}
         chooseBySpace
         className="sm:grid-cols-3"
         options={HARNESS_LIST.map(({ id, name, provider }) => ({
@@ -61,9 +64,9 @@ export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
           ),
         }))}
       />
+      {lock && <p className="text-pretty text-text-2">{lock}</p>}
       {isCeo(agent.id) && (
         <p className="text-pretty text-text-3">
-          {isLocked && 'Den Harness des CEO stellt der Besitzer ein. '}
           Ohne Claude: keine Websuche im Chat; Webhook-Routinen und Live-Artefakte des CEO starten nicht.
         </p>
       )}

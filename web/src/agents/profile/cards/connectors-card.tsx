@@ -7,10 +7,13 @@ import { XIcon } from '../../../ui/icons.ts';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { connectorSuggestions } from '../../profile.ts';
+import { useSettingLock } from '../../use-setting-lock.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 
 /** Settings for the connectors of the person's account that the agent may use in its tasks. */
-export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Agent }) {
+export function ConnectorsCard({ agent }: { agent: Agent }) {
+  const { id, name, connectors } = agent;
+  const lock = useSettingLock(agent, 'connectors');
   const list = useQueuedChanges<string[]>(connectors, async (change, newest) => {
     const stored = await api.updateAgent(id, { connectors: change(newest) });
     return stored.connectors;
@@ -32,6 +35,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
   return (
     <SectionCard
       title="Zugänge"
+      lock={lock}
       description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { navigate, watchPage } from '../../../client/router.ts';
 import { tasksByAgent } from '../../../client/rules/chats.ts';
-import { useIsMultiUser } from '../../../client/selectors.ts';
+import { useIsMultiUser, useIsOwner } from '../../../client/selectors.ts';
 import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';
@@ -13,6 +13,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 
 /** Archives the agent. Its folder moves to the archive and can be restored from there. */
 export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Agent }) {
+  const isOwner = useIsOwner();
   const isShared = useIsMultiUser() && visibility !== 'private';
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
   const hasLivePages = useAppStore(({ liveArtifacts }) =>
@@ -37,6 +38,7 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
   return (
     <SectionCard
       title={`${name} löschen`}
+      lock={isOwner ? null : 'Agenten löscht nur der Besitzer.'}
       description="Verschwindet aus Norvd. Ordner, Gedächtnis und Arbeitsdateien wandern ins Archiv — Kosten bleiben in der Statistik."
       bodyClassName="ui-row items-center justify-between gap-3"
     >

@@ -11,11 +11,13 @@ import { useEdits } from '../../../widgets/forms/use-edits.ts';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { HEARTBEAT_CHOICES, heartbeatSchedule } from '../../profile.ts';
+import { useSettingLock } from '../../use-setting-lock.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 
 /** Setting for when the agent looks for work by itself, with its open commitments. */
 export function HeartbeatCard({ agent }: { agent: Agent }) {
   const { id, name, level } = agent;
+  const lock = useSettingLock(agent, 'heartbeat');
   const heartbeat = agent.heartbeat || 'off';
   const form = useEdits({ schedule: heartbeat });
   const { data: info, ...load } = useLoaded(`heartbeat ${id}`, () => api.heartbeat(id), heartbeat);
@@ -52,22 +54,25 @@ export function HeartbeatCard({ agent }: { agent: Agent }) {
         </Button>
       }
     >
-      <Field
-        label="Takt"
-        hint={`${
-          level === 'L2' || level === 'L3'
-            ? `Stufe ${level}: darf beim Herzschlag selbst Aufträge anlegen, wenn sie klar in die Rolle fallen. Wirkungen nach außen brauchen weiter deine Freigabe.`
-            : `Stufe ${level}: schlägt beim Herzschlag nur vor, legt selbst keine Aufträge an (ab L2 schon).`
-        } Ohne Anlass bleibt es still. Intervalle ruhen von 22 bis 7 Uhr.`}
-      >
-        <SuggestionInput
-          mono
-          placeholder="off"
-          value={form.values.schedule}
-          onChange={(text) => form.set('schedule', text)}
-          suggestions={HEARTBEAT_CHOICES}
-        />
-      </Field>
+      {lock && <p className="text-pretty text-text-2">{lock}</p>}
+      <fieldset disabled={lock !== null} className="contents">
+        <Field
+          label="Takt"
+          hint={`${
+            level === 'L2' || level === 'L3'
+              ? `Stufe ${level}: darf beim Herzschlag selbst Aufträge anlegen, wenn sie klar in die Rolle fallen. Wirkungen nach außen brauchen weiter deine Freigabe.`
+              : `Stufe ${level}: schlägt beim Herzschlag nur vor, legt selbst keine Aufträge an (ab L2 schon).`
+          } Ohne Anlass bleibt es still. Intervalle ruhen von 22 bis 7 Uhr.`}
+        >
+          <SuggestionInput
+            mono
+            placeholder="off"
+            value={form.values.schedule}
+            onChange={(text) => form.set('schedule', text)}
+            suggestions={HEARTBEAT_CHOICES}
+          />
+        </Field>
+      </fieldset>
       <LoadFailure {...load} />
       {info && form.values.schedule !== 'off' && (
         <p className="flex flex-wrap gap-x-4 gap-y-1 text-text-3">

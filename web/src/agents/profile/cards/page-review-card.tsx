@@ -5,11 +5,14 @@ import { toast } from '../../../ui/layers/toast.tsx';
 import { SwitchLine } from '../../../widgets/forms/switch-line.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
+import { useSettingLock } from '../../use-setting-lock.ts';
 
 const LABEL = 'Sehprüfung: Seiten vor der Abgabe ansehen';
 
 /** Setting for whether the agent reviews its new pages before the person sees them. */
-export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent: Agent }) {
+export function PageReviewCard({ agent }: { agent: Agent }) {
+  const { id, name, artifactReview } = agent;
+  const lock = useSettingLock(agent, 'artifactReview');
   const actions = useActions();
 
   async function change(on: boolean): Promise<void> {
@@ -20,6 +23,7 @@ export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent:
   return (
     <SectionCard
       title="Seiten"
+      lock={lock}
       description={`Was ${theAgent(name)} mit neuen Seiten (Artefakten) macht, bevor du sie siehst.`}
     >
       <div className="-mx-4 -mb-4 border-t border-line">

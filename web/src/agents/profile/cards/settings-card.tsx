@@ -1,7 +1,8 @@
 import { HARNESSES } from '@norv/shared/harness';
 import type { Agent, AgentLocation } from '@norv/shared/records/agent';
+import { settingLock } from '@norv/shared/team/agent-rights';
 import { api } from '../../../client/api/index.ts';
-import { useIsOwner } from '../../../client/selectors.ts';
+import { useIsOwner, useMyUserId } from '../../../client/selectors.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, Input } from '../../../ui/controls/field.tsx';
@@ -22,6 +23,9 @@ const LOCATIONS: readonly SelectOption<AgentLocation>[] = [
 
 /** Settings for the agent's name, role, models and place of work. The department is saved separately. */
 export function SettingsCard({ agent }: { agent: Agent }) {
+  const me = useMyUserId();
+  const lockOf = (field: keyof Agent) => settingLock(agent, field, me);
+  const lock = lockOf('name');
   const { id, name, role, model, chatModel, effort, location } = agent;
   const form = useEdits({
     name,
@@ -65,17 +69,31 @@ export function SettingsCard({ agent }: { agent: Agent }) {
         </>
       }
     >
+      {lock && <p className="text-pretty text-text-2 sm:col-span-2">{lock}</p>}
       <Field label="Name">
-        <Input value={values.name} onChange={(event) => form.set('name', event.target.value)} />
+        <Input
+          disabled={lock !== null}
+          value={values.name}
+          onChange={(event) => form.set('name', event.target.value)}
+        />
       </Field>
       <Field label="Abteilung">
-        <DepartmentPicker target={{ agentId: id }} value={agent.departmentId} />
+        <DepartmentPicker
+          target={{ agentId: id }}
+          value={agent.departmentId}
+          disabled={lockOf('departmentId') !== null}
+        />
       </Field>
       <Field label="Rolle (ein Satz)" className="sm:col-span-2">
-        <Input value={values.role} onChange={(event) => form.set('role', event.target.value)} />
+        <Input
+          disabled={lockOf('role') !== null}
+          value={values.role}
+          onChange={(event) => form.set('role', event.target.value)}
+        />
       </Field>
       <Field label="Modell für Aufträge">
         <Select
+          disabled={lockOf('model') !== null}
           value={values.model}
           onChange={(next) => form.set('model', next)}
           options={modelOptions(agent, values.model)}
@@ -83,6 +101,7 @@ export function SettingsCard({ agent }: { agent: Agent }) {
       </Field>
       <Field label="Modell für den Chat">
         <Select
+          disabled={lockOf('chatModel') !== null}
           value={values.chatModel ?? SAME_MODEL_VALUE}
           onChange={(next) => form.set('chatModel', next === SAME_MODEL_VALUE ? null : next)}
           options={[
@@ -93,13 +112,19 @@ export function SettingsCard({ agent }: { agent: Agent }) {
       </Field>
       <Field label="Aufwand">
         <Select
+          disabled={lockOf('effort') !== null}
           value={values.effort}
           onChange={(next) => form.set('effort', next)}
           options={EFFORT_LEVELS.map((level) => ({ value: level.id, label: level.label }))}
         />
       </Field>
       <Field label="Arbeitsort">
-        <Select value={values.location} onChange={(next) => form.set('location', next)} options={LOCATIONS} />
+        <Select
+          disabled={lockOf('location') !== null}
+          value={values.location}
+          onChange={(next) => form.set('location', next)}
+          options={LOCATIONS}
+        />
       </Field>
     </SectionCard>
   );

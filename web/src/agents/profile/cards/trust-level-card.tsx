@@ -5,6 +5,7 @@ import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { trustLevelOptions } from '../../../widgets/records/approvals.ts';
+import { useSettingLock } from '../../use-setting-lock.ts';
 
 /** Setting for the agent's level. After a refused change, the stored level is shown again. */
 export function TrustLevelCard({ agent }: { agent: Agent }) {
@@ -12,6 +13,7 @@ export function TrustLevelCard({ agent }: { agent: Agent }) {
     const stored = await api.updateAgent(agent.id, { level: change(newest) });
     return stored.level;
   });
+  const lock = useSettingLock(agent, 'level');
   const chosen = trustLevelOptions.find(({ id }) => id === level.value);
 
   async function choose(next: Level): Promise<void> {
@@ -21,6 +23,7 @@ export function TrustLevelCard({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Vertrauensstufe"
+      lock={lock}
       description="Was der Agent ohne Rückfrage darf. Bei Geld, Löschen, Zugriffsrechten, Verträgen und Live-Systemen fragt er immer."
       bodyClassName="grid gap-3"
     >

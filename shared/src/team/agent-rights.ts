@@ -1,0 +1,43 @@
+import type { Agent } from '../records/agent.ts';
+import { agentOwner } from './agent-owner.ts';
+import { isCeo, isOwner } from './people.ts';
+
+/** The CEO's fields that only the owner may change: its instructions, and how it uses the owner's logins. */
+const CEO_OWNER_FIELDS: readonly string[] = [
+  'name',
+  'role',
+  'description',
+  'level',
+  'heartbeat',
+  'harness',
+  'model',
+  'chatModel',
+  'location',
+];
+
+/**
+ * Why a person may not change a setting of an agent, or null if they may. The daemon, the agent's profile and the cards
+ * with proposals all ask here.
+ *
+ * `field` is a field of the agent, or "memory" for its memory file. Pass the new `value` where it matters: nobody but the
+ * owner gives a shared agent the level L3.
+ */
+export function settingLock(
+  agent: Pick<Agent, 'id' | 'level' | 'visibility' | 'ownerUserId'>,
+  field: string,
+  person: string,
+  value?: unknown,
+): string | null {
+  // Access to a computer is set per person, so every person decides their own.
+  if (isOwner(person) || agentOwner(agent) === person || field.startsWith('computerUse')) return null;
+  if (isCeo(agent.id) && CEO_OWNER_FIELDS.includes(field)) return 'Beim CEO ändert das nur der Besitzer.';
+  if (field === 'connectors') {
+    return 'Das ändert nur der Besitzer, denn die Konnektoren gehören zu seinem Konto.';
+  }
+  if (field === 'memory') return 'Das Gedächtnis eines Agenten für alle ändert nur der Besitzer.';
+  // A shared agent at L3 acts for everybody without asking, with the logins of whoever talks to it.
+  if (agent.level === 'L3' || (field === 'level' && value === 'L3')) {
+    return 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.';
+  }
+  return null;
+}

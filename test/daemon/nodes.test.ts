@@ -1,6 +1,14 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { NodeInfo } from '@norv/shared/records/devices';
@@ -15,8 +23,12 @@ import { Installation } from './installation.ts';
 import { hire } from './requests.ts';
 import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
-function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null, token?: string): FakeNode {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
+function connectNode(
+  daemon: TestDaemon,
+  hello?: Record<string, unknown> | null,
+  token?: string,
+  folder = mkdtempSync(join(tmpdir(), 'norv-node-')),
+): FakeNode {
   const headers = token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {};
   const node = new FakeNode(`${daemon.url.replace('http', 'ws')}/node`, folder, { hello, headers });
   // Runs fail with 125, Docker's code for a container that could not start. These tests don't need containers.
@@ -135,6 +147,65 @@ test("a run on a person's own machine and the daemon's tools see each other's fi
   expect(cards).toContainEqual(
     expect.objectContaining({ type: 'result', files: [{ name: 'bericht.md', path: 'bericht.md' }] }),
   );
+});
+
+test('a task on a laptop survives a closed lid and a restart of the daemon, and no file comes twice', async () => {
+  const installation = new Installation();
+  const clock = installation.clock(new Date());
+  const start = () => installation.start({ env: { ...clock.options.env, NORV_COMPUTER: 'on' } });
+  let daemon = await start();
+  await daemon.api('POST', '/api/setup/claude-token', { token: `sk-ant-oat01-${'a'.repeat(95)}` });
+  const laptop = await daemon.pair((await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body);
+  const places = { Ada: 'auto', Ben: 'server' };
+  const chats: string[] = [];
+  for (const [name, location] of Object.entries(places)) {
+    const { agent, chat } = await hire(daemon, name);
+    await daemon.api('PATCH', `/api/agents/${agent.id}`, { location, computer: 'none' });
+    chats.push(chat.id);
+  }
+  const docker = new MemoryDocker();
+  const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
+  let runs = 0;
+  /** Opens the laptop. An agent there adds a line to its report; `closesLid` ends the connection after that. */
+  const open = async (closesLid: boolean) => {
+    const node = connectNode(daemon, { docker: true }, laptop.token, folder);
+    node.answer = async (message) =>
+      message.t === 'docker' ? { out: await docker.exec(message.args as string[]) } : undefined;
+    node.run = async ({ id, args: given }) => {
+      const args = given as string[];
+      if (!args.some((arg) => arg.endsWith('/claude'))) return docker.exec(args).then(() => 0);
+      const report = node.path(args[args.indexOf('-c') + 2] ?? '', 'bericht.md');
+      mkdirSync(dirname(report), { recursive: true });
+      writeFileSync(report, `${existsSync(report) ? readFileSync(report, 'utf8') : ''}Teil\n`);
+      runs++;
+      if (closesLid) node.socket.terminate();
+      const result = { type: 'result', subtype: 'success', result: 'fertig' };
+      node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(result)}\n`));
+      return 0;
+    };
+    await expect.poll(() => nodeNames(daemon)).toEqual(['MacBook']);
+    return node;
+  };
+  const task = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0];
+
+  await open(true);
+  await daemon.api('POST', `/api/chats/${chats[1]}/messages`, {
+    text: delegateStep('Ada', 'Bericht', 'Schreib ihn.'),
+  });
+  await expect.poll(task, { timeout: 20_000 }).toMatchObject({ status: 'waiting', waitsFor: 'mac' });
+  await daemon.kill('SIGKILL');
+  daemon = await start();
+  expect(await task()).toMatchObject({ status: 'waiting', waitsFor: 'mac' });
+  await open(false);
+  letSettle(installation, clock);
+  await expect.poll(() => runs, { timeout: 20_000 }).toBe(2);
+  await expect.poll(async () => (await task())?.status).toBe('blocked');
+  const reports = readdirSync(installation.dataDir, { recursive: true })
+    .map(String)
+    .filter((name) => name.includes('bericht.md'));
+  expect(reports.map((name) => readFileSync(join(installation.dataDir, name), 'utf8'))).toEqual([
+    'Teil\nTeil\n',
+  ]);
 });
 
 test('a node without a valid hello is disconnected, and no malformed message stops the daemon', async () => {

@@ -1,0 +1,65 @@
+import { ofAgent } from '@norv/shared/text';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
+import type { Engine } from '../../index.ts';
+import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import type { CauseActions } from '../rules.ts';
+import { startInQueue } from '../start.ts';
+
+export const app: CauseActions = {
+  obstacle: (engine, entry) =>
+    agentObstacle(engine, entry) ?? (entry.text === null ? null : engine.chatRun.turnObstacle(entry.chatId)),
+
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+
+  start(engine, { agentId, chatId, ref: messageId, text }, start) {
+    if (text === null) {
+      const reason = { kind: 'app', messageId } as const;
+      engine.wake(agentId ?? '', reason, {
+        ...start,
+        take: () => (start.take().length > 0 ? reason : null),
+      });
+      return;
+    }
+    // An agent with tools in its chat goes on there, and not in a task.
+    const queuedAt = engine.now().getTime();
+    const lastMessageId = engine.store.newestHumanMessage(chatId);
+    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
+      const chat = engine.store.chat(chatId);
+      if (!chat) return;
+      await engine.runAgent(chat, text, {
+        queuedAt,
+        cards: { keys: [], entries: [], lastMessageId },
+        ...(answerId && { retry: { count: 0, responseId: answerId } }),
+        ...start,
+      });
+    });
+  },
+
+  waiting(engine, [entry], reason) {
+    const agent = engine.store.agent(entry?.agentId ?? '');
+    return `„${serviceOf(engine, entry)}“ ist freigeschaltet. Die Antwort ${ofAgent(agent?.name ?? '')} wartet — ${reason}`;
+  },
+
+  over(engine, [entry], { kind, reason }) {
+    const service = serviceOf(engine, entry);
+    switch (kind) {
+      case 'restarted':
+      case 'crashed':
+        return `Die Arbeit mit „${service}“ wurde unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
+      case 'failed':
+        return `Die Arbeit mit „${service}“ wurde unterbrochen: ${reason.replace(/\.$/, '')}. ${SEE_WHAT_IS_DONE}`;
+      case 'old':
+        return `Die Arbeit mit „${service}“ hat eine Woche lang nicht begonnen. Soll sie noch weitergehen, schreib es noch einmal.`;
+      case 'gone':
+      case 'stopped':
+      case 'unused':
+        return null;
+    }
+  },
+};
+
+function serviceOf({ store }: Engine, entry: WaitingTurn | undefined): string {
+  const card = store.message(entry?.ref ?? '')?.card;
+  return card?.type === 'app-request' ? card.service : 'App';
+}

@@ -1,0 +1,56 @@
+import { counted } from '@norv/shared/text';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
+import type { Engine } from '../../index.ts';
+import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import type { CauseActions } from '../rules.ts';
+
+export const artifact: CauseActions = {
+  obstacle: agentObstacle,
+
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.artifact(entry.ref)?.live,
+
+  start(engine, { agentId, ref: artifactId, chain }, start) {
+    const reason = { kind: 'artifact', artifactId, ...(chain && { chain: [...chain] }) } as const;
+    engine.wake(
+      agentId ?? '',
+      { ...reason, trigger: '' },
+      {
+        ...start,
+        take: () => {
+          const entries = start.take();
+          const trigger = entries.map(({ text }) => text).join('\n\n');
+          return entries.length > 0 ? { ...reason, trigger } : null;
+        },
+      },
+    );
+  },
+
+  waiting: (engine, entries, reason) =>
+    `${titleOf(engine, entries)} wartet (${counted(entries.length, 'Anstoß', 'Anstöße')}) — ${reason}`,
+
+  over(engine, entries, { kind, reason }) {
+    const title = titleOf(engine, entries);
+    const { length } = entries;
+    const which = length === 1 ? 'einem Anstoß' : `${length} Anstößen`;
+    switch (kind) {
+      case 'restarted':
+      case 'crashed':
+        return `${title} wurde bei ${which} unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
+      case 'failed':
+        return `${title} wurde bei ${which} unterbrochen: ${reason.replace(/\.$/, '')}. ${SEE_WHAT_IS_DONE}`;
+      case 'old':
+        return length === 1
+          ? `${title}: 1 Anstoß blieb drei Tage liegen und wird nicht mehr bearbeitet. Die Daten stehen auf der Seite.`
+          : `${title}: ${length} Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.`;
+      case 'gone':
+      case 'stopped':
+      case 'unused':
+        return null;
+    }
+  },
+};
+
+function titleOf({ store }: Engine, [entry]: readonly WaitingTurn[]): string {
+  return `„${store.artifact(entry?.ref ?? '')?.title ?? 'Seite'}“`;
+}

@@ -1,0 +1,84 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { joinNames } from '@norv/shared/text';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { showUnused } from '#services/approval/unused.ts';
+import type { Engine } from '../../index.ts';
+import { agentObstacle, isPlaceGone, signInObstacle } from '../obstacles.ts';
+import type { CauseActions } from '../rules.ts';
+import { startInQueue } from '../start.ts';
+
+export const card: CauseActions = {
+  obstacle: (engine, entry) =>
+    agentObstacle(engine, entry) ??
+    engine.chatRun.turnObstacle(entry.chatId)?.replace(/\.$/, '') ??
+    signInObstacle(engine, entry),
+
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+
+  start(engine, { chatId }, start) {
+    const { store, chatRun } = engine;
+    const queuedAt = engine.now().getTime();
+    // The turn knows the messages up to this one. Later ones get turns of their own.
+    const lastMessageId = store.newestHumanMessage(chatId);
+    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
+      const chat = store.chat(chatId);
+      if (!chat) return;
+      const { keys, entries, text } = chatRun.untoldCards(chatId);
+      await engine.runAgent(chat, text, {
+        queuedAt,
+        cards: { keys, entries, lastMessageId },
+        ...(answerId && { retry: { count: 0, responseId: answerId } }),
+        ...start,
+      });
+    });
+  },
+
+  staysValid: (engine, entry) => approvalOf(engine, entry) !== null,
+
+  waiting(engine, entries, reason) {
+    const titles = titlesOf(engine, entries);
+    return titles.length > 0
+      ? `Freigegeben, aber noch nicht ausgeführt: ${titles.join(', ')} — ${reason}`
+      : null;
+  },
+
+  over(engine, entries, { kind }) {
+    const { store } = engine;
+    const titles = titlesOf(engine, entries);
+    for (const entry of entries) {
+      const approval = approvalOf(engine, entry);
+      if (approval && store.approvalConsumed(approval.approvalId)) showUnused(engine, entry.ref);
+    }
+    const [first] = entries;
+    if (!first || titles.length === 0) return null;
+    const were = titles.length === 1 ? 'wurde' : 'wurden';
+    const days = isPayment(engine, first) ? 'einen Tag' : 'drei Tage';
+    const agent = store.agent(first.agentId ?? '')?.name ?? 'der Agent';
+    if (kind === 'old') {
+      return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${agent} ${days} lang nicht starten konnte.`;
+    }
+    if (kind === 'crashed') {
+      return `${joinNames(titles)} ${were} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
+    }
+    return null;
+  },
+};
+
+/** Whether the entry is the approval of a payment. */
+export function isPayment(engine: Engine, entry: WaitingTurn): boolean {
+  return approvalOf(engine, entry)?.effect === 'money';
+}
+
+/** The titles of the approved actions that have not been carried out. Rejections and screens have none. */
+export function titlesOf(engine: Engine, entries: readonly WaitingTurn[]): string[] {
+  return entries.flatMap((entry) => {
+    const approval = approvalOf(engine, entry);
+    return approval ? `„${approval.title}“` : [];
+  });
+}
+
+/** The card of an approved action; null if the entry is something else. */
+function approvalOf({ store }: Pick<Engine, 'store'>, { ref }: WaitingTurn): CardOf<'approval'> | null {
+  const shown = store.message(ref)?.card;
+  return shown?.type === 'approval' && shown.status === 'approved' ? shown : null;
+}

@@ -1,0 +1,79 @@
+import type { Message } from '@norv/shared/records/message';
+import { theAgent } from '@norv/shared/text';
+import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
+import type { WakeReason } from '../../types.ts';
+import { settleCommitment } from '../../wake/commitments.ts';
+import { markTold, setHint, withStuckTask } from '../../wake/stuck-tasks.ts';
+import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import type { CauseActions, Over } from '../rules.ts';
+
+export const commitment: CauseActions = {
+  obstacle: agentObstacle,
+
+  isGone: (engine, entry) =>
+    isPlaceGone(engine, entry) || engine.store.commitment(entry.ref)?.status !== 'open',
+
+  start(engine, { agentId, ref }, start) {
+    const { store } = engine;
+    let reason: Extract<WakeReason, { kind: 'commitment' }> = { kind: 'commitment', commitmentId: ref };
+    engine.wake(agentId ?? '', reason, {
+      ...start,
+      take: () => {
+        reason = withStuckTask(engine, reason);
+        return start.take().length > 0 ? reason : null;
+      },
+      onEnd: (outcome) => {
+        const { kind } = outcome;
+        let card: Message | null = null;
+        if (kind === 'ok' || kind === 'silent') {
+          // If the task is stuck, the promise stays open for the result.
+          card = reason.isTaskStuck ? markTold(store, ref) : settleCommitment(store, ref, 'fulfilled').card;
+        } else if (kind === 'none') card = setHint(store, ref, null);
+        if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
+        start.onEnd(outcome);
+      },
+    });
+  },
+
+  queueReason({ store, active }, { agentId, chatId }) {
+    const { name = '' } = store.agent(active.get(chatId)?.agentId ?? agentId ?? '') ?? {};
+    return `${theAgent(name, 'inside')} arbeitet gerade`;
+  },
+
+  waiting(engine, [entry], reason) {
+    const { store } = engine;
+    const promise = entry && store.commitment(entry.ref);
+    if (!promise) return null;
+    const card = setHint(store, promise.id, reason);
+    if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
+    // Version 0.40 has told people of this wait already.
+    return promise.hint === null ? `Zusage wartet: „${promise.text}“ — ${reason}` : null;
+  },
+
+  over(engine, [entry], why) {
+    const { store } = engine;
+    const hint = hintOf(why);
+    if (!entry || hint === null) return null;
+    const { commitment, card } = settleCommitment(store, entry.ref, 'expired', hint);
+    if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
+    return commitment && `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
+  },
+};
+
+/** Why the promise expires; null if it is over already. */
+function hintOf({ kind, reason }: Over): string | null {
+  switch (kind) {
+    case 'restarted':
+    case 'crashed':
+      return `norvd wurde dabei neu gestartet. ${SEE_WHAT_IS_DONE}`;
+    case 'stopped':
+      return 'von dir gestoppt';
+    case 'failed':
+      return reason;
+    case 'gone':
+      return 'Chat nicht gefunden';
+    case 'old':
+    case 'unused':
+      return null;
+  }
+}

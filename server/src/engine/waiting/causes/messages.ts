@@ -1,0 +1,117 @@
+import { fields, parseJson, textOf } from '@norv/shared/json';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
+import { oneLineShort } from '#services/text.ts';
+import { agentPrompt, type HandOffNote, receptionPrompt } from '../../chats/hand-off-prompt.ts';
+import type { Engine } from '../../index.ts';
+import { recentNorvFiles } from '../../reception/recent-files.ts';
+import { isPlaceGone } from '../obstacles.ts';
+import type { CauseActions } from '../rules.ts';
+import { type Start, startInQueue } from '../start.ts';
+
+/** How to answer a message. */
+export interface MessageOrder {
+  /** The live artifact that the message is about. */
+  artifactId?: string | undefined;
+  /** Set if a colleague or the reception handed the request over. */
+  handOff?: HandOffNote | undefined;
+}
+
+/** Queues the answer to a person's message. Call in the transaction that stores it. */
+export function addMessage(
+  { waiting }: Pick<Engine, 'waiting'>,
+  { id: chatId, agentId }: Chat,
+  { id: ref, created }: Message,
+  order: MessageOrder,
+  chain?: readonly string[],
+): void {
+  const hasOrder = order.artifactId !== undefined || order.handOff !== undefined;
+  const text = hasOrder ? JSON.stringify(order) : null;
+  waiting.add({ cause: 'message', ref, agentId, chatId, text, chain, created });
+}
+
+/** The beginning of the message that the chat's agent will answer next. Null if none waits. */
+export function nextMessageText(engine: Engine, chatId: string): string | null {
+  const { store, waiting, starting } = engine;
+  const running = starting.get(chatId)?.messageId;
+  const next = waiting.of({ cause: 'message', chatId }).find(({ ref }) => ref !== running);
+  const asked = next && store.message(next.ref);
+  return asked ? oneLineShort(store.mask(Attachments.shortText(asked), engine.maskUserFor(chatId))) : null;
+}
+
+export const message: CauseActions = {
+  obstacle: () => null,
+
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+
+  start(engine, { chatId }, start) {
+    const queuedAt = engine.now().getTime();
+    startInQueue(engine, chatId, start, async ([entry]) => {
+      const chat = engine.store.chat(chatId);
+      const asked = engine.store.message(entry.ref);
+      if (chat && asked) await answer(engine, chat, asked, entry, start, queuedAt);
+    });
+  },
+
+  over({ waiting }, entries, { kind }) {
+    const [first] = entries;
+    if (!first || (kind !== 'old' && kind !== 'crashed')) return null;
+    const othersFollow = waiting.of({ cause: 'message', chatId: first.chatId }).length > 0;
+    return unansweredText(entries.length, othersFollow);
+  },
+};
+
+function answer(
+  engine: Engine,
+  chat: Chat,
+  { id: messageId, text, attachments = [] }: Message,
+  entry: WaitingTurn,
+  { onAnswerOpened, onRead, onEnd }: Start,
+  queuedAt: number,
+): Promise<unknown> {
+  const { artifactId, handOff } = readOrder(entry.text);
+  const { chain, answerId } = entry;
+  if (chat.type === 'norv' && !chat.agentId) {
+    const files =
+      attachments.length > 0 || handOff ? attachments : recentNorvFiles(engine, chat.id, messageId);
+    const request = handOff ? receptionPrompt(handOff, text) : text;
+    const origin = handOff ? { forwarded: true } : { messageId };
+    const responseId = answerId ?? undefined;
+    return engine.runConcierge(chat, request, { ...origin, attachments: files, responseId, onAnswerOpened });
+  }
+  return engine.runAgent(chat, handOff ? agentPrompt(handOff, text) : text, {
+    attachments,
+    artifactId,
+    ...(chain && { chain: [...chain] }),
+    queuedAt,
+    messageId,
+    ...(answerId && { retry: { count: 0, responseId: answerId } }),
+    ...{ onAnswerOpened, onRead, onEnd },
+  });
+}
+
+function unansweredText(count: number, othersFollow: boolean): string {
+  const which = othersFollow ? 'frühere' : 'letzte';
+  return count === 1
+    ? `Auf deine ${which} Nachricht kam keine Antwort, weil norvd nicht lief. Gilt sie noch, schreib sie noch einmal.`
+    : `Auf deine ${which}n ${count} Nachrichten kam keine Antwort, weil norvd nicht lief. Gilt etwas davon noch, schreib es noch einmal.`;
+}
+
+function readOrder(text: string | null): MessageOrder {
+  const { artifactId, handOff } = fields(parseJson(text));
+  const note = fields(handOff);
+  return {
+    artifactId: textOf(artifactId) || undefined,
+    ...(handOff !== undefined && {
+      handOff: {
+        from: textOf(note.from),
+        reason: textOf(note.reason),
+        context: textOf(note.context),
+        call: note.call === true,
+        written: textOf(note.written) || undefined,
+      },
+    }),
+  };
+}

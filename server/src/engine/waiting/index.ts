@@ -1,0 +1,403 @@
+/**
+ * The queue of everything that should make an agent work: messages, decisions on cards, promises, granted apps, and
+ * what happens on live pages. `rules.ts` says for each cause what holds while it waits.
+ *
+ * An entry is stored in the transaction of its cause. It goes in the transaction that stores the answer, or in the one
+ * that tells people why there is none. So nothing is lost or done twice, whenever the daemon is stopped.
+ *
+ * Keep in mind:
+ * - A start takes its entries when the turn begins, and settles only those that still exist at its end: another turn may
+ *   have told a decision meanwhile, and a person may have stopped the chat.
+ * - The first word waits for what `onRead` writes, so it is part of another commit.
+ * - Routines, tasks and rounds keep lists of their own.
+ */
+
+import { attempt } from '#db/attempt.ts';
+import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
+import { firstSentence } from '#prompts/text.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
+import type { Engine } from '../index.ts';
+import { readableError } from './obstacles.ts';
+import { type Over, RULES, type Rule } from './rules.ts';
+import { tellPeople } from './tell.ts';
+
+const MINUTE = 60_000;
+/** The pauses after failures that no known obstacle explains. The last one repeats. */
+const PAUSES_MS = [1, 5, 15, 60].map((minutes) => minutes * MINUTE);
+/** The daemon looks at the clock each minute. After a longer gap it was asleep. */
+const ASLEEP_MS = 5 * MINUTE;
+/** An entry whose turns never end may be what brings the daemon down. */
+const MAX_STARTS = 3;
+/** How long an approval stays valid after a turn that knew it and has not used it. */
+const KNOWN_MS = 60 * MINUTE;
+/** A promise that has stood in its chat's queue for this long counts as waiting. */
+const IN_QUEUE_MS = 2 * MINUTE;
+
+interface Running {
+  key: string;
+  chatId: string;
+  /** When the turn was queued, in epoch milliseconds. */
+  queuedAt: number;
+  takenAt: number;
+  taken: readonly WaitingTurn[] | null;
+  /** The turn has its run, which a stop ends. */
+  hasBegun: boolean;
+  isEnded: boolean;
+}
+
+export class WaitingTurns {
+  readonly #engine: Engine;
+  /** The queued and running turns, by the key that their entries share. */
+  readonly #starts = new Map<string, Running>();
+  /** By the same key: how often the start has failed in a row, and when to try again. */
+  readonly #pauses = new Map<string, { failures: number; until: number; reason: string }>();
+  /** Turns that were dropped before they began. They follow at the next tick. */
+  readonly #dropped = new Set<string>();
+  #lastLook: number;
+  /** Since when the daemon has run without a gap, in epoch milliseconds. */
+  #awakeSince: number;
+  #hasStarted = false;
+  /** Whether an agent can run depends on the computers, which need a moment after the daemon's start. */
+  #knowsComputers = false;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+    this.#lastLook = engine.now().getTime();
+    this.#awakeSince = this.#lastLook;
+  }
+
+  /**
+   * Stores an entry, and starts its turn after the commit. Call in the transaction that stores the cause. Pass `isNeeded`
+   * as false if it will probably be dropped in a moment: then its turn starts at the next tick.
+   */
+  add(entry: Omit<NewWaitingTurn, 'created'> & { created?: string }, { isNeeded = true } = {}): void {
+    const { store, now } = this.#engine;
+    const added = store.addWaitingTurn({ created: now().toISOString(), ...entry });
+    if (isNeeded) store.afterCommit(() => this.#startAll([added]));
+  }
+
+  /** Starts what can start, and ends what nobody expects any more. Call at the daemon's start and each minute. */
+  offer(): void {
+    this.#hasStarted = true;
+    this.#look();
+    this.#dropped.clear();
+    this.#sweep();
+    this.#startAll(this.#engine.store.waitingTurns());
+  }
+
+  /** Like `offer`, without waiting for the end of a pause. Call when something has changed that agents may have lacked. */
+  retryNow(): void {
+    this.#pauses.clear();
+    if (this.#hasStarted && this.#engine.store.db.open) this.offer();
+  }
+
+  /** The matching entries that are still valid, oldest first. */
+  of(match: WaitingFilter): WaitingTurn[] {
+    return this.#engine.store.waitingTurns(match).filter((entry) => this.#over(entry) === null);
+  }
+
+  /** The matching entries that a turn can take now, oldest first. */
+  ready(match: WaitingFilter): WaitingTurn[] {
+    return this.of(match).filter(
+      (entry) =>
+        entry.begun === null &&
+        entry.told === null &&
+        RULES[entry.cause].obstacle(this.#engine, entry) === null,
+    );
+  }
+
+  /** Removes entries that nobody needs any more. */
+  drop(entries: readonly Pick<WaitingTurn, 'nr'>[]): void {
+    for (const { nr } of entries) this.#engine.store.removeWaitingTurn(nr);
+  }
+
+  /** Call in the transaction that stores the answer of a turn whose prompt contained these entries. */
+  told(entries: readonly Pick<WaitingTurn, 'nr'>[]): void {
+    const { store, now } = this.#engine;
+    for (const entry of this.#stored(entries)) {
+      if (RULES[entry.cause].staysValid?.(this.#engine, entry)) {
+        store.updateWaitingTurn(entry.nr, { told: now().toISOString(), starts: 0 });
+      } else store.removeWaitingTurn(entry.nr);
+    }
+  }
+
+  /**
+   * Ends at once what a stop in this chat ends, and returns it: the entries of the running turn, and all approved actions
+   * of the chat. A stop that comes late spares what has begun or was decided after `before`, in epoch milliseconds.
+   */
+  stopped(chatId: string, before = Number.POSITIVE_INFINITY): WaitingTurn[] {
+    const { store } = this.#engine;
+    const running = [...this.#starts.values()].filter(
+      (start) => start.chatId === chatId && this.#isRunning(start) && start.takenAt <= before,
+    );
+    const taken = new Set(running.flatMap((start) => start.taken?.map(({ nr }) => nr) ?? []));
+    const ended = store
+      .waitingTurns({ chatId })
+      .filter(({ nr, cause, created }) =>
+        RULES[cause].stop === 'all' ? Date.parse(created) <= before : taken.has(nr),
+      );
+    if (ended.length > 0) store.transaction(() => this.#end(ended, { kind: 'stopped', reason: '' }));
+    return ended;
+  }
+
+  // Starting turns
+
+  #startAll(entries: readonly WaitingTurn[]): void {
+    const groups = new Map<string, WaitingTurn[]>();
+    for (const entry of entries) {
+      if (entry.begun !== null || entry.told !== null || this.#over(entry) !== null) continue;
+      const key = RULES[entry.cause].turnKey(entry);
+      groups.set(key, [...(groups.get(key) ?? []), entry]);
+    }
+    for (const [key, group] of groups) attempt('Wartende Arbeit', () => this.#offerGroup(key, group));
+  }
+
+  #offerGroup(key: string, group: WaitingTurn[]): void {
+    const [first] = group;
+    const rule = first && RULES[first.cause];
+    if (!rule || this.#dropped.has(key)) return;
+    const now = this.#engine.now().getTime();
+    const start = this.#starts.get(key);
+    if (start) {
+      const isLate = !start.hasBegun && now - start.queuedAt >= IN_QUEUE_MS;
+      const reason = isLate && rule.queueReason?.(this.#engine, first);
+      if (reason) this.#wait(group, reason);
+      return;
+    }
+    const pause = this.#pauses.get(key);
+    if (pause && pause.until > now) {
+      this.#wait(group, pause.reason);
+      return;
+    }
+    if (!this.#canAsk(rule)) return;
+    const ready: WaitingTurn[] = [];
+    const held = new Map<string, WaitingTurn[]>();
+    for (const entry of group) {
+      const obstacle = rule.obstacle(this.#engine, entry);
+      if (obstacle === null) ready.push(entry);
+      else held.set(obstacle, [...(held.get(obstacle) ?? []), entry]);
+    }
+    for (const [obstacle, entries] of held) this.#wait(entries, obstacle);
+    if (ready[0]) this.#start(key, ready[0], rule);
+  }
+
+  /** Whether the rule's obstacles are known yet. Otherwise offers everything again once they are. */
+  #canAsk({ waiting }: Rule): boolean {
+    const { computer, store } = this.#engine;
+    if (!waiting || !computer || this.#knowsComputers) return true;
+    void Promise.resolve(computer.ready).then(() => {
+      if (this.#knowsComputers || !store.db.open) return;
+      this.#knowsComputers = true;
+      this.#startAll(store.waitingTurns());
+    });
+    return false;
+  }
+
+  #start(key: string, entry: WaitingTurn, rule: Rule): void {
+    const { store, now } = this.#engine;
+    const start: Running = {
+      ...{ key, chatId: entry.chatId, queuedAt: now().getTime() },
+      ...{ takenAt: 0, taken: null, hasBegun: false, isEnded: false },
+    };
+    this.#starts.set(key, start);
+    const begin = () =>
+      rule.start(this.#engine, entry, {
+        take: () => this.#take(start, rule),
+        onAnswerOpened: (messageId) => this.#opened(start, messageId),
+        onStart: () => {},
+        onRead: () => this.#read(start, rule),
+        onEnd: (outcome) => this.#ended(start, rule, outcome),
+      });
+    if (!rule.collectMs) begin();
+    else setTimeout(() => store.db.open && attempt('Wartende Arbeit', begin), rule.collectMs).unref();
+  }
+
+  #take(start: Running, rule: Rule): WaitingTurn[] {
+    if (start.isEnded) return [];
+    // The machine may have slept while the turn stood in the chat's queue.
+    if (this.#look()) this.#sweep();
+    const entries = this.ready({ chatId: start.chatId })
+      .filter((entry) => RULES[entry.cause].turnKey(entry) === start.key)
+      .slice(0, rule.most);
+    start.taken = entries;
+    start.takenAt = this.#engine.now().getTime();
+    return entries;
+  }
+
+  // The course of a turn
+
+  /** Counts the start, in the transaction that stores the run. */
+  #opened(start: Running, answerId: string | null): void {
+    const { store } = this.#engine;
+    for (const { nr, starts } of start.taken ?? []) {
+      store.updateWaitingTurn(nr, { starts: starts + 1, ...(answerId && { answerId }) });
+    }
+    store.afterCommit(() => {
+      start.hasBegun = true;
+    });
+  }
+
+  #read({ taken }: Running, { whenRead }: Rule): void {
+    const { store, now } = this.#engine;
+    for (const { nr } of taken ?? []) {
+      if (whenRead === 'ends') store.removeWaitingTurn(nr);
+      if (whenRead === 'interrupted') store.updateWaitingTurn(nr, { begun: now().toISOString() });
+    }
+  }
+
+  /** Call in the transaction that stores the end of the turn, if there is one. Later calls do nothing. */
+  #ended(start: Running, rule: Rule, outcome: RunOutcome): void {
+    if (start.isEnded) return;
+    const { store } = this.#engine;
+    store.transaction(() => {
+      const entries = this.#stored(start.taken ?? this.#take(start, rule));
+      this.#settle(start.key, entries, rule, outcome);
+      store.afterCommit(() => {
+        start.isEnded = true;
+        if (this.#starts.get(start.key) === start) this.#starts.delete(start.key);
+        this.#startAll(store.waitingTurns({ chatId: start.chatId }));
+      });
+    });
+  }
+
+  #settle(key: string, entries: WaitingTurn[], rule: Rule, outcome: RunOutcome): void {
+    const { store } = this.#engine;
+    switch (outcome.kind) {
+      case 'ok':
+      case 'silent':
+      case 'none':
+        this.#pauses.delete(key);
+        this.told(entries);
+        return;
+      case 'blocked':
+        if (!rule.waiting) this.drop(entries);
+        else if (outcome.again) this.#comeAgain(key, entries, outcome.again);
+        else this.#postpone(key, entries, rule, outcome.reason);
+        return;
+      case 'error':
+        if (outcome.stopped) this.#end(entries, { kind: 'stopped', reason: '' });
+        else if (rule.whenRead === 'told-again' || this.#metObstacle(entries, rule))
+          this.#postpone(key, entries, rule, outcome.reason);
+        else this.#end(entries, { kind: 'failed', reason: readableError(store, outcome.reason) });
+    }
+  }
+
+  /** Whether the agent has not begun, for a reason that is known. */
+  #metObstacle([entry]: readonly WaitingTurn[], rule: Rule): boolean {
+    return entry?.begun === null && rule.obstacle(this.#engine, entry) !== null;
+  }
+
+  /** The turn was dropped before the agent heard of it, so nothing has failed. */
+  #comeAgain(key: string, entries: readonly WaitingTurn[], again: 'now' | 'later'): void {
+    const { store } = this.#engine;
+    for (const { nr } of entries) store.updateWaitingTurn(nr, { begun: null, starts: 0 });
+    if (again === 'later') this.#dropped.add(key);
+  }
+
+  /** Leaves entries that could not begin, and says why. An unknown reason gets a pause, which grows each time. */
+  #postpone(key: string, entries: WaitingTurn[], rule: Rule, error: string): void {
+    const { store, now } = this.#engine;
+    const [first] = entries;
+    if (!first) return;
+    for (const { nr } of entries) store.updateWaitingTurn(nr, { begun: null, starts: 0 });
+    // The run that meets the end of a quota reports the vendor's words, and from then on the obstacle is known.
+    const obstacle = rule.obstacle(this.#engine, first);
+    const reason = obstacle ?? firstSentence(readableError(store, error));
+    if (obstacle === null) {
+      const failures = (this.#pauses.get(key)?.failures ?? 0) + 1;
+      const pauseMs = PAUSES_MS[Math.min(failures, PAUSES_MS.length) - 1] ?? MINUTE;
+      this.#pauses.set(key, { failures, until: now().getTime() + pauseMs, reason });
+    }
+    this.#wait(this.#stored(entries), reason);
+  }
+
+  // What people read
+
+  /** Stores why the entries wait. People get one line for each wait, and not for each reason. */
+  #wait(entries: readonly WaitingTurn[], reason: string): void {
+    const { store } = this.#engine;
+    const changed = entries.filter((entry) => entry.reason !== reason);
+    const [first] = changed;
+    if (!first) return;
+    const rule = RULES[first.cause];
+    const unknown = changed.filter((entry) => entry.reason === null);
+    const isKnown =
+      unknown.length === 0 ||
+      (rule.hasOneLine &&
+        store
+          .waitingTurns({ chatId: first.chatId })
+          .some((entry) => entry.reason !== null && rule.lineKey(entry) === rule.lineKey(first)));
+    store.transaction(() => {
+      const text = rule.waiting?.(this.#engine, unknown.length > 0 ? unknown : changed, reason);
+      for (const { nr } of changed) store.updateWaitingTurn(nr, { reason });
+      if (text && !isKnown) tellPeople(this.#engine, first.chatId, text);
+    });
+  }
+
+  /** Ends entries before their work is done, and tells people. */
+  #end(entries: readonly WaitingTurn[], why: Over): void {
+    const groups = new Map<string, WaitingTurn[]>();
+    for (const entry of this.#stored(entries)) {
+      const key = `${entry.cause} ${RULES[entry.cause].lineKey(entry)}`;
+      groups.set(key, [...(groups.get(key) ?? []), entry]);
+    }
+    for (const group of groups.values()) {
+      const [first] = group;
+      if (!first) continue;
+      this.drop(group);
+      const text = RULES[first.cause].over(this.#engine, group, why);
+      if (text) tellPeople(this.#engine, first.chatId, text);
+    }
+  }
+
+  /** Ends the entries whose time has passed, or whose turn was cut off by a restart. */
+  #sweep(): void {
+    const { store } = this.#engine;
+    const over = new Map<Over['kind'], WaitingTurn[]>();
+    for (const entry of store.waitingTurns()) {
+      const kind = this.#isUnderWay(entry) ? null : this.#over(entry);
+      if (kind) over.set(kind, [...(over.get(kind) ?? []), entry]);
+    }
+    for (const [kind, entries] of over) {
+      attempt('Wartende Arbeit', () => store.transaction(() => this.#end(entries, { kind, reason: '' })));
+    }
+  }
+
+  /** Why no turn should take the entry any more; null if one should. */
+  #over(entry: WaitingTurn): Exclude<Over['kind'], 'stopped' | 'failed'> | null {
+    const rule = RULES[entry.cause];
+    const now = this.#engine.now().getTime();
+    if (rule.isGone(this.#engine, entry)) return 'gone';
+    if (entry.told !== null) return Date.parse(entry.told) + KNOWN_MS < now ? 'unused' : null;
+    const isUnderWay = this.#isUnderWay(entry);
+    if (entry.begun !== null) return isUnderWay ? null : 'restarted';
+    if (isUnderWay) return null;
+    if (entry.starts >= MAX_STARTS) return 'crashed';
+    const maxAge = rule.maxAgeMs(this.#engine, entry);
+    if (maxAge === null) return null;
+    const end = rule.agesOnlyAsleep ? this.#awakeSince : now;
+    return Date.parse(entry.created) + maxAge < end ? 'old' : null;
+  }
+
+  #isUnderWay({ nr }: WaitingTurn): boolean {
+    return [...this.#starts.values()].some(({ taken }) => taken?.some((one) => one.nr === nr));
+  }
+
+  /** Whether a stop ends the turn. In a round, it may still be planned. */
+  #isRunning({ chatId, taken, hasBegun }: Running): boolean {
+    return taken !== null && (hasBegun || !this.#engine.store.isRound(chatId));
+  }
+
+  /** Notices that the machine has slept. Returns whether it has since the last look. */
+  #look(): boolean {
+    const now = this.#engine.now().getTime();
+    const hasSlept = now - this.#lastLook > ASLEEP_MS;
+    this.#lastLook = now;
+    if (hasSlept) this.#awakeSince = now;
+    return hasSlept;
+  }
+
+  #stored(entries: readonly Pick<WaitingTurn, 'nr'>[]): WaitingTurn[] {
+    return entries.flatMap(({ nr }) => this.#engine.store.waitingTurn(nr) ?? []);
+  }
+}

@@ -1,0 +1,55 @@
+/** Why an agent can't begin now, in words that everybody in the chat may read. */
+
+import { joinNames } from '@norv/shared/text';
+import type { Store } from '#db/store/index.ts';
+import { userName } from '#db/store/user-names.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { firstSentence } from '#prompts/text.ts';
+import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import { slugOf } from '#services/apps/gateway/names.ts';
+import { publicRunError } from '#services/budget/texts.ts';
+import { startObstacle } from '#services/routines/reasons.ts';
+import type { Engine } from '../index.ts';
+import { isChatGone } from '../turn/checks.ts';
+
+/** The obstacles that everything but a message waits for: a round that rests, quota, login and cost limit. */
+export function agentObstacle(engine: Engine, { agentId, chatId }: WaitingTurn): string | null {
+  const resting = roundObstacle(engine, chatId);
+  if (resting) return resting;
+  const agent = agentId ? engine.store.agent(agentId) : null;
+  const obstacle = agent && startObstacle(engine, { chatId }, agent);
+  return obstacle ? firstSentence(obstacle) : null;
+}
+
+/** Whether the chat is gone, or the agent that was to answer there. */
+export function isPlaceGone({ store }: Pick<Engine, 'store'>, { agentId, chatId }: WaitingTurn): boolean {
+  return isChatGone({ store }, { id: chatId }) || (agentId !== null && store.archived(agentId) !== null);
+}
+
+/** Why a round lets nobody speak whom it did not choose itself; null if it does. */
+export function roundObstacle({ store, groups }: Engine, chatId: string): string | null {
+  const round = store.isRound(chatId) ? groups.info(chatId) : null;
+  if (round?.status === 'paused') return 'die Runde ist pausiert';
+  if (round?.status !== 'waiting') return null;
+  const people = (round.waitingFor ?? []).flatMap((person) => userName(store, person) ?? []);
+  return `die Runde wartet auf ${joinNames(people) || 'eine Antwort'}`;
+}
+
+/** Why an approved action would fail, although its agent can run: the sign-in of its app has ended. */
+export function signInObstacle({ store, apps }: Engine, { ref, chatId }: WaitingTurn): string | null {
+  const card = store.message(ref)?.card;
+  if (card?.type !== 'approval' || card.status !== 'approved') return null;
+  if (!card.tool.startsWith(APPS_PREFIX)) return null;
+  const slug = slugOf(card.tool.slice(APPS_PREFIX.length));
+  const principal = store.appsPrincipal(chatId, store.chatOwner(chatId) ?? '');
+  const app = apps.connections(principal).find((connection) => connection.slug === slug);
+  return app?.health === 'sign_in_required' ? `${app.name}: Anmeldung abgelaufen` : null;
+}
+
+/** The error of a run for people. Vendors report an overload as JSON. */
+export function readableError(store: Store, error: string): string {
+  const text = publicRunError(store, error);
+  if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
+  if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
+  return text;
+}

@@ -1,0 +1,134 @@
+/** What holds for each cause while it waits for its agent. A new cause needs a row in `RULES` and a call of `add`. */
+
+import type { WaitingCause, WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { Engine } from '../index.ts';
+import { app } from './causes/apps.ts';
+import { artifact } from './causes/artifacts.ts';
+import { card, isPayment } from './causes/cards.ts';
+import { commitment } from './causes/commitments.ts';
+import { message } from './causes/messages.ts';
+import type { Start } from './start.ts';
+
+/** Why entries end before their work is done. */
+export interface Over {
+  kind: /** The chat, the agent or the record of the cause is gone, or needs no agent any more. */
+    | 'gone'
+    /** Its time has passed. */
+    | 'old'
+    /** A turn knew the approval and has not used it. */
+    | 'unused'
+    /** The daemon was stopped after the agent had begun. */
+    | 'restarted'
+    /** The daemon was stopped during each of several turns. */
+    | 'crashed'
+    | 'stopped'
+    | 'failed';
+  /** The error of a failed turn. Otherwise empty. */
+  reason: string;
+}
+
+/** The part of a rule that depends on the records of its cause. */
+export interface CauseActions {
+  /** A known reason why no turn could take the entry now, in words that everybody in the chat may read. */
+  obstacle(engine: Engine, entry: WaitingTurn): string | null;
+  /** Whether the record of the cause is gone, or needs no agent any more. */
+  isGone(engine: Engine, entry: WaitingTurn): boolean;
+  start(engine: Engine, entry: WaitingTurn, start: Start): void;
+  /** Whether the entry has to stay for a while after a turn that knew it. */
+  staysValid?(engine: Engine, entry: WaitingTurn): boolean;
+  /** Why the entry counts as waiting after some minutes in its chat's queue. */
+  queueReason?(engine: Engine, entry: WaitingTurn): string;
+  /** Returns the line about a wait. Without this function, the turn itself says in the chat why it can't begin. */
+  waiting?(engine: Engine, entries: readonly WaitingTurn[], reason: string): string | null;
+  /** Settles the records of entries that end, in the transaction that removes them. Returns the line for people. */
+  over(engine: Engine, entries: readonly WaitingTurn[], why: Over): string | null;
+}
+
+export interface Rule extends CauseActions {
+  /** Entries with the same key share a turn, at most `most` of them. */
+  turnKey(entry: WaitingTurn): string;
+  most: number;
+  /** Entries with the same key end in one line. */
+  lineKey(entry: WaitingTurn): string;
+  /** Entries that come while others with the same line key wait get no line of their own. */
+  hasOneLine?: boolean;
+  /** How long the first turn waits for more entries, in milliseconds. */
+  collectMs?: number;
+  /** After this time nobody expects it any more; null if that never happens. */
+  maxAgeMs(engine: Engine, entry: WaitingTurn): number | null;
+  /** Only the time until the daemon was last started or woke up counts. */
+  agesOnlyAsleep?: boolean;
+  /**
+   * What a restart finds after the agent has begun: nothing, since the entry `ends` then; an `interrupted` one, of which
+   * people are told; or one that is `told-again`.
+   */
+  whenRead: 'ends' | 'interrupted' | 'told-again';
+  /** What a stop in the chat ends: the entries of the running turn, or all. */
+  stop: 'running' | 'all';
+}
+
+const HOUR_MS = 60 * 60_000;
+const DAY_MS = 24 * HOUR_MS;
+
+const ownKey = ({ cause, nr }: WaitingTurn) => `${cause} ${nr}`;
+const pageKey = ({ agentId, ref, chain }: WaitingTurn) => `page ${agentId} ${ref} ${chain?.join() ?? ''}`;
+
+const LIVE_PAGE: Rule = {
+  ...artifact,
+  turnKey: pageKey,
+  most: 10,
+  lineKey: pageKey,
+  hasOneLine: true,
+  maxAgeMs: () => 3 * DAY_MS,
+  whenRead: 'interrupted',
+  stop: 'running',
+};
+
+export const RULES: Readonly<Record<WaitingCause, Rule>> = {
+  /** A person's message, also one that a colleague has handed over. */
+  message: {
+    ...message,
+    turnKey: ownKey,
+    most: 1,
+    lineKey: ({ chatId }) => chatId,
+    maxAgeMs: () => 2 * HOUR_MS,
+    agesOnlyAsleep: true,
+    whenRead: 'ends',
+    stop: 'running',
+  },
+  /** A person's decision on a card, or a screen that they have handed back, after the end of the turn that asked. */
+  card: {
+    ...card,
+    turnKey: ({ chatId }) => `card ${chatId}`,
+    most: Number.POSITIVE_INFINITY,
+    lineKey: ({ chatId }) => chatId,
+    maxAgeMs: (engine, entry) => (isPayment(engine, entry) ? 1 : 3) * DAY_MS,
+    // An approval is used up by its action.
+    whenRead: 'told-again',
+    stop: 'all',
+  },
+  /** A promise that is due. */
+  commitment: {
+    ...commitment,
+    turnKey: ownKey,
+    most: 1,
+    lineKey: ownKey,
+    maxAgeMs: () => null,
+    whenRead: 'interrupted',
+    stop: 'running',
+  },
+  /** An app that a person has granted to the agent that asked for it. */
+  app: {
+    ...app,
+    turnKey: ownKey,
+    most: 1,
+    lineKey: ownKey,
+    maxAgeMs: () => 7 * DAY_MS,
+    whenRead: 'interrupted',
+    stop: 'running',
+  },
+  /** A button of a live page, a colleague's request about it, or data that a person has changed there. */
+  artifact: LIVE_PAGE,
+  /** A trigger of a live page, also one that its webhook has fired. Many arrive together. */
+  trigger: { ...LIVE_PAGE, collectMs: 250 },
+};

@@ -1,0 +1,34 @@
+import { errorText } from '@norv/shared/errors';
+import { retryUntilStored } from '#db/outage.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
+import type { Engine } from '../index.ts';
+import type { TurnReport } from '../types.ts';
+
+/** One turn of the queue. Its cause has to call `take` when the turn begins, and `onEnd` exactly once. */
+export interface Start extends Required<TurnReport> {
+  /** Returns the entries as they are now. Empty if none is left, in which case no turn is needed. */
+  take(): WaitingTurn[];
+}
+
+/** Queues a turn in its chat. `run` gets the entries as they are when the chat is free. */
+export function startInQueue(
+  engine: Engine,
+  chatId: string,
+  start: Start,
+  run: (entries: [WaitingTurn, ...WaitingTurn[]]) => Promise<unknown>,
+): void {
+  engine.enqueue(chatId, async () => {
+    let outcome: RunOutcome = { kind: 'blocked', reason: 'Lauf nicht gestartet' };
+    try {
+      const [first, ...others] = start.take();
+      if (first) await run([first, ...others]);
+      else outcome = { kind: 'none' };
+    } catch (error) {
+      outcome = { kind: 'blocked', reason: errorText(error) };
+      throw error;
+    } finally {
+      await retryUntilStored(() => start.onEnd(outcome));
+    }
+  });
+}
